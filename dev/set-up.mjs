@@ -1,0 +1,62 @@
+// Makes a machine that has only Node and npm ready: packages, a browser, FFmpeg and a Chinese font.
+// Plain JavaScript, because it runs before anything is installed.
+import { spawnSync } from 'node:child_process'
+import { existsSync, statSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+
+const root = fileURLToPath(new URL('..', import.meta.url))
+const run = (program, args, options = {}) =>
+  spawnSync(program, args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32', ...options }).status ===
+  0
+const found = (program, ...args) =>
+  spawnSync(program, args, { stdio: 'ignore', shell: process.platform === 'win32' }).status === 0
+const changed = file => statSync(`${root}/${file}`, { throwIfNoEntry: false })?.mtimeMs ?? 0
+
+function fail(line) {
+  console.error(line)
+  process.exit(1)
+}
+
+if (changed('node_modules/.package-lock.json') < changed('package-lock.json')) {
+  if (!run('npm', ['ci', '--no-audit', '--no-fund'])) fail('npm ci 未能完成，请检查网络后重试')
+}
+
+const browsers = [
+  process.env.LANYIN_BROWSER,
+  '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+  '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
+  'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe',
+  'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe',
+]
+const needs = [
+  {
+    there: () =>
+      browsers.some(path => path && existsSync(path)) ||
+      ['chromium', 'google-chrome', 'microsoft-edge'].some(name => found(name, '--version')),
+    packages: ['chromium'],
+    by: { darwin: 'brew install --cask google-chrome', win32: 'winget install Google.Chrome' },
+  },
+  {
+    there: () => found('ffmpeg', '-version') && found('ffprobe', '-version'),
+    packages: ['ffmpeg'],
+    by: { darwin: 'brew install ffmpeg', win32: 'winget install Gyan.FFmpeg' },
+  },
+  {
+    there: () =>
+      process.platform !== 'linux' || !!spawnSync('fc-list', [':lang=zh-cn'], { encoding: 'utf8' }).stdout?.trim(),
+    packages: ['fontconfig', 'fonts-noto-cjk'],
+    by: {},
+  },
+]
+const missing = needs.filter(need => !need.there())
+if (missing.length) {
+  const packages = missing.flatMap(need => need.packages)
+  const commands = missing.flatMap(need => need.by[process.platform] ?? [])
+  const apt = process.platform === 'linux' && process.getuid() === 0 && found('apt-get', '--version')
+  if (apt) {
+    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+    run('apt-get', ['update', '-qq'], { env })
+    if (!run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], { env }))
+      fail(`请先安装：apt-get install ${packages.join(' ')}`)
+  } else fail(`请先安装：${commands.join(' && ') || `sudo apt-get install ${packages.join(' ')}`}`)
+}

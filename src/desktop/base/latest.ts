@@ -1,0 +1,17 @@
+/**
+ * Writes whose only point is that the newest state gets there: calls made while one runs share the next.
+ * Each call resolves when everything changed before it is written.
+ */
+export function latest(write: () => Promise<void>): () => Promise<void> {
+  let running: Promise<void> = Promise.resolve()
+  let next: Promise<void> | undefined
+  return () => {
+    next ??= running
+      .catch(() => {}) // its own callers have heard of that failure
+      .then(() => {
+        next = undefined
+        return (running = write())
+      })
+    return next
+  }
+}

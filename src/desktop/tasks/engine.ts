@@ -1,0 +1,174 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Operation, Task, TaskInputs, TaskResult, TaskStatus, TaskView } from '../../shared/task.ts'
+import type { Account } from '../account/account.ts'
+import type { Gateway } from '../account/gateway.ts'
+import type { LocalExecution } from '../account/local-context.ts'
+import { hash, stable } from '../base/digest.ts'
+import { replaceFile } from '../base/files.ts'
+import { latest } from '../base/latest.ts'
+import type { TaskKinds } from './kinds.ts'
+import { createPayload, fingerprint, reusableTask } from './local-routing.ts'
+import { type EngineState, freshState, repair } from './state.ts'
+
+/** What the page is told as it happens: a task's view, or a list that changed. */
+export type ProgressEvent = ({ operation: Operation; projectId?: string } & Partial<TaskView>) | LibraryEvent
+export type LibraryEvent = { operation: 'material' | 'library-import'; [field: string]: unknown }
+
+export interface EngineOptions {
+  kinds?: TaskKinds
+  emit?(event: ProgressEvent): void
+  /** The address under which the page finds a media id. */
+  url?(mediaId: string): string
+}
+
+/**
+ * Keeps every long operation and every media file of the library in one document. Features are functions that take
+ * the engine first; they change its records in place and then `save`.
+ */
+export class Engine {
+  readonly root: string
+  readonly storeFile: string
+  readonly kinds: TaskKinds
+  readonly emit: (event: ProgressEvent) => void
+  readonly url: (mediaId: string) => string
+  state: EngineState
+  /** The pending run of each task id, so that whoever asks for a running task joins it. */
+  readonly inflight = new Map<string, Promise<unknown>>()
+  account?: Account
+  gateway!: Gateway
+  localManager?: LocalExecution
+
+  constructor(root: string, { kinds = {}, emit = () => {}, url = id => id }: EngineOptions = {}) {
+    mkdirSync(root, { recursive: true })
+    this.root = root
+    this.storeFile = join(root, 'media-tasks.json')
+    this.kinds = kinds
+    this.emit = emit
+    this.url = url
+    this.state = repair(this.#read())
+  }
+
+  #read(): EngineState {
+    if (!existsSync(this.storeFile)) return freshState()
+    try {
+      const state: unknown = JSON.parse(readFileSync(this.storeFile, 'utf8'))
+      if (state && typeof state === 'object' && 'tasks' in state) return state as EngineState
+    } catch {}
+    throw new Error('本机任务记录无法读取，请保留原文件后修复')
+  }
+
+  /** Resolves when everything changed so far is on disk; await it before anything is sent. */
+  readonly save = latest(() => replaceFile(this.storeFile, JSON.stringify(this.state, null, 2)))
+
+  /** Names a file for the page; the caller saves. */
+  register(id: string, file: string): string {
+    this.state.files[id] = file
+    return this.url(id)
+  }
+
+  file(id: string | undefined): string {
+    const file = id === undefined ? undefined : this.state.files[id]
+    if (!file || !existsSync(file)) throw new Error('本机媒体文件已失联，请重新导入')
+    return file
+  }
+
+  /** The task that already answers this request, or a new one. */
+  async task<O extends Operation>(operation: O, payload: TaskInputs[O], { fresh = false } = {}): Promise<Task<O>> {
+    const { deletedCreationIds = [], deletedProjectIds = [] } = this.state
+    if (deletedCreationIds.includes(payload.creationId!) || deletedProjectIds.includes(payload.projectId!))
+      throw new Error('该创作或工程已删除，请新建创作')
+    const known = reusableTask(this, operation, payload, { fresh })
+    if (known) {
+      if (known.status === 'failed' && !known.submitted && operation !== 'render') {
+        startAttempt(known)
+        known.status = 'new'
+      }
+      return known
+    }
+    const businessFingerprint = fingerprint(operation, payload)
+    const routed = createPayload(this, operation, payload)
+    const task: Task<O> = {
+      id: randomUUID().replaceAll('-', ''),
+      operation,
+      payload: routed,
+      fingerprint: hash(stable({ operation, ...routed })),
+      businessFingerprint,
+      status: 'new',
+      createdAt: Date.now(),
+    }
+    this.state.tasks.unshift(task as unknown as Task)
+    await this.save()
+    return task
+  }
+
+  /** Changes a task's status, saves, and then tells the page. */
+  async notify(task: Task, status: TaskStatus, extra: Partial<Task> = {}): Promise<void> {
+    const ended = task.status === 'failed' || task.status === 'download-lost'
+    if (ended && ['new', 'queued', 'running', 'downloading'].includes(status)) startAttempt(task)
+    Object.assign(task, { status, updatedAt: Date.now(), eventSequence: (task.eventSequence ?? 0) + 1 }, extra)
+    if (['succeeded', 'failed', 'download-lost'].includes(status)) task.recovering = false
+    const event = { ...this.taskView(task), projectId: task.payload.projectId, progress: null, ...extra }
+    await this.save()
+    this.emit(event)
+  }
+
+  taskView(task: Task): TaskView {
+    const { payload } = task
+    const executing = this.inflight.has(task.id)
+    const creationId = payload.creationId ?? payload.projectId
+    const artifacts = task.artifacts ?? {}
+    return {
+      ...task,
+      executing,
+      attentionRequired:
+        !executing && (!!task.recoveryPaused || task.status === 'unknown' || task.status === 'interrupted'),
+      renderStalled:
+        executing &&
+        task.operation === 'render' &&
+        !!task.lastProgressAt &&
+        Date.now() - task.lastProgressAt > STALLED_AFTER,
+      internal: !!(task.artifactOnly || payload.segmentOf || payload.localSegmentOf || payload.alignmentParent),
+      recoverable: recoverable(task),
+      creationId,
+      payload: { ...payload, creationId },
+      url: task.outputId && this.url(task.outputId),
+      artifacts,
+      artifactURLs: Object.fromEntries(Object.entries(artifacts).map(([kind, id]) => [kind, this.url(id)])),
+    }
+  }
+
+  result(task: Task): TaskResult {
+    return {
+      subtitleMode: task.payload.subtitleMode ?? 'burned',
+      id: task.id,
+      outputId: task.outputId,
+      remoteId: task.remoteId,
+      url: task.outputId && this.url(task.outputId),
+      outputFrame: task.payload.outputFrame,
+      plan: task.plan,
+      quality: task.quality,
+      warnings: task.warnings ?? [],
+      artifacts: task.artifacts ?? {},
+      ...task.media,
+    }
+  }
+}
+
+const STALLED_AFTER = 120_000
+
+/** A new try of the same task: what the page held of the last one no longer counts. */
+export function startAttempt(task: Task): void {
+  task.progressAttempt = (task.progressAttempt ?? 0) + 1
+  task.progress = null
+  delete task.message
+}
+
+/** Can an open task go on from what it holds, without another paid request? */
+function recoverable(task: Task): boolean {
+  if (task.talkSegments || task.alignmentSegments) return true
+  if (task.payload.segmentation) return !!task.segments || !task.planningAttempt
+  if (task.operation === 'render') return !!task.plan || !task.planningAttempt
+  return !!task.remoteId || !task.submitted
+}

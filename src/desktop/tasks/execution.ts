@@ -1,0 +1,123 @@
+import { existsSync, statSync } from 'node:fs'
+import { mkdir, readFile, rename } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { MediaInfo } from '../../shared/media.ts'
+import type { ServerResult, Task, TaskResult } from '../../shared/task.ts'
+import { current, frozen, run as inScope } from '../account/local-context.ts'
+import { hashFile } from '../base/digest.ts'
+import { probe } from '../base/media.ts'
+import type { Engine } from './engine.ts'
+import type { ResumeOptions } from './kinds.ts'
+
+/**
+ * Runs a task's work as its one pending run, charged to the task. A second caller joins the first.
+ * A failure leaves the task "failed" when nothing can have reached a service, else "unknown".
+ */
+export function once<T>(engine: Engine, task: Task, work: () => Promise<T>): Promise<T> {
+  const pending = engine.inflight.get(task.id)
+  if (pending) return pending as Promise<T>
+  try {
+    frozen(task)
+  } catch (error) {
+    return Promise.reject(error) // the record stays as it is
+  }
+  const run = inScope(engine, task, () => engine.gateway.run(task, work))
+    .catch(async (error: Error & { status?: number }) => {
+      if (!SETTLED.has(task.status)) {
+        const refused = error.status === 400 || error.status === 422
+        const unsent = !task.submitted && !task.remoteId
+        await engine.notify(task, unsent || refused ? 'failed' : 'unknown', { message: error.message })
+      }
+      throw error
+    })
+    .finally(() => {
+      engine.inflight.delete(task.id)
+      return engine.save()
+    })
+  engine.inflight.set(task.id, run)
+  return run
+}
+
+const SETTLED = new Set(['failed', 'succeeded', 'download-lost', 'unknown'])
+
+/** Goes on with a stored task. What may have been sent is asked for, never sent again by itself. */
+export async function resume(engine: Engine, id: string, options: ResumeOptions = {}): Promise<unknown> {
+  const task = engine.state.tasks.find(candidate => candidate.id === id)
+  if (!task) throw new Error('任务记录不存在')
+  if (task.billingOwner && engine.account && engine.account.user?.id !== task.billingOwner)
+    throw new Error(task.operation.startsWith('avatar-') ? '这条形象任务不属于当前账号' : '请使用原账号继续任务')
+  const pending = engine.inflight.get(id)
+  if (pending) return pending
+  if (task.detached) throw new Error('该创作已移除，仅保留原任务记录供核对')
+  if (task.recoveryPaused) {
+    task.recoveryPaused = false
+    await engine.save()
+  }
+  if (task.status === 'succeeded' && (task.outputId || task.operation === 'align')) return storedResult(engine, task)
+  const kind = engine.kinds[task.operation]
+  if (!kind?.resume) throw new Error('该操作需要在原页面重试')
+  const goOn = () => kind.resume!(engine, task as never, options)
+  return current() ? goOn() : inScope(engine, task, goOn)
+}
+
+async function storedResult(engine: Engine, task: Task): Promise<unknown> {
+  const answer = async () => {
+    if (task.operation === 'align') return task.alignment
+    engine.file(task.outputId)
+    return engine.result(task)
+  }
+  return task.localBilling?.phase === 'completing' ? once(engine, task, answer) : answer()
+}
+
+/** Continues a task whose service works under an id of its own: asks for it, or starts it again where that is safe. */
+export async function resumeRemote(
+  engine: Engine,
+  task: Task,
+  { retryUnsubmitted }: ResumeOptions,
+  { poll, restart }: { poll(): Promise<unknown>; restart(): Promise<unknown> },
+): Promise<unknown> {
+  if (task.submitted && !task.remoteId && !retryUnsubmitted)
+    throw new Error('提交结果未知且没有服务端编号，已拦截重复生成；请核对服务器任务')
+  if (task.remoteId) return once(engine, task, async () => (await restoreDownload(engine, task)) ?? poll())
+  return restart()
+}
+
+export const outputFile = (engine: Engine, task: Task): string =>
+  join(engine.root, 'outputs', task.id + (engine.kinds[task.operation]?.output ?? '.mp4'))
+
+/** Takes an output that was already downloaded before an interruption, when it is whole. */
+export async function restoreDownload(engine: Engine, task: Task): Promise<unknown> {
+  const { bytes = 0, sha256 } = task.serverResult ?? {}
+  const target = outputFile(engine, task)
+  const found = bytes > 0 && [target, `${target}.part`].find(file => existsSync(file) && statSync(file).size === bytes)
+  if (!found || (sha256 && (await hashFile(found)) !== sha256)) return undefined
+  const adopt = engine.kinds[task.operation]?.adopt
+  if (adopt) {
+    const result = adopt(engine, task as never, await readFile(found, 'utf8'))
+    if (found !== target) await rename(found, target)
+    await engine.notify(task, 'succeeded', result)
+    return task.alignment
+  }
+  const media = await probe(found)
+  if (!validDownload(task, media, task.serverResult)) return undefined
+  if (found !== target) await rename(found, target)
+  return acceptOutput(engine, task, target, media)
+}
+
+/** Makes a checked file the task's output. */
+export async function acceptOutput(engine: Engine, task: Task, file: string, media: MediaInfo): Promise<TaskResult> {
+  const outputId = `output-${task.id}`
+  engine.register(outputId, file)
+  await engine.notify(task, 'succeeded', { outputId, media })
+  return engine.result(task)
+}
+
+/** Does a download hold what the service said it made? */
+export function validDownload(task: Pick<Task, 'operation'>, media: MediaInfo, result: ServerResult = {}): boolean {
+  if (!media.audio || !(Number.isFinite(media.duration) && media.duration > 0)) return false
+  if (task.operation !== 'talk') return true
+  const { video_seconds: told } = result
+  return media.video && (told === undefined || Math.abs(media.duration - told) <= 0.35 + Number.EPSILON * 100)
+}
+
+export const makeOutputFolder = (engine: Engine) => mkdir(join(engine.root, 'outputs'), { recursive: true })

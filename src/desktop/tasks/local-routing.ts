@@ -1,0 +1,62 @@
+import type { BillingCapability } from '../../shared/billing.ts'
+import type { ExecutionRoute, Operation, Task, TaskInputs } from '../../shared/task.ts'
+import { current, frozen } from '../account/local-context.ts'
+import { hash, stable } from '../base/digest.ts'
+import type { Engine } from './engine.ts'
+
+// Which work may run on this machine, and which stored task answers a request that was made before.
+
+export const LOCAL_CAPABILITIES: ReadonlySet<BillingCapability> = new Set([
+  'SCRIPT',
+  'SPEECH',
+  'ASR',
+  'MOTION',
+  'STORYBOARD',
+  'IMAGE_UNDERSTAND',
+  'VIDEO_UNDERSTAND',
+  'TALK_720',
+  'TALK_1080',
+  'AVATAR_PROFILE',
+] as const)
+
+const OPEN = new Set(['new', 'queued', 'running', 'unknown', 'downloading', 'planned', 'interrupted', 'download-lost'])
+
+export function businessPayload<P extends object>(payload: P): Omit<P, keyof ExecutionRoute> {
+  const { executionMode, billingMode, routingVersion, ...business } = payload as P & Partial<ExecutionRoute>
+  return business as Omit<P, keyof ExecutionRoute>
+}
+
+/** The key under which the same request is found again, wherever it ran. */
+export const fingerprint = (operation: string, payload: object = {}): string =>
+  hash(stable({ operation, payload: businessPayload(payload) }))
+
+/** An open task of the same request, else its newest finished one unless a fresh run is asked for. */
+export function reusableTask<O extends Operation>(
+  engine: Pick<Engine, 'state'>,
+  operation: O,
+  payload: object,
+  { fresh = false } = {},
+): Task<O> | undefined {
+  const key = fingerprint(operation, payload)
+  const same = engine.state.tasks.filter(
+    task => task.operation === operation && (task.businessFingerprint ?? fingerprint(operation, task.payload)) === key,
+  ) as Task<O>[]
+  return same.find(task => OPEN.has(task.status)) ?? (fresh ? undefined : same[0])
+}
+
+/** Adds the route that a new task keeps for good. */
+export function createPayload<O extends Operation>(
+  engine: Pick<Engine, 'localManager' | 'kinds'>,
+  operation: O,
+  payload: TaskInputs[O],
+): Task<O>['payload'] {
+  const scope = current()
+  const parent = scope && frozen(scope.task)
+  if (parent?.routingVersion === 0) return { ...payload, ...parent }
+  if (engine.localManager) return { ...payload, ...engine.localManager.routeFor(operation, payload, scope) }
+  const capability = engine.kinds[operation]?.capability?.(payload as Task<O>['payload'])
+  const runsHere = capability ? LOCAL_CAPABILITIES.has(capability) : operation.startsWith('autopilot')
+  return scope?.executionMode === 'local' && runsHere
+    ? { ...payload, executionMode: 'local', billingMode: 'local_metered', routingVersion: 1 }
+    : { ...payload, executionMode: 'cloud', billingMode: 'cloud_metered', routingVersion: 1 }
+}

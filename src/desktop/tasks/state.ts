@@ -1,0 +1,51 @@
+import type { Character, Material, UserVoice } from '../../shared/library.ts'
+import type { Task } from '../../shared/task.ts'
+import { hash, stable } from '../base/digest.ts'
+
+// The library's one document: tasks, presenters, materials, voices and the files behind every media id.
+
+export interface EngineState {
+  version: 1
+  characters: Character[]
+  files: Record<string, string>
+  tasks: Task[] // newest first
+  sampleCharactersVersion: number
+  materials: Material[]
+  userVoices: UserVoice[]
+  deletedCreationIds?: string[]
+  deletedProjectIds?: string[]
+  deletedMaterialIds?: string[]
+  deletedWorkIds?: string[]
+  removedAppearances?: Record<string, string[]>
+}
+
+export const freshState = (): EngineState => ({
+  version: 1,
+  characters: [],
+  files: {},
+  tasks: [],
+  sampleCharactersVersion: 0,
+  materials: [],
+  userVoices: [],
+})
+
+/** Brings a stored document to where the end of the last process left its work. Nothing here counts as an event. */
+export function repair(state: EngineState): EngineState {
+  state.materials ??= []
+  state.userVoices ??= []
+  for (const material of state.materials) if (material.analysisStatus === 'running') material.analysisStatus = 'pending'
+  for (const task of state.tasks) repairTask(task)
+  return state
+}
+
+function repairTask(task: Task): void {
+  const isRender = task.operation === 'render'
+  if (isRender && !task.plan && task.stage === 'planning')
+    task.planningAttempt ??= { state: 'unknown', startedAt: task.updatedAt ?? task.createdAt }
+  task.fingerprint = hash(stable({ operation: task.operation, ...task.payload }))
+  if (['queued', 'running', 'downloading'].includes(task.status)) {
+    task.status = isRender && task.plan ? 'interrupted' : 'unknown'
+    task.message = isRender ? '上次合成已中断，可继续原方案' : '上次任务尚未确认，请查询原任务'
+  }
+  if (isRender && task.plan) task.payload.requestedMaterials ??= task.payload.materials ?? []
+}

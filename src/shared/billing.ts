@@ -1,0 +1,18 @@
+/** What the account server charges an operation as. */
+export type BillingCapability =
+  | 'SCRIPT'
+  | 'SPEECH'
+  | 'TALK_720'
+  | 'TALK_1080'
+  | 'TALK_2K'
+  | 'TALK_4K'
+  | 'ASR'
+  | 'STORYBOARD'
+  | 'MOTION'
+  | 'IMAGE_UNDERSTAND'
+  | 'VIDEO_UNDERSTAND'
+  | 'MUSIC'
+  | 'AVATAR_IMAGE'
+  | 'AVATAR_VIDEO'
+  | 'AVATAR_PROFILE'
+  | 'PUBLISH'

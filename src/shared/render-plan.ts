@@ -1,0 +1,115 @@
+import type { SubtitleCue } from './subtitle-types.ts'
+
+// What a video is composed from. Times are in seconds, rounded to the millisecond.
+
+export interface PlanCue {
+  start: number
+  end: number
+  text: string
+  sentenceIndex: number
+}
+
+export interface EmphasisMark {
+  cueIndex: number
+  keyword: string
+  start: number
+  end: number
+}
+
+export interface MaterialInsert {
+  cueIndex?: number
+  materialId: string
+  kind?: 'image' | 'video'
+  start: number
+  end: number
+  sourceStart: number
+  layout: 'cover' | 'pip'
+  heading?: string
+}
+
+/** A detail of a picture, in fractions of its size. */
+export interface FocusRect {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export interface StoryboardScene {
+  id: string // keeps its place in the model's reply, so ids may have gaps
+  type: string
+  goal: string
+  heading: string
+  items: string[]
+  itemStarts: number[]
+  start: number
+  end: number
+  semanticTimingVersion: 1
+  presenter: 'full' | 'circle'
+  layout: string
+  animation: string
+  focus?: FocusRect
+  materialId?: string
+  sourceStart?: number
+  kind?: 'image' | 'video'
+}
+
+export interface VisualAsset {
+  kind: '图片' | '视频'
+  name: string
+  duration?: number
+  description: string
+  width: number
+  height: number
+}
+
+export interface SoundEffectEvent {
+  id: string
+  start: number
+  [field: string]: unknown
+}
+
+/** The keys keep their order through every copy: the plan's revision is a digest of its JSON text. */
+export interface RenderPlan {
+  version: 1
+  renderer: string
+  rendererVersion: string
+  style: 'clean' | 'title' | 'highlight' | 'product' | 'elements'
+  title: string
+  emphasis: EmphasisMark[]
+  inserts: MaterialInsert[]
+  cues: PlanCue[]
+  duration: number
+  visualAssets?: Record<string, VisualAsset>
+  storyboardVersion?: number
+  subtitleVersion?: number
+  subtitleCues?: SubtitleCue[]
+  scenes?: StoryboardScene[]
+  generatedArtwork?: unknown
+  generatedArtworkFallback?: unknown
+  soundEffects?: SoundEffectEvent[]
+  subtitleEdited?: boolean
+  editedAt?: number
+  parentHash?: string
+}
+
+export interface PlanningAttempt {
+  startedAt: number
+  state: 'submitted' | 'succeeded' | 'unknown'
+}
+
+export interface QualityCheck {
+  id: string
+  label: string
+  status: 'pass' | 'warning' | 'fail' | 'manual'
+  detail: string
+}
+
+export interface QualityReport {
+  version: 1
+  checkedAt: number
+  status: 'pass' | 'warning' | 'fail'
+  checks: QualityCheck[]
+  automaticOnly: true
+  [field: string]: unknown
+}
