@@ -1,7 +1,10 @@
-import type { AlignmentResult } from './alignment.ts'
+import type { AlignmentInput, AlignmentResult } from './alignment.ts'
 import type { MediaInfo } from './media.ts'
 import type { OutputFrame } from './output-frame.ts'
 import type { PlanningAttempt, QualityReport, RenderPlan } from './render-plan.ts'
+import type { SpeechInput, SpeechSegment } from './speech-request.ts'
+import type { TalkPlan, TalkRange } from './talk-cuts.ts'
+import type { TalkInput } from './talk-request.ts'
 
 // One long operation of the back end, as the task store keeps it and as the page sees it.
 
@@ -64,9 +67,9 @@ export interface TaskLinks {
 /** The input of each operation, as its caller gives it. */
 export interface TaskInputs {
   write: TaskLinks
-  speech: TaskLinks
-  talk: TaskLinks
-  align: TaskLinks
+  speech: SpeechInput & TaskLinks
+  talk: TalkInput & TaskLinks
+  align: AlignmentInput & TaskLinks
   render: TaskLinks
   music: TaskLinks
   'avatar-image': TaskLinks
@@ -132,10 +135,18 @@ export interface Task<O extends Operation = Operation> {
   artifactOnly?: boolean
   retryTaskId?: string
 
-  segments?: unknown[]
-  talkSegments?: unknown[]
-  alignmentSegments?: unknown[]
+  segments?: SpeechSegment[]
+  talkSegments?: TalkRange[]
+  alignmentSegments?: TalkRange[]
   alignment?: AlignmentResult
+  highQualityPlanCache?: { version: string; audioHash: string; plan: TalkPlan }
+  referenceCycleVersion?: 1 // the presenter's movement goes on from part to part
+  generationStartedAt?: number
+  segmentIndex?: number
+  segmentCount?: number
+  replacedBy?: string
+  cancelledBeforeSubmission?: boolean
+  localJob?: unknown // work on this machine is known by the task's own id
   localBilling?: LocalBilling
 
   plan?: RenderPlan

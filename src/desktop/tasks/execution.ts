@@ -105,10 +105,16 @@ export async function restoreDownload(engine: Engine, task: Task): Promise<unkno
 }
 
 /** Makes a checked file the task's output. */
-export async function acceptOutput(engine: Engine, task: Task, file: string, media: MediaInfo): Promise<TaskResult> {
+export async function acceptOutput(
+  engine: Engine,
+  task: Task,
+  file: string,
+  media: MediaInfo,
+  extra: Partial<Task> = {},
+): Promise<TaskResult> {
   const outputId = `output-${task.id}`
   engine.register(outputId, file)
-  await engine.notify(task, 'succeeded', { outputId, media })
+  await engine.notify(task, 'succeeded', { outputId, media, ...extra })
   return engine.result(task)
 }
 
