@@ -1,27 +1,10 @@
 import { copyFileSync, existsSync, readFileSync } from 'node:fs'
 import { isAbsolute, join, resolve } from 'node:path'
-import { type SubtitleStyle, subtitleStyle } from '../../shared/subtitle-styles.ts'
+import type { CaptionTemplate, LibrarySettings, Preferences, PreferencesStore } from '../../shared/preferences.ts'
+import { subtitleStyle } from '../../shared/subtitle-styles.ts'
 import { replaceFile } from '../base/files.ts'
 
 // A small settings file per data folder: the library's own, and that of publishing.
-
-export interface CaptionTemplate extends SubtitleStyle {
-  id: string
-  name: string
-}
-
-export interface LibrarySettings {
-  favoriteVoices: string[]
-  defaultVoice: string
-  captionTemplates: CaptionTemplate[]
-}
-
-export interface Preferences {
-  mode: 'cloud' | 'local'
-  library: LibrarySettings
-  storage: { root: string }
-  creation: { resolution: string }
-}
 
 const RESOLUTIONS = ['720p', '1080p', '1440p', '2160p']
 
@@ -39,8 +22,7 @@ const checks: { [P in keyof Preferences]: (value: unknown) => Preferences[P] } =
   },
   creation(value) {
     const { resolution, ...rest } = (value ?? {}) as { resolution?: unknown }
-    if (!RESOLUTIONS.includes(resolution as string) || Object.keys(rest).length)
-      throw new Error('新创作默认分辨率无效')
+    if (!RESOLUTIONS.includes(resolution as string) || Object.keys(rest).length) throw new Error('新创作默认分辨率无效')
     return { resolution: resolution as string }
   },
 }
@@ -67,14 +49,6 @@ function captionTemplate(value: unknown): CaptionTemplate {
   if (typeof id !== 'string' || !/^custom-[a-z0-9-]+$/.test(id)) throw new Error('字幕模板名称无效')
   if (typeof name !== 'string' || !name.trim() || name.length > 40) throw new Error('字幕模板名称无效')
   return { ...subtitleStyle(style), id, name: name.trim() }
-}
-
-export interface PreferencesStore {
-  get(): Preferences
-  save(mode: unknown): Promise<Preferences>
-  saveLibrary(value: unknown): Promise<Preferences>
-  saveStorage(value: unknown): Promise<Preferences>
-  saveCreation(value: unknown): Promise<Preferences>
 }
 
 export function preferences(folder: string): PreferencesStore {
