@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { rename, writeFile } from 'node:fs/promises'
 import type { MediaInfo } from '../../shared/media.ts'
 import type { Task, TaskResult } from '../../shared/task.ts'
@@ -34,3 +35,9 @@ export async function acceptPart(
 }
 
 export const sounds = ({ audio, duration }: MediaInfo): boolean => audio && duration > 0 && Number.isFinite(duration)
+
+/** Does a finished task still have the sound or video that it made? */
+export function hasMedia(engine: Engine, { status, outputId, media }: Task): boolean {
+  const file = outputId && engine.state.files[outputId]
+  return status === 'succeeded' && !!file && existsSync(file) && !!media && media.duration > 0
+}

@@ -8,7 +8,7 @@ import { makeOutputFolder, outputFile } from '../tasks/execution.ts'
 import { acceptPart, sounds, writePart } from './outputs.ts'
 import { poll, submitAudio } from './remote-job.ts'
 import { spokenText } from './speech-pronunciation.ts'
-import { type Voice, recording } from './voices.ts'
+import { recording, type Voice } from './voices.ts'
 
 // Voices that the speech service imitates. It keeps an uploaded recording for a while; until then every speech of the
 // voice refers to it.
@@ -49,7 +49,7 @@ async function reference(engine: Engine, task: Task<'speech'>, voice: Voice): Pr
   const known = engine.state.referenceVoices?.[key]
   if (known && known.expiresAt >= Date.now() + 60_000) return known.voiceId
   await engine.notify(task, 'running', { stage: 'uploading-reference' })
-  const file = recording(voice)
+  const file = await recording(voice)
   const ext = extname(file).slice(1).toLowerCase()
   const mime = ext === 'wav' ? 'audio/wav' : 'audio/mpeg'
   const form = multipart({}, [{ name: 'file', ext, mime, bytes: await readFile(file) }])

@@ -19,6 +19,9 @@ interface ModelTaskStatus {
   result?: ServerResult
 }
 
+/** The service made a result and no longer has it. */
+export class ResultGone extends Error {}
+
 /** Sends a job to the audio service, which knows it by the task's own id. */
 export async function submitAudio(
   engine: Engine,
@@ -62,7 +65,7 @@ async function ask(engine: Engine, task: Task, route: string): Promise<ModelTask
 
 async function fetchOutput(engine: Engine, task: Task, route: string, answer: ModelTaskStatus): Promise<void> {
   const { download_available, result = {} } = answer
-  if (!download_available) throw new Error('服务端成品已不可下载，请保留任务编号核对')
+  if (!download_available) throw new ResultGone('服务端成品已不可下载，请保留任务编号核对')
   const progress = { stage: 'downloading', progress: null, generationStartedAt: task.createdAt }
   await engine.notify(task, 'downloading', { serverResult: result, ...progress })
   try {

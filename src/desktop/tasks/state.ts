@@ -4,6 +4,12 @@ import { hash, stable } from '../base/digest.ts'
 
 // The library's one document: tasks, presenters, materials, voices and the files behind every media id.
 
+/** A voice's recording as the speech service holds it for a while. */
+export interface VoiceReference {
+  voiceId: string
+  expiresAt: number
+}
+
 export interface EngineState {
   version: 1
   characters: Character[]
@@ -12,6 +18,7 @@ export interface EngineState {
   sampleCharactersVersion: number
   materials: Material[]
   userVoices: UserVoice[]
+  referenceVoices?: Record<string, VoiceReference>
   deletedCreationIds?: string[]
   deletedProjectIds?: string[]
   deletedMaterialIds?: string[]
