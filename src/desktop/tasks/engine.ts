@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { latest } from '../../shared/latest.ts'
+import type { PreferencesStore } from '../../shared/preferences.ts'
 import type { Operation, Task, TaskInputs, TaskResult, TaskStatus, TaskView } from '../../shared/task.ts'
 import type { Account } from '../account/account.ts'
 import type { Gateway } from '../account/gateway.ts'
@@ -39,6 +40,7 @@ export class Engine {
   account?: Account
   gateway!: Gateway
   localManager?: LocalExecution
+  libraryPreferences?: PreferencesStore
 
   constructor(root: string, { kinds = {}, emit = () => {}, url = id => id }: EngineOptions = {}) {
     mkdirSync(root, { recursive: true })

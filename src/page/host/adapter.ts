@@ -1,6 +1,7 @@
+import type { LibrarySettings } from '../../shared/preferences.ts'
 import { shell } from '../state/shell-state.ts'
 import { vocaretLocal } from '../state/store.ts'
-import type { Asset, LibrarySettings, Project, ProjectDraft, WorkspaceSnapshot } from '../state/types.ts'
+import type { Asset, Project, ProjectDraft, WorkspaceSnapshot } from '../state/types.ts'
 import { account, keepAccount, readAccount } from './account.ts'
 import { host } from './bridge.ts'
 import { deleteLocal } from './deletion.ts'

@@ -1,10 +1,10 @@
+import type { LibrarySettings } from '../../shared/preferences.ts'
 import type { Operation, TaskInputs, TaskResult, TaskView } from '../../shared/task.ts'
 import type {
   AccountSnapshot,
   CharacterView,
   FrontendState,
   HostResources,
-  LibrarySettings,
   MaterialView,
   RoutingSnapshot,
   WorkspaceSnapshot,

@@ -1,10 +1,5 @@
 import type { AccountSnapshot, CreationJob, FrontendState, QueueRow, WorkspaceSnapshot } from '../state/types.ts'
 
-const CAPTIONS = [
-  { id: 'clean', name: '清爽白字', font: 'system', size: 36, color: '#FFFFFF', outline: 2 },
-  { id: 'warm', name: '温柔米白', font: 'system', size: 36, color: '#F4E5BD', outline: 2 },
-]
-
 /** The page's state as the screens of one project read it. */
 export function workspaceSnapshot(
   state: FrontendState,
@@ -38,7 +33,7 @@ export function workspaceSnapshot(
     creationQueue: queueRows(state),
     musicJobs: state.liveMusicJobs.filter(({ project }) => project === projectId),
     platformAccounts: state.accounts,
-    subtitlePresets: state.liveResources?.captions ?? CAPTIONS,
+    subtitlePresets: state.liveResources?.captions ?? [],
     subtitleFonts: state.liveResources?.fonts ?? [],
     publishQueue: state.publishQueue,
     publishing: { ...state.publishQueue, generations: [] },

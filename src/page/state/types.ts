@@ -1,8 +1,10 @@
 import type { Character, Material } from '../../shared/library.ts'
 import type { OutputFrame } from '../../shared/output-frame.ts'
+import type { LibrarySettings, Preferences as SharedPreferences } from '../../shared/preferences.ts'
 import type { QualityReport } from '../../shared/render-plan.ts'
-import type { SubtitlePreset } from '../../shared/subtitle-types.ts'
+import type { SubtitleFont, SubtitlePreset, SubtitleStyle } from '../../shared/subtitle-types.ts'
 import type { TaskView } from '../../shared/task.ts'
+import type { VisualElementSelection } from '../../shared/visual-elements.ts'
 
 // Everything the page keeps for the user, and what it is told by the back end. Times are in ms since 1970.
 
@@ -106,7 +108,7 @@ export interface CreatorDraft {
   soundMode: 'off' | 'light' | 'rich'
   soundVolume: number
   visualDefaultsVersion: number
-  visualElements: Record<string, unknown> | null
+  visualElements: VisualElementSelection | null
   openSection: string
   retainedMainId?: string
   appearanceChangedAt?: number
@@ -195,30 +197,10 @@ export interface ProjectCreationDraft {
   color: string
 }
 
-export interface CaptionTemplate extends SubtitlePreset {
-  shadow?: number
-  shadowColor?: string
-  glow?: number
-  glowColor?: string
-}
+/** A caption style to choose from: a built-in one, or the user's own. */
+export type Caption = SubtitlePreset & Partial<SubtitleStyle>
 
-export interface Font {
-  id: string
-  name: string
-  css: string
-}
-
-export interface LibrarySettings {
-  favoriteVoices: string[]
-  defaultVoice: string
-  captionTemplates: CaptionTemplate[]
-}
-
-export interface Preferences {
-  mode: 'cloud' | 'local'
-  creation: { resolution: string }
-  library: LibrarySettings
-}
+export type Preferences = Pick<SharedPreferences, 'mode' | 'creation' | 'library'>
 
 export interface PlatformAccount {
   id: string
@@ -242,7 +224,7 @@ export interface FrontendState {
   works: Work[]
   jobs: CreationJob[]
   liveMusicJobs: MusicJob[]
-  liveResources?: { captions: CaptionTemplate[]; fonts: Font[] }
+  liveResources?: { captions: Caption[]; fonts: SubtitleFont[] }
   creations: Creation[]
   creatorDrafts: Record<string, Partial<CreatorDraft>> // by creation id
   deletedCreationIds: string[]
@@ -298,8 +280,8 @@ export interface HostResources {
   frontendState: Partial<FrontendState> | null
   tasks: TaskView[]
   voices: Voice[]
-  captions: CaptionTemplate[]
-  fonts: Font[]
+  captions: Caption[]
+  fonts: SubtitleFont[]
   library: LibrarySettings
   materials: MaterialView[]
   characters: CharacterView[]
@@ -349,8 +331,8 @@ export interface WorkspaceSnapshot {
   creationQueue: QueueRow[]
   musicJobs: MusicJob[]
   platformAccounts: PlatformAccount[]
-  subtitlePresets: Partial<CaptionTemplate>[]
-  subtitleFonts: Font[]
+  subtitlePresets: Caption[]
+  subtitleFonts: SubtitleFont[]
   publishQueue: PublishQueue
   publishing: PublishQueue & { generations: unknown[] }
   publishDefaultsCatalog: { fields: Record<string, unknown> }
