@@ -173,7 +173,7 @@ export interface BillingContext {
   sourceKey?: string
   cloudStandardCredits?: number
   speechText?: string
-  pronunciationVersion?: string
+  pronunciationVersion?: number
 }
 
 /** Names that the user knows the work by, for the account's history. */

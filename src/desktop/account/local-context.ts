@@ -16,7 +16,7 @@ export interface ChargedPayload extends Partial<ExecutionRoute> {
   duration?: number
   assetUnits?: Record<string, number> // units of each material of a batch
   text?: string
-  pronunciationVersion?: string
+  pronunciationVersion?: number
 }
 
 /** Anything that is run and charged like a task: tasks, analyses of works, batches of materials. */

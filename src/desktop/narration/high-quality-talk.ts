@@ -44,7 +44,8 @@ export async function highQualityTalk(
     configVersion: request.configVersion,
     planFingerprint: plan.fingerprint,
   }
-  const task: HighTalk = begun(engine, input, request.fresh) ?? (await engine.task('talk', input, { fresh: request.fresh }))
+  const { fresh } = request
+  const task = (begun(engine, input, fresh) ?? (await engine.task('talk', input, { fresh }))) as HighTalk
   const { account } = engine
   if (!account?.token || !account.user || (task.billingOwner ?? account.user.id) !== account.user.id)
     throw new Error(OTHER_ACCOUNT)

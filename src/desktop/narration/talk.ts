@@ -92,7 +92,7 @@ async function submit(engine: Engine, task: Task<'talk'>, character: Character, 
 }
 
 export const talkKind: TaskKind<'talk'> = {
-  capability: ({ resolution = '720p', quality }) => (quality === 'high' ? undefined : CAPABILITIES[resolution]),
+  capability: ({ resolution = '720p', quality }) => (quality === 'high' ? 'AVATAR_VIDEO' : CAPABILITIES[resolution]),
   resume(engine, task, options) {
     if (task.payload.quality === 'high') return talk(engine, task.payload)
     return resumeRemote(engine, task, options, {
