@@ -53,7 +53,11 @@ async function plan(engine: Engine, task: Task<'speech'>): Promise<void> {
   })
   try {
     const units = plannedUnits(payload)
-    const reply = await TODO
+    const answer = await engine.gateway.json<{ choices: { message: { content: string } }[] }>('/v1/chat/completions', {
+      method: 'POST',
+      body: { messages: planMessages(units, payload) },
+    })
+    const reply = JSON.parse(answer.choices[0]!.message.content) as SpeechPlanReply
     task.segments = validatePlan(reply, units, payload)
     task.planningAttempt = { startedAt, state: 'succeeded' }
     await engine.save()
