@@ -104,8 +104,8 @@ export interface CreatorHost {
   activateRecovery(): Promise<true>
   resources(firstState?: string): Promise<HostResources>
   saveState(serialized: string): Promise<true>
-  /** The save of a closing window, which stays open until it is on disk. */
-  saveStateSync(serialized: string): Promise<true>
+  /** Returns when the state is on disk; only for a window that is about to close. */
+  saveStateSync(serialized: string): true
   deleteLocal(request: CleanupRequest): Promise<CleanupResult>
 
   localSnapshot(): Promise<RoutingSnapshot & { [field: string]: unknown }>

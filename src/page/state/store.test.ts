@@ -43,7 +43,7 @@ test('changes made while a save runs are in the next one, and only the newest sa
       written.push(JSON.parse(text).projects[0].name)
       return new Promise<void>((resolve, reject) => answers.push(error => (error ? reject(error) : resolve())))
     },
-    saveLast: async () => {},
+    saveLast: () => {},
   }
   const rename = (name: string) => {
     store.state.projects[0]!.name = name
@@ -65,7 +65,7 @@ test('a full local storage fails a save only where it is the only copy', async (
   storage.full = true
   const store = new PageStore()
   await assert.rejects(store.persist())
-  store.backing = { save: async () => {}, saveLast: async () => {} }
+  store.backing = { save: async () => {}, saveLast: () => {} }
   await store.persist()
 })
 
