@@ -1,4 +1,6 @@
-import type { AccountSnapshot, CreatorDraft, FrontendState, HostResources, Work } from '../../src/page/state/types.ts'
+import { PRICES, SUMMARY } from '../../dev/services/prices.ts'
+import type { CreatorDraft, FrontendState, HostResources, Work } from '../../src/page/state/types.ts'
+import type { AccountSnapshot } from '../../src/shared/account.ts'
 import { fonts, presets } from '../../src/shared/subtitle-styles.ts'
 import { createDefaultVisualElements } from '../../src/shared/visual-elements.ts'
 import { character, FRAME, material, type Stage, task, tasksOf } from './demo-work.ts'
@@ -198,45 +200,17 @@ const library = (): Omit<HostResources, 'tasks' | 'frontendState'> => ({
   },
 })
 
-const price = (
-  capability: string,
-  name: string,
-  credits: number,
-  quantity: number,
-  unit: string,
-  rounding_step = 1,
-) => ({
-  capability,
-  name,
-  credits,
-  quantity,
-  unit,
-  rounding_step,
-  version: 3,
-  configured: true,
-})
-
-const rules = [
-  price('SCRIPT', 'AI 文案创作', 2, 1, 'CALL'),
-  price('SPEECH', '配音', 1, 25, 'CHARACTER'),
-  price('TALK_720', '720p 口播视频', 1, 1, 'SECOND'),
-  price('TALK_1080', '1080p 口播视频', 2, 1, 'SECOND'),
-  price('TALK_2K', '2K 口播视频', 3, 1, 'SECOND'),
-  price('TALK_4K', '4K 口播视频', 5, 1, 'SECOND'),
-  price('ASR', '字幕对齐', 1, 10, 'SECOND'),
-  price('MOTION', '动态图形', 1, 2, 'SECOND'),
-]
-
 const account = (): AccountSnapshot => ({
   server: 'https://account.example',
   loggedIn: true,
   user: { id: 'user-xiaoman', username: 'xiaoman@huajian.example', nickname: '林小满' },
   balance: 1286,
-  pricing: rules,
-  creationPricing: { version: 3, rules },
-  avatarVideoPrices: [{ resolution: '768P', credits: 6 }],
+  sessionRevision: 1,
+  pricing: PRICES.rules,
+  creationPricing: PRICES,
+  avatarVideoPrices: SUMMARY.avatar_video_prices ?? [],
   publishingPricing: { configured: true, unitPrice: 2, priceVersion: 1, unit: 'platform_account_video' },
-  access: {},
+  access: SUMMARY,
   ledger: [],
   calls: [],
   lastSynced: Date.now(),

@@ -1,5 +1,6 @@
 import type { CreatorHost, HostError, ProgressEvent, WindowState } from '../../src/page/host/bridge.ts'
-import type { AccountSnapshot, FrontendState } from '../../src/page/state/types.ts'
+import type { FrontendState } from '../../src/page/state/types.ts'
+import type { AccountSnapshot } from '../../src/shared/account.ts'
 import type { Operation, TaskResult, TaskView } from '../../src/shared/task.ts'
 import { demoData } from './demo-data.ts'
 import { character, FRAME, material, outcome, planOf, secondsOf, task } from './demo-work.ts'

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { before, test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fake, storage } from '../../../test/page/connect.ts'
-import { shell } from '../state/shell-state.ts'
+import { nobody, shell } from '../state/shell-state.ts'
 import { vocaretLocal } from '../state/store.ts'
 import { keepAccount } from './account.ts'
 import { kesto } from './adapter.ts'
@@ -85,7 +85,7 @@ test('a deletion keeps what the page did meanwhile, and touches nothing when the
   fake.next('deleteLocal', { hold: true })
   const late = deleteLocal('creation', 'creation-demo-1')
   await pause(5)
-  keepAccount({ server: '', loggedIn: true, balance: 0, user: { id: 'someone else' } })
+  keepAccount({ ...nobody, loggedIn: true, user: { id: 'someone else' } })
   fake.release('deleteLocal')
   await late
   assert.ok(state.creatorDrafts['creation-demo-1'])
@@ -99,7 +99,7 @@ test('a slow account server holds nobody up once the user is known', async () =>
 })
 
 test('a snapshot is refused when nobody is known and the account can not be read', async () => {
-  keepAccount({ server: '', loggedIn: false, balance: null })
+  keepAccount(nobody)
   fake.next('account', { refuse: { message: '暂时无法连接账号服务，请检查网络后重试' } })
   await assert.rejects(kesto.snapshot('tea'), /暂时无法连接/)
 })

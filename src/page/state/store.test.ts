@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { beforeEach, test } from 'node:test'
 import { fakeStorage } from '../../../test/page/fake-storage.ts'
 import { kestoProjectMemory } from './project-memory.ts'
+import { nobody } from './shell-state.ts'
 import { PageStore } from './store.ts'
 
 const KEY = 'vocaret.product060'
@@ -70,7 +71,7 @@ test('a full local storage fails a save only where it is the only copy', async (
 })
 
 test('the project open last is remembered for each account, as long as it exists', () => {
-  const account = (id: string) => ({ server: 's', loggedIn: true, balance: 0, user: { id } })
+  const account = (id: string) => ({ ...nobody, server: 's', loggedIn: true, user: { id } })
   const projects = ['a', 'b', 'c'].map(id => ({ id, name: id, created_at: 0 }))
   kestoProjectMemory.save(account('lin'), 'b')
   assert.equal(kestoProjectMemory.choose(projects, '', account('lin')), 'b')
