@@ -20,16 +20,20 @@ test('a long narration is cut into near equal ranges, on frames, at boundaries c
 })
 
 test('a plan prefers the end of a meaning, then a pause, then an even cut', () => {
+  // biome-ignore format: one row each
   const cases: [duration: number, semantic: number[], pauses: number[], expected: [number, string][]][] = [
     [15, [7], [], [[15, 'end']]],
     [15.04, [], [], [[7.52, 'bounded'], [15.04, 'end']]],
     [20, [12], [12], [[12, 'semantic'], [20, 'end']]],
     [20, [11, 13], [], [[13, 'semantic'], [20, 'end']]],
     [20, [1.5, 18.5], [7.513], [[7.52, 'pause'], [20, 'end']]],
-  ] // biome-ignore format: one row each
+  ]
   for (const [duration, semantic, pauses, expected] of cases) {
     const { segments, forcedCuts } = semanticPlan(duration, semantic, pauses)
-    assert.deepEqual(segments.map(({ end, boundary }) => [end, boundary]), expected)
+    assert.deepEqual(
+      segments.map(({ end, boundary }) => [end, boundary]),
+      expected,
+    )
     assert.equal(forcedCuts, expected.filter(([, boundary]) => boundary === 'bounded').length)
   }
   assert.throws(() => semanticPlan(300.03), /口播配音请控制在1秒至5分钟/)

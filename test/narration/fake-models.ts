@@ -9,7 +9,12 @@ import { Engine } from '../../src/desktop/tasks/engine.ts'
 
 // Models without a model: each test says what a route answers, and reads what was asked.
 
-type Answer = (call: ModelCall & { route: string; body?: any }) => unknown
+export interface Asked extends Pick<ModelCall, 'method'> {
+  route: string
+  json: Record<string, unknown> // the body, when it is no form
+  form: Buffer
+}
+type Answer = (call: Asked) => unknown
 
 export interface FakeModels {
   engine: Engine
@@ -29,7 +34,10 @@ export function fakeModels(t: TestContext, answers: Record<string, Answer>): Fak
       .filter(known => route.startsWith(known))
       .sort((a, b) => b.length - a.length)[0]
     if (!key) throw Object.assign(new Error(`no answer for ${route}`), { status: 404 })
-    const answer = await answers[key]!({ route, ...call })
+    const isForm = Buffer.isBuffer(call.body)
+    const form = isForm ? (call.body as Buffer) : Buffer.alloc(0)
+    const json = isForm ? {} : (call.body as Asked['json'])
+    const answer = await answers[key]!({ route, method: call.method, json, form })
     return Buffer.isBuffer(answer) ? answer : Buffer.from(JSON.stringify(answer))
   }
   const gateway: Gateway = {

@@ -51,13 +51,13 @@ test('two imports of one video at the same time make one presenter', async () =>
 test('a file that is no presenter stops the import and leaves nothing of itself', async () => {
   const { engine } = open()
   const good = await film('good.mp4', 30)
-  const refused = [
-    await film('long.mp4', 30.04),
-    await film('short.mp4', 0.9),
-    await film('sound.mp4', 2, 'sine'),
-  ]
-  for (const file of refused) await assert.rejects(importCharacters(engine, [good, file]), /mp4 不符合 1–30 秒人物参考视频要求$/)
-  assert.deepEqual(engine.state.characters.map(({ name }) => name), ['good'])
+  const refused = [await film('long.mp4', 30.04), await film('short.mp4', 0.9), await film('sound.mp4', 2, 'sine')]
+  for (const file of refused)
+    await assert.rejects(importCharacters(engine, [good, file]), /mp4 不符合 1–30 秒人物参考视频要求$/)
+  assert.deepEqual(
+    engine.state.characters.map(({ name }) => name),
+    ['good'],
+  )
 
   const unsaved = open().engine
   Object.assign(unsaved, { save: () => Promise.reject(new Error('disk full')) })

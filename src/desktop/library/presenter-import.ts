@@ -24,8 +24,7 @@ export const characters = (engine: Engine): CharacterView[] =>
 
 async function importCharacter(engine: Engine, file: string): Promise<void> {
   const fileName = basename(file)
-  const report = (stage: string) =>
-    engine.emit({ operation: 'library-import', kind: 'character', stage, fileName })
+  const report = (stage: string) => engine.emit({ operation: 'library-import', kind: 'character', stage, fileName })
   report('reading')
   const media = await probe(file)
   if (!isPresenter(media)) throw new Error(`${fileName} 不符合 1–30 秒人物参考视频要求`)
@@ -57,7 +56,13 @@ const isPresenter = ({ video, duration, bytes }: MediaInfo) =>
 
 async function keep(
   engine: Engine,
-  { id, fileName, media, video, poster }: { id: string; fileName: string; media: MediaInfo; video: string; poster: string },
+  {
+    id,
+    fileName,
+    media,
+    video,
+    poster,
+  }: { id: string; fileName: string; media: MediaInfo; video: string; poster: string },
 ): Promise<void> {
   const { state } = engine
   const posterId = `${id}-poster`

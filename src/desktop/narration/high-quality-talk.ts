@@ -75,9 +75,7 @@ function begun(engine: Engine, input: TalkInput, fresh = false): Task<'talk'> | 
   if (open && open.payload.planFingerprint !== input.planFingerprint)
     throw new Error('原口播任务使用已确认的分段计划，请继续原任务，未新建调用')
   if (open || fresh) return open
-  return same.find(
-    ({ status, payload }) => status === 'succeeded' && payload.planFingerprint === input.planFingerprint,
-  )
+  return same.find(({ status, payload }) => status === 'succeeded' && payload.planFingerprint === input.planFingerprint)
 }
 
 async function make(run: HighRun, plan: TalkPlan): Promise<TaskResult> {

@@ -1,7 +1,13 @@
 import type { Task, TaskStatus } from '../../shared/task.ts'
 import type { Engine } from '../tasks/engine.ts'
 
-const OPEN: ReadonlySet<TaskStatus | undefined> = new Set(['unknown', 'running', 'queued', 'downloading', 'download-lost'])
+const OPEN: ReadonlySet<TaskStatus | undefined> = new Set([
+  'unknown',
+  'running',
+  'queued',
+  'downloading',
+  'download-lost',
+])
 
 /**
  * Works through the stored parts of a long operation, one after another. Each part has a task of its own, so that a

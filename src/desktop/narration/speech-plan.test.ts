@@ -6,7 +6,8 @@ import { localSegments, plannedUnits, speechUnits, validatePlan } from './speech
 import { spokenText } from './speech-pronunciation.ts'
 
 const texts = (segments: { text: string }[]) => segments.map(({ text }) => text)
-const words = (count: number) => Array.from({ length: count }, (_, n) => ['今天', '我们', '学习', '表达'][n % 4]).join('')
+const words = (count: number) =>
+  Array.from({ length: count }, (_, n) => ['今天', '我们', '学习', '表达'][n % 4]).join('')
 
 test('speaking time is estimated from words, digits, characters and pauses', () => {
   const cases: [text: string, seconds: number][] = [
@@ -26,7 +27,12 @@ test('speaking time is estimated from words, digits, characters and pauses', () 
 })
 
 test('budget pieces keep every character and stay speakable in one segment', () => {
-  const scripts = [words(40), `${words(40)}，对。`, `${words(20)}。${words(11)}，好！\n${words(30)}`, 'well-known words '.repeat(30)]
+  const scripts = [
+    words(40),
+    `${words(40)}，对。`,
+    `${words(20)}。${words(11)}，好！\n${words(30)}`,
+    'well-known words '.repeat(30),
+  ]
   for (const text of scripts) {
     const pieces = budget.apply([{ text, emotion: '平静' }], {})
     assert.equal(budget.joined(pieces), text)

@@ -12,7 +12,8 @@ export interface SpeechPlanReply {
 
 const LONGEST = 80 // code points of a segment without a budget
 
-export const speechUnits = (text: string): string[] => text.match(/[^。！？!?\n]+[。！？!?\n]*|[。！？!?\n]+/g) ?? [text]
+export const speechUnits = (text: string): string[] =>
+  text.match(/[^。！？!?\n]+[。！？!?\n]*|[。！？!?\n]+/g) ?? [text]
 
 /** The units that the model may group. */
 export const plannedUnits = (payload: SpeechInput): string[] =>

@@ -12,8 +12,8 @@ const request = { text: '大家好。', voiceId: 'qingliang', projectId: 'p' }
 function speaking(t: TestContext) {
   return fakeModels(t, {
     '/v1/audio/tasks/health': () => ({ ready: true }),
-    '/v1/audio/tasks': ({ method, route, body }) =>
-      method === 'POST' ? { task_id: body.request_id } : route.endsWith('/result') ? wav : finished(wav),
+    '/v1/audio/tasks': ({ method, route, json }) =>
+      method === 'POST' ? { task_id: json.request_id } : route.endsWith('/result') ? wav : finished(wav),
   })
 }
 
@@ -24,13 +24,16 @@ test('a script is on disk as submitted before it is sent, spoken once, and answe
     if (call.method === 'POST') {
       const [stored] = JSON.parse(readFileSync(engine.storeFile, 'utf8')).tasks
       assert.deepEqual([stored.status, stored.submitted, stored.remoteId], ['queued', true, stored.id])
-      assert.equal(call.body.voice, 'system/basic/qingliang')
-      assert.equal(call.body.emotion_strength, 0.85)
+      assert.equal(call.json.voice, 'system/basic/qingliang')
+      assert.equal(call.json.emotion_strength, 0.85)
     }
     return service(call)
   }
   const result = await speech(engine, request)
-  assert.deepEqual([result.duration, result.audio, readFileSync(engine.file(result.outputId)).equals(wav)], [2, true, true])
+  assert.deepEqual(
+    [result.duration, result.audio, readFileSync(engine.file(result.outputId)).equals(wav)],
+    [2, true, true],
+  )
   const calls = asked.length
   assert.equal((await speech(engine, { ...request, durationFactor: 1 })).id, result.id)
   assert.equal(asked.length, calls)
@@ -91,12 +94,12 @@ test('what the service says of a job decides whether it can still come', async t
   }
 })
 
-test("a recording is uploaded once for all speech of its voice, until the service is about to forget it", async t => {
+test('a recording is uploaded once for all speech of its voice, until the service is about to forget it', async t => {
   const { engine, answers, asked } = speaking(t)
   const service = answers['/v1/audio/tasks']!
   const bodies: Record<string, unknown>[] = []
   answers['/v1/audio/tasks'] = call => {
-    if (call.method === 'POST') bodies.push(call.body)
+    if (call.method === 'POST') bodies.push(call.json)
     return service(call)
   }
   let lifetime = 59
@@ -125,7 +128,9 @@ test('an own voice whose recording is gone is refused before anything is made', 
 test('segments are planned once, spoken one by one, and joined; a restart goes on with the missing one', async t => {
   const { engine, answers, asked, reopen } = speaking(t)
   const segments = [0, 1, 2].map(end => ({ end, emotion: '平静', strength: 0.5 }))
-  const plan = (reply: object) => () => ({ choices: [{ message: { content: JSON.stringify(reply) }, finish_reason: 'stop' }] })
+  const plan = (reply: object) => () => ({
+    choices: [{ message: { content: JSON.stringify(reply) }, finish_reason: 'stop' }],
+  })
   const script = { ...request, text: '一。二。三。', segmentation: 'semantic-v1', emotionPolicy: 'semantic' } as const
   answers['/v1/chat/completions'] = plan({ segments: [] })
   await assert.rejects(speech(engine, script), { message: '配音分段方案无效' })
@@ -136,7 +141,7 @@ test('segments are planned once, spoken one by one, and joined; a restart goes o
   answers['/v1/chat/completions'] = plan({ segments })
   const service = answers['/v1/audio/tasks']!
   answers['/v1/audio/tasks'] = call => {
-    if (call.method === 'POST' && call.body.input === '三。') throw new Error('connection lost')
+    if (call.method === 'POST' && call.json.input === '三。') throw new Error('connection lost')
     return service(call)
   }
   await assert.rejects(speech(engine, { ...script, retryAnalysis: true }), { message: 'connection lost' })

@@ -11,6 +11,7 @@ test('only a purely Chinese script can be aligned; anything else is heard', () =
 })
 
 test("the user's own words take the times at which they were heard", () => {
+  // biome-ignore format: one row each
   const cases: [script: string, heard: ReturnType<typeof unit>[], expected: [string, number][]][] = [
     ['你好，世界。', [unit('你好', 0, 500), unit('世界', 600, 1000)], [['你好，', 0], ['世界。', 600]]],
     // A slip of the ear, a missed and an extra word.
@@ -19,10 +20,13 @@ test("the user's own words take the times at which they were heard", () => {
     ['用DeepMind做研究', [unit('用deep', 0, 500), unit('mind做研究', 500, 1500)], [['用DeepMind', 0], ['做研究', 500]]],
     // A sentence of marks has no words of its own.
     ['你好。世界', [unit('你好', 0, 500), unit('……', 500, 600), unit('世界', 600, 1000)], [['你好。', 0], ['世界', 600]]],
-  ] // biome-ignore format: one row each
+  ]
   for (const [script, heard, expected] of cases) {
     const pieces = projectScript(script, heard)
-    assert.deepEqual(pieces.map(({ text, start }) => [text, start]), expected)
+    assert.deepEqual(
+      pieces.map(({ text, start }) => [text, start]),
+      expected,
+    )
     assert.equal(pieces.map(({ text }) => text).join(''), script)
   }
   assert.throws(() => projectScript('今天学习表达', [unit('完全不同的另一段话', 0, 900)]), /配音与文案差异过大/)

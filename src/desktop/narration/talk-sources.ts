@@ -6,7 +6,10 @@ import type { Engine } from '../tasks/engine.ts'
 type Wanted = Pick<TalkRequest, 'speechId' | 'projectId' | 'creationId'>
 
 /** A finished narration of this very project and creation. */
-export function finishedSpeech(engine: Engine, { speechId, projectId, creationId }: Wanted): Task<'speech'> | undefined {
+export function finishedSpeech(
+  engine: Engine,
+  { speechId, projectId, creationId }: Wanted,
+): Task<'speech'> | undefined {
   const speech = engine.find('speech', speechId)
   if (speech?.status !== 'succeeded' || speech.payload.projectId !== projectId) return undefined
   const own = speech.payload.creationId ?? speech.payload.projectId

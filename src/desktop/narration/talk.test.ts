@@ -15,13 +15,13 @@ async function open(t: TestContext, seconds: number): Promise<FakeModels & { upl
   const uploads: { seconds: number; video: Buffer }[] = []
   const models = fakeModels(t, {
     '/musetalk/health': () => ({ ready: true, supported_resolutions: ['720p'] }),
-    '/musetalk/tasks': ({ method, route, body }) => {
+    '/musetalk/tasks': ({ method, route, form }) => {
       const number = uploads.length.toString(16).padStart(32, '0')
       if (method !== 'POST') {
         const { video, seconds } = uploads[Number.parseInt(/[0-9a-f]{32}/.exec(route)![0], 16)]!
         return route.endsWith('/download') ? video : finished(video, { video_seconds: seconds })
       }
-      const sound = body.subarray(body.lastIndexOf('RIFF'))
+      const sound = form.subarray(form.lastIndexOf('RIFF'))
       const seconds = sound.readUInt32LE(sound.indexOf('data') + 4) / 48_000
       return film(join(models.engine.root, number), seconds).then(file => {
         uploads.push({ seconds, video: readFileSync(file) })
@@ -34,7 +34,11 @@ async function open(t: TestContext, seconds: number): Promise<FakeModels & { upl
   writeFileSync(narration, tone(seconds))
   engine.register('narration', narration)
   engine.register('presenter', await film(join(engine.root, 'c'), 1))
-  engine.state.characters.push({ id: 'c', videoId: 'presenter', ...(await probe(engine.file('presenter'))) } as Character)
+  engine.state.characters.push({
+    id: 'c',
+    videoId: 'presenter',
+    ...(await probe(engine.file('presenter'))),
+  } as Character)
   const speech = await engine.task('speech', { text: '一', voiceId: 'v', projectId: 'p' })
   Object.assign(speech, { id: 's', status: 'succeeded', outputId: 'narration', media: await probe(narration) })
   return { ...models, uploads }
@@ -70,7 +74,9 @@ test('a request that can not be made is refused before anything is sent', async 
   await assert.rejects(talk(engine, request), /口播配音请控制在1秒至5分钟/)
   assert.deepEqual([engine.state.tasks.length, asked], [1, []])
   engine.find('speech', 's')!.media!.duration = 2
-  await assert.rejects(talk(engine, { ...request, resolution: '4k' }), { message: '口播服务当前不支持所选清晰度，请重新选择' })
+  await assert.rejects(talk(engine, { ...request, resolution: '4k' }), {
+    message: '口播服务当前不支持所选清晰度，请重新选择',
+  })
 })
 
 test('an unconfirmed submission is replaced only when the user asks and the server confirms that nothing came', async t => {
@@ -105,14 +111,20 @@ test('a long talk is made in parts, stays open with an open part, and has the wh
   const again = reopen()
   const root = again.state.tasks.find(task => task.talkSegments) as Task<'talk'>
   assert.equal(root.status, 'unknown')
-  assert.deepEqual(root.talkSegments!.map(({ end }) => end), [15.52, 31])
+  assert.deepEqual(
+    root.talkSegments!.map(({ end }) => end),
+    [15.52, 31],
+  )
 
   answers['/musetalk/tasks/'] = service
   const result = await talk(again, request)
   assert.deepEqual([result.id, uploads.length], [root.id, 2])
   assert.ok(Math.abs(result.duration! - 31) < 0.05)
   const parts = again.state.tasks.filter(task => task.payload.segmentOf === root.id) as Task<'talk'>[]
-  assert.deepEqual(parts.map(({ payload }) => payload.referenceStartFrame), [388, 0])
+  assert.deepEqual(
+    parts.map(({ payload }) => payload.referenceStartFrame),
+    [388, 0],
+  )
   const frames = ['-v', 'error', '-count_frames', '-show_entries', 'stream=nb_read_frames', '-select_streams', 'v']
   assert.equal(Number(await command('ffprobe', [...frames, '-of', 'csv=p=0', again.file(result.outputId)])), 775)
 })

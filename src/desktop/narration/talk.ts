@@ -85,7 +85,10 @@ async function submit(engine: Engine, task: Task<'talk'>, character: Character, 
   ])
   await rm(visual)
   await engine.notify(task, 'queued', { submitted: true })
-  const { task_id = '' } = await engine.gateway.json<{ task_id?: string }>('/musetalk/tasks', { method: 'POST', ...form })
+  const { task_id = '' } = await engine.gateway.json<{ task_id?: string }>('/musetalk/tasks', {
+    method: 'POST',
+    ...form,
+  })
   if (!/^[0-9a-f]{32}$/.test(task_id)) throw new Error('口播提交未返回有效编号；结果待核对')
   task.remoteId = task_id
   await engine.save()

@@ -25,7 +25,10 @@ export const isReference = ({ referenceFile, referencePath }: Voice): boolean =>
 /** A shipped voice with the address of its sample, once both of its files are found whole. */
 export async function resource(engine: Engine, voice: CatalogVoice): Promise<CatalogVoice & { url: string }> {
   await voiceFile(voice.referenceFile!, voice.referenceSha256!)
-  return { ...voice, url: engine.register(`voice-${voice.id}`, await voiceFile(voice.previewFile!, voice.previewSha256!)) }
+  return {
+    ...voice,
+    url: engine.register(`voice-${voice.id}`, await voiceFile(voice.previewFile!, voice.previewSha256!)),
+  }
 }
 
 /** The recording that the speech service is given to imitate. */
