@@ -1,5 +1,6 @@
 import type { SpeechRequest } from '../../shared/speech-request.ts'
 import type { Task, TaskResult } from '../../shared/task.ts'
+import { answerText, askLanguageModel, parseModelJSON } from '../account/language-model.ts'
 import { command, ffmpeg } from '../base/media.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { makeOutputFolder, outputFile } from '../tasks/execution.ts'
@@ -53,12 +54,10 @@ async function plan(engine: Engine, task: Task<'speech'>): Promise<void> {
   })
   try {
     const units = plannedUnits(payload)
-    const answer = await engine.gateway.json<{ choices: { message: { content: string } }[] }>('/v1/chat/completions', {
-      method: 'POST',
-      body: { messages: planMessages(units, payload) },
-    })
-    const reply = JSON.parse(answer.choices[0]!.message.content) as SpeechPlanReply
-    task.segments = validatePlan(reply, units, payload)
+    const question = { messages: planMessages(units, payload), temperature: 0.2, max_tokens: 4096 }
+    const answer = await askLanguageModel(engine.gateway, question)
+    if (answerText(answer) === undefined) throw new Error('配音分段方案不完整')
+    task.segments = validatePlan(parseModelJSON<SpeechPlanReply>(answer), units, payload)
     task.planningAttempt = { startedAt, state: 'succeeded' }
     await engine.save()
   } catch (error) {
