@@ -2,6 +2,7 @@ import type { AlignmentResult } from './alignment.ts'
 import type { MediaInfo } from './media.ts'
 import type { OutputFrame } from './output-frame.ts'
 import type { PlanningAttempt, QualityReport, RenderPlan } from './render-plan.ts'
+import type { TextResult, WritingPayload } from './writing-request.ts'
 
 // One long operation of the back end, as the task store keeps it and as the page sees it.
 
@@ -63,7 +64,7 @@ export interface TaskLinks {
 
 /** The input of each operation, as its caller gives it. */
 export interface TaskInputs {
-  write: TaskLinks
+  write: WritingPayload & TaskLinks
   speech: TaskLinks
   talk: TaskLinks
   align: TaskLinks
@@ -130,7 +131,8 @@ export interface Task<O extends Operation = Operation> {
   detachedShared?: boolean
   detachedOutcome?: string
   artifactOnly?: boolean
-  retryTaskId?: string
+  textResult?: TextResult
+  retryTaskId?: string // the task that repeated this one at the user's wish
 
   segments?: unknown[]
   talkSegments?: unknown[]

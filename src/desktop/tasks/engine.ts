@@ -8,10 +8,11 @@ import type { Account } from '../account/account.ts'
 import { createGateway, type Gateway } from '../account/gateway.ts'
 import type { LocalExecution } from '../account/local-context.ts'
 import { hash, stable } from '../base/digest.ts'
-import { replaceFile } from '../base/files.ts'
+import { replaceFile, replaceFileSync } from '../base/files.ts'
 import type { TaskKinds } from './kinds.ts'
 import { createPayload, fingerprint, reusableTask } from './local-routing.ts'
 import { type EngineState, freshState, repair } from './state.ts'
+import { stateText } from './state-text.ts'
 
 /** What the page is told as it happens: a task's view, or a list that changed. */
 export type ProgressEvent = ({ operation: Operation; projectId?: string } & Partial<TaskView>) | LibraryEvent
@@ -56,7 +57,11 @@ export class Engine {
   }
 
   #read(): EngineState {
-    if (!existsSync(this.storeFile)) return freshState()
+    if (!existsSync(this.storeFile)) {
+      const state = freshState()
+      replaceFileSync(this.storeFile, JSON.stringify(state, null, 2)) // a folder that can't be written stops the start
+      return state
+    }
     try {
       const state: unknown = JSON.parse(readFileSync(this.storeFile, 'utf8'))
       if (state && typeof state === 'object' && 'tasks' in state) return state as EngineState
@@ -65,7 +70,7 @@ export class Engine {
   }
 
   /** Resolves when everything changed so far is on disk; await it before anything is sent. */
-  readonly save = latest(() => replaceFile(this.storeFile, JSON.stringify(this.state, null, 2)))
+  readonly save = latest(async () => replaceFile(this.storeFile, await stateText(this.state)))
 
   /** Names a file for the page; the caller saves. */
   register(id: string, file: string): string {
