@@ -60,6 +60,7 @@ export interface TaskLinks {
   planningRetryOf?: string
   recomposeOf?: string
   retryOf?: string
+  batchId?: string
 }
 
 /** The input of each operation, as its caller gives it. */
@@ -87,6 +88,13 @@ export interface Billing {
   [field: string]: unknown
 }
 
+/** How long making a video will take, in seconds, after what earlier ones took. */
+export interface TimeEstimate {
+  low: number
+  high: number
+  samples: number
+}
+
 /** How the service describes a finished output. */
 export interface ServerResult {
   bytes?: number
@@ -112,6 +120,9 @@ export interface Task<O extends Operation = Operation> {
   stage?: string
   progress?: number | null
   message?: string
+  generationStartedAt?: number
+  estimate?: TimeEstimate | null
+  queuePosition?: number
   recovering?: boolean
   recoveryPaused?: boolean
 
@@ -140,12 +151,19 @@ export interface Task<O extends Operation = Operation> {
   alignment?: AlignmentResult
   localBilling?: LocalBilling
 
+  localPlanningExhausted?: boolean
   plan?: RenderPlan
   planningAttempt?: PlanningAttempt
   artifacts?: Record<string, string> // media id of each kind
   warnings?: string[]
   quality?: QualityReport
   lastProgressAt?: number
+
+  // the tasks that a one-click creation has made so far
+  writeId?: string
+  speechId?: string
+  mainId?: string
+  renderId?: string
 }
 
 /** The charge of a run on this machine. */

@@ -27,7 +27,7 @@ export interface WriteInput extends WritingInput {
 export const writeKind: TaskKind<'write'> = {
   capability: () => 'SCRIPT',
   recoverable: () => false, // a text comes back with its call or not at all
-  complete: (_, { textResult }) => !!textResult?.text.trim(),
+  complete: (_, { status, textResult }) => status === 'succeeded' && !!textResult?.text.trim(),
 }
 
 export async function write(engine: Engine, input: WriteInput): Promise<TextResult> {

@@ -9,6 +9,7 @@ import { createGateway, type Gateway } from '../account/gateway.ts'
 import type { LocalExecution } from '../account/local-context.ts'
 import { hash, stable } from '../base/digest.ts'
 import { replaceFile, replaceFileSync } from '../base/files.ts'
+import { analysisKinds } from './analysis.ts'
 import type { TaskKinds } from './kinds.ts'
 import { createPayload, fingerprint, reusableTask } from './local-routing.ts'
 import { type EngineState, freshState, repair } from './state.ts'
@@ -39,6 +40,8 @@ export class Engine {
   state: EngineState
   /** The pending run of each task id, so that whoever asks for a running task joins it. */
   readonly inflight = new Map<string, Promise<unknown>>()
+  /** One-click batches whose items are still being made. */
+  readonly preparingBatches = new Map<string, Promise<unknown>>()
   account?: Account
   gateway: Gateway
   localManager?: LocalExecution
@@ -48,7 +51,7 @@ export class Engine {
     mkdirSync(root, { recursive: true })
     this.root = root
     this.storeFile = join(root, 'media-tasks.json')
-    this.kinds = kinds
+    this.kinds = { ...analysisKinds, ...kinds }
     this.account = account
     this.gateway = createGateway(this)
     this.emit = emit
