@@ -104,8 +104,8 @@ export async function restoreDownload(engine: Engine, task: Task): Promise<unkno
     await engine.notify(task, 'succeeded', result)
     return task.alignment
   }
-  const media = await probe(found)
-  if (!validDownload(task, media, task.serverResult)) return undefined
+  const media = await probe(found).catch(() => undefined)
+  if (!media || !validDownload(task, media, task.serverResult)) return undefined
   if (found !== target) await rename(found, target)
   return acceptOutput(engine, task, target, media)
 }
