@@ -69,8 +69,7 @@ async function repeat(engine: Engine, source: Task<'write'>, payload: WritingPay
 
 async function ask(engine: Engine, task: Task<'write'>, request: WritingRequest): Promise<TextResult> {
   if (task.status === 'succeeded' && task.textResult) return task.textResult
-  if (task.submitted && task.payload.executionMode !== 'local')
-    throw new Error('上次文案调用结果未知，请在任务详情中明确选择重新生成')
+  if (mayHaveBeenSent(task)) throw new Error('上次文案调用结果未知，请在任务详情中明确选择重新生成')
   await engine.notify(task, 'running', { submitted: true })
   try {
     const question = { messages: writingMessages(request), temperature: 0.5, max_tokens: 2048 }
@@ -86,3 +85,7 @@ async function ask(engine: Engine, task: Task<'write'>, request: WritingRequest)
     throw error
   }
 }
+
+/** A charged call is on disk as pending before it leaves: where no charge was kept, the process ended before that. */
+const mayHaveBeenSent = ({ submitted, payload, billing, billingOwner }: Task<'write'>): boolean =>
+  !!submitted && payload.executionMode !== 'local' && (!!billing || !billingOwner)
