@@ -106,7 +106,6 @@ test('new prices are asked for anew once nothing was admitted, and told alike ev
   account.prices = { ...account.prices, version: 1 }
   await assert.rejects(write(), { code: 'VOCARET_PRICE_CONFLICT' })
   assert.ok(!('billingContext' in task))
-  account.prices = undefined // read again before the admission
   await write()
   assert.deepEqual([task.billingContext?.priceVersion, task.billingContext?.capability], [3, 'SCRIPT'])
   account.prices = { version: 9, rules: [] }

@@ -69,9 +69,13 @@ test('a service that does not answer is asked ever more rarely, and no longer af
   assert.deepEqual(recovery.tick(), [])
 })
 
-test('work that its service no longer knows has failed', async t => {
-  const { store, recovery } = await open(t, async () => Promise.reject(Object.assign(new Error(), { status: 404 })))
+test('work that its service no longer knows has failed; the end of a session says nothing of it', async t => {
+  let status = 401
+  const { store, recovery } = await open(t, async () => Promise.reject(Object.assign(new Error(), { status })))
   const task = await store('speech', { remoteId: 'a' })
+  await Promise.all(recovery.tick())
+  assert.equal(task.status, 'unknown')
+  status = 404
   await Promise.all(recovery.tick())
   assert.deepEqual([task.status, task.message], ['failed', '原任务暂不可查询（HTTP 404），请查看任务详情'])
 })

@@ -10,7 +10,8 @@ const SLOTS = 2 // for work of every kind together
 const AGAIN = 60_000
 const PAUSE_AFTER = 6 // failures in one process
 const CLEANING = 'cleaning'
-const GONE = new Set([401, 403, 404, 410])
+const SIGNED_OUT = 401 // says nothing of the task, which goes on after the next login
+const GONE = new Set([403, 404, 410])
 const OPEN = new Set(['unknown', 'interrupted', 'running', 'queued', 'downloading'])
 
 interface Retry {
@@ -56,7 +57,7 @@ export class TaskRecovery {
     const { engine } = this
     const { tasks } = engine.state
     const cleaning = this.#clean()
-    if (cleaning) return [cleaning]
+    if (cleaning || this.pending.has(CLEANING)) return cleaning ? [cleaning] : []
     const started: (Promise<void> | undefined)[] = []
     const records = chargedRecords(engine.state)
 
@@ -157,6 +158,7 @@ export class TaskRecovery {
   }
 
   async #postpone(task: Task, { status = 0, message }: Error & { status?: number }): Promise<Retry | undefined> {
+    if (status === SIGNED_OUT) return undefined
     if (GONE.has(status)) {
       const gone = `原任务暂不可查询（HTTP ${status}），请查看任务详情`
       await this.engine.notify(task, 'failed', { recovering: false, message: gone })
