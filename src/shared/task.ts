@@ -149,6 +149,7 @@ export interface Task<O extends Operation = Operation> {
   talkSegments?: unknown[]
   alignmentSegments?: unknown[]
   alignment?: AlignmentResult
+  localJob?: LocalJob
   localBilling?: LocalBilling
 
   localPlanningExhausted?: boolean
@@ -164,6 +165,13 @@ export interface Task<O extends Operation = Operation> {
   speechId?: string
   mainId?: string
   renderId?: string
+}
+
+/** The work of a run on this machine. */
+export interface LocalJob {
+  status: string
+  message?: string
+  [field: string]: unknown
 }
 
 /** The charge of a run on this machine. */

@@ -62,8 +62,19 @@ export async function resume(engine: Engine, id: string, options: ResumeOptions 
   if (task.status === 'succeeded' && (task.outputId || task.operation === 'align')) return storedResult(engine, task)
   const kind = engine.kinds[task.operation]
   if (!kind?.resume) throw new Error('该操作需要在原页面重试')
-  const goOn = () => kind.resume!(engine, task as never, options)
+  const goOn = async () => {
+    if (options.retryUnsubmitted) await queueAgain(engine, task)
+    return kind.resume!(engine, task as never, options)
+  }
   return current() ? goOn() : inScope(engine, task, goOn)
+}
+
+/** A failed job on this machine is tried anew when the user asks for it. */
+async function queueAgain(engine: Engine, { payload, localJob }: Task): Promise<void> {
+  if (payload.executionMode !== 'local' || localJob?.status !== 'failed') return
+  localJob.status = 'queued'
+  delete localJob.message
+  await engine.save()
 }
 
 async function storedResult(engine: Engine, task: Task): Promise<unknown> {
