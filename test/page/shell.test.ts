@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict'
+import { join } from 'node:path'
 import { after, before, beforeEach, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { openBrowser } from './browser.ts'
+import { demoMedia } from './demo-media.ts'
 import type { Turn } from './fake-host.ts'
 import type { Parts } from './shell.ts'
 
@@ -129,4 +131,20 @@ test('unsaved work is told of until it is saved, and keeps the window open', asy
   await notice.waitFor()
   await page.evaluate(() => fake.failClosing(false))
   assert.equal(await mayClose(), true)
+})
+
+test('on a web site the page can be looked around in, with videos of this browser', async () => {
+  await page.goto(`${stage.url.replace('127.0.0.1', 'demo.localhost')}?alone`)
+  await phase('ready')
+  assert.equal(await text('#header-account'), '苏苏晴')
+  const media = await demoMedia(stage.browser)
+  const chooser = page.waitForEvent('filechooser')
+  const answer = page.evaluate(() => parts.kesto.importAssets(parts.shell.projectId))
+  await (await chooser).setFiles(['xiaoman.mp4', 'vase.jpg', 'trim.mp4'].map(name => join(media, name)))
+  const { imported, skipped, materials } = await answer
+  assert.deepEqual([imported, skipped, materials[0]!.title, materials[0]!.width], [2, 1, 'xiaoman', 540])
+  await assert.rejects(
+    page.evaluate(() => parts.kesto.deleteProject(parts.shell.projectId)),
+    /请在最新版客户端中清理本地文件/,
+  )
 })

@@ -71,7 +71,7 @@ export const vocaretLive = {
     renewAddresses(resources.tasks)
     tell(liveListeners.merged, state, resources.tasks)
     host.onProgress(take)
-    vocaretLocal.backing = { save: host.saveState, saveLast: host.saveStateSync }
+    if (host.live) vocaretLocal.backing = { save: host.saveState, saveLast: host.saveStateSync }
     vocaretLive.ready = true
     vocaretLocal.persist()
   },
