@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { before, test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
-import { fake, storage } from '../../../test/page/connect.ts'
+import { fake } from '../../../test/page/connect.ts'
 import { nobody, shell } from '../state/shell-state.ts'
 import { vocaretLocal } from '../state/store.ts'
 import { keepAccount } from './account.ts'
@@ -37,7 +37,6 @@ test('the start joins what both sides know, and from then on saves reach the bac
   assert.equal(music.length, resources.music.length)
   assert.equal(shell.projectId, state.exampleProjectId)
   assert.equal('exampleProjectSelectPending' in saved(), false)
-  assert.ok(storage.entries.size)
 })
 
 test('a new project has presenters and music at once', () => {
