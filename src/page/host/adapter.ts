@@ -137,8 +137,8 @@ export const kesto = {
 
   voices: () => state.voices,
 
-  async createVoice(name: string, file?: File): Promise<string | null> {
-    const id = await host.createVoice(name, file)
+  async createVoice(...request: Parameters<typeof host.createVoice>): Promise<string | null> {
+    const id = await host.createVoice(...request)
     if (id) await vocaretLive.reloadLibrary()
     return id
   },
@@ -155,8 +155,9 @@ export const kesto = {
     return library
   },
 
-  async importMusic(projectId: string, files?: File[]) {
-    const answer = await host.importMusic(projectId, files)
+  /** Without files the back end lets the user choose some; so do the other imports. */
+  async importMusic(...request: Parameters<typeof host.importMusic>) {
+    const answer = await host.importMusic(...request)
     vocaretLive.applyMaterials(answer.materials)
     return answer
   },
@@ -169,8 +170,8 @@ export const kesto = {
 
   resumeMusic: host.resumeMusic,
 
-  async importAssets(projectId: string, kind?: 'image' | 'video', files?: File[]) {
-    const answer = await host.importMaterials(projectId, kind, files)
+  async importAssets(...request: Parameters<typeof host.importMaterials>) {
+    const answer = await host.importMaterials(...request)
     vocaretLive.applyMaterials(answer.materials)
     return answer
   },
