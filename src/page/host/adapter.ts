@@ -94,8 +94,11 @@ export const kesto = {
     return { loggedIn: account.loggedIn, account }
   },
   /** The back end knows its server; the first argument is for callers that still name one. */
-  accountLogin: async (_server: string, username: string, password: string, confirm?: boolean) =>
-    keepAccount(await host.accountLogin({ username, password, confirm })),
+  async accountLogin(_server: string, username: string, password: string, confirm?: boolean) {
+    const account = keepAccount(await host.accountLogin({ username, password, confirm }))
+    await vocaretLive.reloadLibrary().catch(() => {}) // this user's own voices; the next reload has them too
+    return account
+  },
   accountLogout: async () => keepAccount(await host.accountLogout()),
   accountUpdateNickname: async (nickname: string) => keepAccount(await host.accountNickname(nickname)),
   accountHistory: (cursor?: string, limit?: number) => host.accountHistory({ cursor, limit }),
@@ -145,6 +148,7 @@ export const kesto = {
 
   async removeVoice(id: string): Promise<void> {
     await host.removeVoice(id)
+    for (const draft of Object.values(state.creatorDrafts)) if (draft.voice === id) draft.voice = ''
     await vocaretLive.reloadLibrary()
   },
 
