@@ -5,6 +5,7 @@ import type { PlanningAttempt, QualityReport, RenderPlan } from './render-plan.t
 import type { SpeechInput, SpeechSegment } from './speech-request.ts'
 import type { TalkPlan, TalkRange } from './talk-cuts.ts'
 import type { TalkInput } from './talk-request.ts'
+import type { TextResult, WritingPayload } from './writing-request.ts'
 
 // One long operation of the back end, as the task store keeps it and as the page sees it.
 
@@ -62,11 +63,12 @@ export interface TaskLinks {
   planningRetryOf?: string
   recomposeOf?: string
   retryOf?: string
+  batchId?: string
 }
 
 /** The input of each operation, as its caller gives it. */
 export interface TaskInputs {
-  write: TaskLinks
+  write: WritingPayload & TaskLinks
   speech: SpeechInput & TaskLinks
   talk: TalkInput & TaskLinks
   align: AlignmentInput & TaskLinks
@@ -87,6 +89,13 @@ export interface Billing {
   charge?: number
   message?: string
   [field: string]: unknown
+}
+
+/** How long making a video will take, in seconds, after what earlier ones took. */
+export interface TimeEstimate {
+  low: number
+  high: number
+  samples: number
 }
 
 /** How the service describes a finished output. */
@@ -114,6 +123,9 @@ export interface Task<O extends Operation = Operation> {
   stage?: string
   progress?: number | null
   message?: string
+  generationStartedAt?: number
+  estimate?: TimeEstimate | null
+  queuePosition?: number
   recovering?: boolean
   recoveryPaused?: boolean
 
@@ -133,7 +145,8 @@ export interface Task<O extends Operation = Operation> {
   detachedShared?: boolean
   detachedOutcome?: string
   artifactOnly?: boolean
-  retryTaskId?: string
+  textResult?: TextResult
+  retryTaskId?: string // the task that repeated this one at the user's wish
 
   segments?: SpeechSegment[]
   talkSegments?: TalkRange[]
@@ -141,20 +154,33 @@ export interface Task<O extends Operation = Operation> {
   alignment?: AlignmentResult
   highQualityPlanCache?: { version: string; audioHash: string; plan: TalkPlan }
   referenceCycleVersion?: 1 // the presenter's movement goes on from part to part
-  generationStartedAt?: number
   segmentIndex?: number
   segmentCount?: number
   replacedBy?: string
   cancelledBeforeSubmission?: boolean
-  localJob?: unknown // work on this machine is known by the task's own id
+  localJob?: LocalJob
   localBilling?: LocalBilling
 
+  localPlanningExhausted?: boolean
   plan?: RenderPlan
   planningAttempt?: PlanningAttempt
   artifacts?: Record<string, string> // media id of each kind
   warnings?: string[]
   quality?: QualityReport
   lastProgressAt?: number
+
+  // the tasks that a one-click creation has made so far
+  writeId?: string
+  speechId?: string
+  mainId?: string
+  renderId?: string
+}
+
+/** The work of a run on this machine. */
+export interface LocalJob {
+  status: string
+  message?: string
+  [field: string]: unknown
 }
 
 /** The charge of a run on this machine. */

@@ -38,6 +38,8 @@ export interface LocalExecution {
   request(task: ChargedRecord, route: string, call: ModelCall): Promise<Buffer>
   authorized<T>(run: () => Promise<T>, owner: { task: ChargedRecord }): Promise<T>
   metering: LocalMetering
+  /** The jobs at work on this machine, by task. */
+  jobs: ReadonlyMap<string, unknown>
 }
 
 /** Charges runs on this machine, each admitted before its first model call and completed after its body. */

@@ -65,8 +65,6 @@ export const alignKind: TaskKind<'align'> = {
       },
       restart: () => align(engine, task.payload.speechId, task.payload.text),
     }),
-  recoverable: (task, active) =>
-    task.status === 'download-lost' || (active && !!(task.alignmentSegments ?? task.remoteId)),
   complete: (_engine, { status, alignment }) => status === 'succeeded' && !!alignment,
   statusRoute: '/v1/audio/tasks/',
   resultPath: '/result',

@@ -5,6 +5,7 @@ import type { ModelCall } from '../account/gateway.ts'
 import { hash } from '../base/digest.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { makeOutputFolder, outputFile, validDownload } from '../tasks/execution.ts'
+import { type ProgressAnswer, progressSnapshot } from '../tasks/task-progress.ts'
 import { acceptPart, writePart } from './outputs.ts'
 
 // Work that a model service does for a task. It is sent once; from then on it is only asked for.
@@ -13,7 +14,7 @@ const ASK_EVERY = 2_500
 const ASK_FOR = 15 * 60_000
 
 /** What the service says of a job. */
-interface ModelTaskStatus {
+interface ModelTaskStatus extends ProgressAnswer {
   status: string
   download_available?: boolean
   result?: ServerResult
@@ -47,7 +48,7 @@ export async function poll(engine: Engine, task: Task): Promise<void> {
       throw new Error(`模型任务未完成：${answer.status}`)
     }
     if (!isOpen(answer.status)) throw new Error('任务状态未知，已保留编号')
-    await engine.notify(task, answer.status)
+    await engine.notify(task, answer.status, progressSnapshot(task, answer, engine.state))
     await setTimeout(ASK_EVERY)
   }
   throw new Error('查询超时，任务编号已保存，请继续查询原任务')

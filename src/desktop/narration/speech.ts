@@ -61,10 +61,10 @@ export const speechKind: TaskKind<'speech'> = {
       },
       restart: () => speech(engine, task.payload),
     }),
-  recoverable(task, active) {
-    if (task.payload.executionMode === 'local') return active
-    if (task.status === 'download-lost') return true
-    return active && !!(task.payload.segmentation ? task.segments : task.remoteId)
+  recoverable({ payload, status, segments, remoteId }, active) {
+    if (payload.segmentOf) return false // the whole narration goes on with it, under its own charge
+    if (payload.executionMode === 'local') return active
+    return status === 'download-lost' || (active && !!(payload.segmentation ? segments : remoteId))
   },
   complete: hasMedia,
   statusRoute: '/v1/audio/tasks/',

@@ -11,6 +11,7 @@ import type { Engine } from '../tasks/engine.ts'
 import { adoptLocalJob, once, resumeRemote } from '../tasks/execution.ts'
 import type { ResumeOptions, TaskKind } from '../tasks/kinds.ts'
 import { reusableTask } from '../tasks/local-routing.ts'
+import { estimateRange } from '../tasks/task-progress.ts'
 import { highQualityTalk } from './high-quality-talk.ts'
 import { longTalk } from './long-video.ts'
 import { hasMedia } from './outputs.ts'
@@ -76,7 +77,8 @@ async function submit(engine: Engine, task: Task<'talk'>, character: Character, 
   if (resolution && !resolutions.some(offered => offered === resolution))
     throw new Error('口播服务当前不支持所选清晰度，请重新选择')
   await engine.gateway.admit() // a refusal must come before the work on the picture
-  await engine.notify(task, 'new', { stage: 'preparing', generationStartedAt: task.createdAt })
+  const estimate = estimateRange(task, engine.state)
+  await engine.notify(task, 'new', { stage: 'preparing', generationStartedAt: task.createdAt, estimate })
   const visual = await prepareCycle(engine, task, await prepareTalkVisual(engine, character, task))
   await engine.notify(task, 'new', { stage: 'uploading' })
   const form = multipart({ mode: 'video', ...(resolution && { resolution }) }, [
@@ -106,7 +108,6 @@ export const talkKind: TaskKind<'talk'> = {
       restart: () => talk(engine, task.payload, options),
     })
   },
-  recoverable: (task, active) => task.status === 'download-lost' || (active && !!(task.talkSegments ?? task.remoteId)),
   complete: hasMedia,
   frame: ({ payload, media }) => (payload.resolution && media ? mediaFrame(media) : undefined),
   statusRoute: '/musetalk/tasks/',
