@@ -6,12 +6,16 @@ import { tmpdir } from 'node:os'
 import { extname, join } from 'node:path'
 import { type Browser, chromium } from 'playwright-core'
 import { buildPage } from '../../dev/build-page.ts'
+import { demoMedia } from './demo-media.ts'
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html',
   '.js': 'text/javascript',
   '.css': 'text/css',
   '.svg': 'image/svg+xml',
+  '.jpg': 'image/jpeg',
+  '.mp4': 'video/mp4',
+  '.m4a': 'audio/mp4',
 }
 
 const program = () =>
@@ -21,15 +25,26 @@ const program = () =>
 export async function openBrowser(entry?: string) {
   const folder = await mkdtemp(join(tmpdir(), 'lanyin-page-'))
   await buildPage(folder, entry)
-  const server = createServer(async ({ url = '/' }, answer) => {
+  const browser: Browser = await chromium.launch({ executablePath: program(), args: ['--no-sandbox'] })
+  let media: Promise<string> | undefined
+  const server = createServer(async ({ url = '/', headers }, answer) => {
     const { pathname } = new URL(url, 'http://page')
-    const file = join(folder, pathname === '/' ? 'index.html' : pathname)
+    const isMedia = pathname.startsWith('/media/')
+    if (isMedia) media ??= demoMedia(browser)
+    const file = isMedia
+      ? join((await media)!, pathname.slice('/media/'.length))
+      : join(folder, pathname === '/' ? 'index.html' : pathname)
     const content = await readFile(file).catch(() => undefined)
-    answer.writeHead(content ? 200 : 404, { 'content-type': TYPES[extname(file)] ?? 'application/octet-stream' })
-    answer.end(content)
+    const type = { 'content-type': TYPES[extname(file)] ?? 'application/octet-stream' }
+    const [, from] = /^bytes=(\d+)-/.exec(headers.range ?? '') ?? []
+    if (!content || !from) {
+      answer.writeHead(content ? 200 : 404, type).end(content)
+      return
+    }
+    const range = { 'content-range': `bytes ${from}-${content.length - 1}/${content.length}`, 'accept-ranges': 'bytes' }
+    answer.writeHead(206, { ...type, ...range }).end(content.subarray(Number(from)))
   })
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
-  const browser: Browser = await chromium.launch({ executablePath: program(), args: ['--no-sandbox'] })
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
     browser,
