@@ -1,5 +1,5 @@
-import { vocaretLocal } from '../state/store.ts'
 import { type Route, shell } from '../state/shell-state.ts'
+import { vocaretLocal } from '../state/store.ts'
 import type { Appearance, Person, ProjectCreationDraft } from '../state/types.ts'
 
 const { state } = vocaretLocal

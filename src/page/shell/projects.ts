@@ -61,7 +61,13 @@ const pageSize = () => (innerHeight < 680 ? 3 : innerHeight < 820 ? 4 : 5)
 const pageCount = () => Math.max(1, Math.ceil(shell.data.projects.length / pageSize()))
 
 function openManager() {
-  page = Math.floor(Math.max(0, shell.data.projects.findIndex(({ id }) => id === shell.projectId)) / pageSize()) + 1
+  page =
+    Math.floor(
+      Math.max(
+        0,
+        shell.data.projects.findIndex(({ id }) => id === shell.projectId),
+      ) / pageSize(),
+    ) + 1
   renaming = undefined
   manager = vcModal('工程管理', list, footer, {
     id: 'project-manager-dialog',
@@ -105,7 +111,10 @@ const row = (project: Project) => {
       @click=${() => askToDelete(project)}>${icon('trash-2')}</button>`
 }
 
-const editor = ({ id, name }: Project) => html`<input data-engineering-name=${id} maxlength="80" aria-label="工程名称" value=${name}
+const editor = ({
+  id,
+  name,
+}: Project) => html`<input data-engineering-name=${id} maxlength="80" aria-label="工程名称" value=${name}
     aria-invalid=${renaming?.invalid ? 'true' : nothing} @keydown=${editorKeys}>
   <button type="button" class="plain icon-only" data-engineering-save=${id} aria-label="保存工程名称" title="保存工程名称"
     ?disabled=${renaming?.saving} @click=${saveName}>${icon('check')}</button>
@@ -126,7 +135,7 @@ function turn(to: number) {
   page = to
   renaming = undefined
   redrawManager()
-  if (document.activeElement === document.body) manager?.querySelector('output')?.focus()
+  if (document.activeElement?.matches('body, :disabled')) manager?.querySelector('output')?.focus()
 }
 
 function rename(id: string) {
