@@ -116,6 +116,17 @@ export interface WritingInput {
   durationControl?: DurationControl
 }
 
+/** A request as its task keeps it: what the user did not choose is left out. */
+export type WritingPayload = Pick<WritingRequest, 'direction' | 'projectId'> & Partial<WritingRequest>
+
+/** A finished script, and what the service says of making it. */
+export interface TextResult {
+  text: string
+  model?: string
+  usage?: unknown
+  taskId: string
+}
+
 const isText = (value: unknown, longest: number): value is string =>
   typeof value === 'string' && value.length <= longest
 const isWhole = (value: unknown, least: number, most: number): value is number =>

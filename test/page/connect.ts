@@ -3,6 +3,6 @@ import { fakeStorage } from './fake-storage.ts'
 
 // For unit tests of what stands on the back end: import this before the modules that are tested.
 
-export const storage = fakeStorage()
+fakeStorage()
 export const fake = fakeHost()
 globalThis.creatorHost = fake.creatorHost

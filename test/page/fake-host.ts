@@ -1,6 +1,7 @@
 import type { CreatorHost, HostError, ProgressEvent, WindowState } from '../../src/page/host/bridge.ts'
 import type { FrontendState } from '../../src/page/state/types.ts'
 import type { AccountSnapshot } from '../../src/shared/account.ts'
+import type { SubtitleCue } from '../../src/shared/subtitle-types.ts'
 import type { Operation, TaskResult, TaskView } from '../../src/shared/task.ts'
 import { demoData } from './demo-data.ts'
 import { character, FRAME, material, outcome, planOf, secondsOf, task } from './demo-work.ts'
@@ -16,6 +17,12 @@ export interface Turn {
   hold?: boolean
   /** Paid work whose end nobody knows: the task becomes "unknown" and can be asked for with `resumeTask`. */
   open?: boolean
+}
+
+interface Edits {
+  kind?: string
+  title?: string
+  cues?: SubtitleCue[]
 }
 
 type Name = keyof {
@@ -107,8 +114,17 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
   /** Another video from the plan of an earlier one. */
   const again =
     (subtitleMode: string) =>
-    ({ planId, ...owner }: { planId: string }, turn?: Turn) =>
-      run(start('render', { ...find(planId).payload, ...owner, subtitleMode }), turn)
+    ({ planId, edits, ...owner }: { planId: string; edits?: Edits }, turn?: Turn) => {
+      const { plan, payload } = find(planId)
+      const { kind, cues, title } = edits ?? {}
+      const changes = kind === 'subtitles' ? { subtitleCues: cues, subtitleEdited: true } : title ? { title } : {}
+      return run(start('render', { ...payload, ...owner, subtitleMode }), turn, { plan: { ...plan!, ...changes } })
+    }
+  const batchOf = (batch: TaskView): TaskView => {
+    const { creationIds } = batch.payload as { creationIds?: string[] }
+    const total = creationIds?.length ?? 0
+    return Object.assign(batch, { counts: { total, completed: 0, failed: 0, pending: total } })
+  }
 
   const operations: Record<string, (...args: never[]) => unknown> = {
     account: () => account,
@@ -207,6 +223,17 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
       return { id, plan: plan ?? planOf(''), duration: 8, url: '/media/finished.mp4', width: 432, height: 768 }
     },
     previewOption: () => ({ url: '/media/finished.mp4', duration: 8 }),
+    autopilotBatch: (input: object) => {
+      const batch = start('autopilot-batch', input)
+      notify(batch, { status: 'running', executing: true, progress: 0, message: '正在创作第 1 条' })
+      return batchOf(batch)
+    },
+    autopilotBatchControl: ({ id, action }: { id: string; action: string }) => {
+      const paused = action === 'pause'
+      const message = paused ? '批量创作已暂停' : '正在创作第 1 条'
+      notify(find(id), { status: paused ? 'paused' : 'running', executing: !paused, message })
+      return batchOf(find(id))
+    },
     resumeTask: (id: string, turn?: Turn) => run(find(id), turn),
     taskSnapshot: () => resources.tasks,
     exportMedia: () => ({ saved: true }),

@@ -121,6 +121,7 @@ async function admit(
     if ((error as { code?: string }).code === 'VOCARET_PRICE_CONFLICT' && !earlier) {
       delete task.billingContext // the next attempt is described by the prices of its own time
       await owner.save()
+      await showAccount(account)
     }
     throw error
   }
@@ -145,13 +146,16 @@ async function settle(owner: ChargedOwner, account: Account, task: ChargedRecord
     await owner.save()
     return false
   }
-  // the charge stands; a balance that can't be read now is read later
-  await account.refresh().then(
+  await showAccount(account)
+  return true
+}
+
+/** Tells the page the new balance and prices. What can't be read now is read later: it changes nothing of a charge. */
+const showAccount = (account: Account): Promise<void> =>
+  account.refresh().then(
     snapshot => account.onChanged(snapshot),
     () => {},
   )
-  return true
-}
 
 /** Closes an operation of which the service never received a model call. Only then may the work be sent anew. */
 export async function cancelUnsubmitted(account: Account | undefined, task: ChargedRecord): Promise<unknown> {

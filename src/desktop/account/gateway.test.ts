@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { createHash } from 'node:crypto'
 import test from 'node:test'
 import { openWorkshop } from '../../../dev/services/workshop.ts'
-import type { Task } from '../../shared/task.ts'
 import type { TaskKinds } from '../tasks/kinds.ts'
 import { multipart } from './multipart.ts'
 import { requestKey } from './request-key.ts'
@@ -25,7 +24,7 @@ const question = (direction = '散步') => ({
 async function open(t: test.TestContext) {
   const workshop = await openWorkshop(t, kinds)
   const { engine, insight } = workshop
-  const task = await engine.task('write', { projectId: 'p' })
+  const task = await engine.task('write', { direction: '散步', projectId: 'p' })
   const charges = async (id = task.id) => {
     const { ledger } = await insight()
     return ledger.filter(({ reference }) => reference === id).map(({ delta }) => delta)
@@ -107,7 +106,6 @@ test('new prices are asked for anew once nothing was admitted, and told alike ev
   account.prices = { ...account.prices, version: 1 }
   await assert.rejects(write(), { code: 'VOCARET_PRICE_CONFLICT' })
   assert.ok(!('billingContext' in task))
-  account.prices = undefined // read again before the admission
   await write()
   assert.deepEqual([task.billingContext?.priceVersion, task.billingContext?.capability], [3, 'SCRIPT'])
   account.prices = { version: 9, rules: [] }
@@ -147,8 +145,8 @@ test('a balance that can not be read does not put a settled charge in doubt', as
 
 test('nested work of the same kind shares the charge, other work has its own', async t => {
   const { engine, gateway, task, charges, calls } = await open(t)
-  const piece = await engine.task('write', { projectId: 'p', segmentOf: task.id })
-  const other = await engine.task('align', { projectId: 'p' })
+  const piece = await engine.task('write', { direction: '散步', projectId: 'p', segmentOf: task.id })
+  const other = await engine.task('align', { projectId: 'p', speechId: 's', text: '一', alignmentVersion: 2 })
   const keys = await gateway.run(task, async () => {
     await gateway.run(piece, () => gateway.json(CHAT, question('一')))
     await gateway.run(other, () => gateway.json(CHAT, question('二')))
@@ -183,7 +181,7 @@ test('only work that never reached a model can be cancelled', async t => {
   const { gateway, task, engine } = await open(t)
   await gateway.run(task, () => gateway.admit())
   await gateway.cancelUnsubmitted(task)
-  const sent = (await engine.task('write', { projectId: 'q' })) as Task
+  const sent = await engine.task('write', { direction: '散步', projectId: 'q' })
   await gateway.run(sent, () => gateway.json(CHAT, question()))
   await assert.rejects(gateway.cancelUnsubmitted(sent), { message: '原任务仍待核对，没有重新提交' })
 })

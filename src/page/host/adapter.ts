@@ -94,8 +94,11 @@ export const kesto = {
     return { loggedIn: account.loggedIn, account }
   },
   /** The back end knows its server; the first argument is for callers that still name one. */
-  accountLogin: async (_server: string, username: string, password: string, confirm?: boolean) =>
-    keepAccount(await host.accountLogin({ username, password, confirm })),
+  async accountLogin(_server: string, username: string, password: string, confirm?: boolean) {
+    const account = keepAccount(await host.accountLogin({ username, password, confirm }))
+    await vocaretLive.reloadLibrary().catch(() => {}) // this user's own voices; the next reload has them too
+    return account
+  },
   accountLogout: async () => keepAccount(await host.accountLogout()),
   accountUpdateNickname: async (nickname: string) => keepAccount(await host.accountNickname(nickname)),
   accountHistory: (cursor?: string, limit?: number) => host.accountHistory({ cursor, limit }),
@@ -137,14 +140,15 @@ export const kesto = {
 
   voices: () => state.voices,
 
-  async createVoice(name: string, file?: File): Promise<string | null> {
-    const id = await host.createVoice(name, file)
+  async createVoice(...request: Parameters<typeof host.createVoice>): Promise<string | null> {
+    const id = await host.createVoice(...request)
     if (id) await vocaretLive.reloadLibrary()
     return id
   },
 
   async removeVoice(id: string): Promise<void> {
     await host.removeVoice(id)
+    for (const draft of Object.values(state.creatorDrafts)) if (draft.voice === id) draft.voice = ''
     await vocaretLive.reloadLibrary()
   },
 
@@ -155,8 +159,9 @@ export const kesto = {
     return library
   },
 
-  async importMusic(projectId: string, files?: File[]) {
-    const answer = await host.importMusic(projectId, files)
+  /** Without files the back end lets the user choose some; so do the other imports. */
+  async importMusic(...request: Parameters<typeof host.importMusic>) {
+    const answer = await host.importMusic(...request)
     vocaretLive.applyMaterials(answer.materials)
     return answer
   },
@@ -169,8 +174,8 @@ export const kesto = {
 
   resumeMusic: host.resumeMusic,
 
-  async importAssets(projectId: string, kind?: 'image' | 'video', files?: File[]) {
-    const answer = await host.importMaterials(projectId, kind, files)
+  async importAssets(...request: Parameters<typeof host.importMaterials>) {
+    const answer = await host.importMaterials(...request)
     vocaretLive.applyMaterials(answer.materials)
     return answer
   },

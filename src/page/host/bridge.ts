@@ -10,6 +10,8 @@ import type {
   WorkspaceSnapshot,
 } from '../state/types.ts'
 
+import { browserHost } from './browser-host.ts'
+
 // The way to the back end. Only this module reads it from the window; a stand-in can take its place there.
 
 /** A refusal of the back end. */
@@ -166,21 +168,16 @@ declare global {
   var creatorHost: CreatorHost | undefined
 }
 
-const silent = () => () => {}
-
-/** In the application's window a missing bridge is a fault: every call fails, and with the first one the start. */
-const missing = new Proxy(
-  {
-    live: true,
-    platform: '',
-    nativeTitlebar: true,
-    onProgress: silent,
-    onAccountSynced: silent,
-    onWindowState: silent,
-  } as unknown as CreatorHost,
-  { get: (fixed, name) => Reflect.get(fixed, name) ?? (async () => Promise.reject(new Error(UNPREPARED))) },
-)
-
 export const UNPREPARED = '本机资源准备失败，请重新启动客户端'
 
-export const host = globalThis.creatorHost ?? missing
+/** In the application's window a missing bridge is a fault: every call fails, and with the first one the start. */
+const missing = new Proxy({ live: true, platform: '' } as CreatorHost, {
+  get(fixed, name: string) {
+    if (name in fixed) return Reflect.get(fixed, name)
+    return name.startsWith('on') ? () => () => {} : () => Promise.reject(new Error(UNPREPARED))
+  },
+})
+
+const ownWindow = () => ['127.0.0.1', 'localhost'].includes(globalThis.location?.hostname)
+
+export const host = globalThis.creatorHost ?? (ownWindow() ? missing : browserHost)

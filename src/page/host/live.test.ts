@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { before, test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
-import { fake, storage } from '../../../test/page/connect.ts'
+import { fake } from '../../../test/page/connect.ts'
 import { nobody, shell } from '../state/shell-state.ts'
 import { vocaretLocal } from '../state/store.ts'
 import { keepAccount } from './account.ts'
@@ -18,6 +18,7 @@ const [first, second] = resources.characters.map(({ id }) => id)
 before(async () => {
   Object.assign(saved(), { removedAppearances: { spring: [first] }, exampleProjectSelectPending: true })
   saved().creatorDrafts!['creation-demo-0']!.appearance = 'gone'
+  saved().creatorDrafts!['creation-demo-1']!.voice = 'user-of-another-session'
   saved().works![0]!.url = 'http://127.0.0.1:1/old'
   vocaretLocal.load()
   await vocaretLive.initialize()
@@ -32,12 +33,12 @@ test('the start joins what both sides know, and from then on saves reach the bac
   assert.ok(!state.projectPeople.spring!.includes(first!), 'a presenter that was taken out stays out')
   assert.ok(state.projectPeople.tea!.includes(first!))
   assert.equal(state.creatorDrafts['creation-demo-0']!.appearance, first, 'a lost choice is replaced')
+  assert.equal(state.creatorDrafts['creation-demo-1']!.voice, 'user-of-another-session')
   assert.equal(state.works[0]!.url, '/media/finished.mp4', 'addresses are those of this run')
   const music = state.assets.tea!.filter(({ id }) => id.startsWith('bgm-'))
   assert.equal(music.length, resources.music.length)
   assert.equal(shell.projectId, state.exampleProjectId)
   assert.equal('exampleProjectSelectPending' in saved(), false)
-  assert.ok(storage.entries.size)
 })
 
 test('a new project has presenters and music at once', () => {

@@ -71,7 +71,7 @@ export const vocaretLive = {
     renewAddresses(resources.tasks)
     tell(liveListeners.merged, state, resources.tasks)
     host.onProgress(take)
-    vocaretLocal.backing = { save: host.saveState, saveLast: host.saveStateSync }
+    if (host.live) vocaretLocal.backing = { save: host.saveState, saveLast: host.saveStateSync }
     vocaretLive.ready = true
     vocaretLocal.persist()
   },
@@ -161,7 +161,7 @@ export async function reread(): Promise<boolean> {
   const answer = await host.resources()
   if (!stillSame()) return false
   const tasks = vocaretTaskState.snapshot(vocaretLive.resources.tasks, answer.tasks, known)
-  vocaretLive.resources = { ...answer, tasks }
+  vocaretLive.resources = { ...answer, tasks, frontendState: null }
   return true
 }
 
@@ -217,14 +217,17 @@ function draftFromLastTalk(tasks: TaskView[]): void {
   })
 }
 
-/** Drafts whose presenter or voice is gone get the first presenter, and no voice. */
+/**
+ * Drafts whose presenter or voice is gone get the first presenter, and no voice. The user's own voices are not in the
+ * list while nobody is signed in, so they are left alone.
+ */
 function repairChoices({ characters, voices }: HostResources): void {
   const appearances = new Set(state.people.flatMap(person => person.appearances.map(({ id }) => id)))
   const offered = new Set(voices.map(({ id }) => id))
   const first = characters[0]?.id ?? ''
   for (const draft of Object.values(state.creatorDrafts)) {
     if (!appearances.has(draft.appearance!)) draft.person = draft.appearance = first
-    if (!offered.has(draft.voice!)) draft.voice = ''
+    if (!offered.has(draft.voice!) && !draft.voice?.startsWith('user-')) draft.voice = ''
   }
 }
 

@@ -1,5 +1,5 @@
 import { render as draw, html } from 'lit-html'
-import { message as userText } from '../../shared/error-texts.ts'
+import { kestoErrors } from '../../shared/error-texts.ts'
 import { $ } from './html.ts'
 import { type IconName, icon } from './icon-runtime.ts'
 import { topLayer } from './popup.ts'
@@ -25,7 +25,10 @@ export function status(message: string) {
   const notice = $('#status')
   hideNotice()
   if (!notice) return
-  draw(SILENT.includes(message) ? '' : html`${icon(iconOf(message))}<span>${userText(message)}</span>`, notice)
+  draw(
+    SILENT.includes(message) ? '' : html`${icon(iconOf(message))}<span>${kestoErrors.message(message)}</span>`,
+    notice,
+  )
   if (SILENT.includes(message)) return
   notice.classList.toggle('failed', TROUBLE.test(message))
   // Inside an open dialog it is read out too: all else is shut off then.

@@ -1,4 +1,5 @@
 import { render as draw, html } from 'lit-html'
+import { icon } from '../kit/icon-runtime.ts'
 import { vocaretLocal } from '../state/store.ts'
 
 let notice: HTMLElement | undefined
@@ -13,5 +14,6 @@ export function showSaveNotice(failed: boolean): void {
   notice.popover = 'manual' // above dialogs too
   document.body.append(notice)
   notice.showPopover()
-  draw(html`更改尚未保存到本机<button type="button" @click=${() => vocaretLocal.persist()}>重新保存</button>`, notice)
+  const again = () => vocaretLocal.persist()
+  draw(html`${icon('info')}更改尚未保存到本机<button type="button" @click=${again}>重新保存</button>`, notice)
 }

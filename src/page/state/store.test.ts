@@ -62,12 +62,13 @@ test('changes made while a save runs are in the next one, and only the newest sa
   assert.deepEqual(outcomes, [false])
 })
 
-test('a full local storage fails a save only where it is the only copy', async () => {
+test('a full local storage is a failure only where it is the only copy', async () => {
   storage.full = true
   const store = new PageStore()
   await assert.rejects(store.persist())
   store.backing = { save: async () => {}, saveLast: () => {} }
   await store.persist()
+  store.saveLast()
 })
 
 test('the project open last is remembered for each account, as long as it exists', () => {

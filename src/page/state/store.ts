@@ -90,26 +90,20 @@ export class PageStore {
     return saved
   }
 
+  /** With a back end the browser's copy waits for the last save: it takes several times as long as all the rest. */
   readonly #write = latest(async () => {
     const text = serialize(this.state)
-    this.#keepLocally(text)
-    await this.backing?.save(text)
+    if (this.backing) await this.backing.save(text)
+    else localStorage.setItem(KEY, text)
   })
-
-  /** Without a back end this is the only copy. */
-  #keepLocally(text: string): void {
-    try {
-      localStorage.setItem(KEY, text)
-    } catch (error) {
-      if (!this.backing) throw error
-    }
-  }
 
   /** The save of a closing window, which must stay open when this fails. */
   saveLast(): void {
-    if (!this.backing) return // the last save is in the local storage
+    if (!this.backing) return // every save was a last one
     const text = serialize(this.state)
-    this.#keepLocally(text)
+    try {
+      localStorage.setItem(KEY, text)
+    } catch {} // only the second copy
     this.backing.saveLast(text)
   }
 
