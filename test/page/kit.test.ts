@@ -110,7 +110,8 @@ test('a dialog begins at its title, keeps Escape for what is open in it, and giv
   assert.equal(await page.locator('dialog').count(), 1, 'work under way holds it')
   await page.click('#release')
   await keys('Escape')
-  assert.deepEqual([await page.locator('dialog').count(), await focused()], [0, 'open-dialog'])
+  await page.waitForSelector('dialog', { state: 'detached' })
+  assert.equal(await focused(), 'open-dialog')
 })
 
 test('questions wait for their turn; closing one cancels it', async () => {
@@ -141,7 +142,7 @@ test('a menu, the tooltip and messages', async () => {
   await page.$eval('#trouble', (button: HTMLElement) => button.click())
   assert.equal(await page.locator('dialog #status').isVisible(), true, 'also above a dialog')
   await keys('Escape')
-  assert.equal(await page.locator('#status.failed').isVisible(), true, 'it outlives the dialog')
+  await page.waitForSelector('body > #status.failed') // it outlives the dialog
 })
 
 test('sound is remembered for each kind of preview', async () => {
