@@ -1,7 +1,7 @@
 import { $ } from './kit/html.ts'
 import { accountAction, enterAccount, renderAccount } from './screens/account/account-page.ts'
 import { openLegal } from './screens/login/legal.ts'
-import { renderAccountLogin, signIn } from './screens/login/login-page.ts'
+import { renderAccountLogin, signIn, togglePassword } from './screens/login/login-page.ts'
 import { openPasswordRecovery } from './screens/login/recovery.ts'
 import { openRegistration } from './screens/login/registration.ts'
 import { type ActionHandler, dispatch } from './shell/dispatch.ts'
@@ -34,6 +34,7 @@ export function connect() {
 
   dispatch.direct = {
     'startup-retry': startProduct,
+    'account-password-toggle': togglePassword,
     'account-register': openRegistration,
     'account-forgot-password': () => openPasswordRecovery($<HTMLInputElement>('#account-username')?.value),
   }
