@@ -114,6 +114,18 @@ test('a dialog begins at its title, keeps Escape for what is open in it, and giv
   assert.equal(await focused(), 'open-dialog')
 })
 
+test('one is picked from many by typing', async () => {
+  await page.click('#pick')
+  assert.equal(await page.textContent('.is-active'), '温和男声', 'the chosen one is highlighted')
+  await page.keyboard.type('AN')
+  await keys('ArrowUp')
+  await page.keyboard.type('x')
+  assert.equal(await page.textContent('#picks'), '没有匹配的音色')
+  await keys('Enter', 'Backspace', 'Enter')
+  await page.waitForSelector('dialog', { state: 'detached' })
+  assert.deepEqual([await page.textContent('#voice-shown'), await focused()], ['v5', 'pick'])
+})
+
 test('questions wait for their turn; closing one cancels it', async () => {
   await page.click('#ask')
   assert.equal(await page.locator('dialog').count(), 1)
