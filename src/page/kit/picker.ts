@@ -60,7 +60,8 @@ export function openPicker<T>(options: PickerOptions<T>): HTMLDialogElement {
     const next = nextItem(event.key, active, items.length)
     if (next !== undefined) highlight(next)
     else if (event.key === 'Enter' && items[active]) take(items[active])
-    else if (event.key === 'Escape') dialog.close() // else the first one would only empty the field
+    else if (event.key === 'Escape')
+      dialog.close() // else the first one would only empty the field
     else return
     event.preventDefault()
   }
