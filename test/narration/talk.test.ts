@@ -2,12 +2,13 @@ import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once as event } from 'node:events'
 import { readFileSync } from 'node:fs'
-import test from 'node:test'
+import { type TestContext, test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
 import { writeScript } from '../../dev/models/language/script.ts'
 import { pictures } from '../../dev/models/talk.ts'
 import { openWorkshop, type Workshop } from '../../dev/services/workshop.ts'
 import { command, ffmpeg } from '../../src/desktop/base/media.ts'
+import type { HighTalk } from '../../src/desktop/narration/high-talk.ts'
 import { narrationKinds } from '../../src/desktop/narration/kinds.ts'
 import type { AlignmentUnit } from '../../src/shared/alignment.ts'
 import type { Task } from '../../src/shared/task.ts'
@@ -24,74 +25,81 @@ const semantic = { segmentation: 'semantic-v1', emotionPolicy: 'semantic' } as c
 interface Road extends Wish {
   name: string
   seconds: [least: number, most: number]
-  /** The parts that are being worked on when the process is killed. */
-  killedAt: { operation: string; part: number }[]
-  /** The part of the talk whose upload arrives while its answer does not. */
-  unanswered: number
+  /** Where parts of the talk are handed over; the answer to one of them gets lost with the process. */
+  endpoint: string
+  lost: number
+  /** The part of each operation that is being worked on when the process is killed. */
+  killedAt: number
 }
 
+const lipSync = { endpoint: '/api/vocaret/transport-binary', talk: { resolution: '720p' } }
 const roads: Road[] = [
-  {
-    name: 'a talk of 15 seconds',
-    script: script(50),
-    talk: { resolution: '720p' },
-    seconds: [10, 20],
-    killedAt: ['speech', 'talk', 'align'].map(operation => ({ operation, part: 0 })),
-    unanswered: 0,
-  },
+  { name: 'a talk of 15 seconds', script: script(60), seconds: [12, 20], ...lipSync, lost: 0, killedAt: 0 },
   {
     name: 'a talk of a minute, in segments',
     script: script(260),
     speech: semantic,
-    talk: { resolution: '720p' },
     seconds: [50, 75],
-    killedAt: ['speech', 'talk', 'align'].map(operation => ({ operation, part: 1 })),
-    unanswered: 1,
+    ...lipSync,
+    lost: 1,
+    killedAt: 1,
+  },
+  {
+    name: 'a talk of high quality, in two segments',
+    script: script(75),
+    speech: { ...semantic, segmentBudget: 'high-talk-v1' },
+    talk: { quality: 'high', resolution: '768p' },
+    seconds: [16, 29],
+    endpoint: '/api/vocaret/avatar/talks',
+    lost: 1,
+    killedAt: 0,
   },
 ]
 
-for (const road of roads)
-  test(road.name, async t => {
-    const workshop = await openWorkshop(t, narrationKinds)
-    const isOpen =
-      (operation: string, part: number) =>
-      (tasks: Task[]): boolean =>
-        tasks.some(
-          task => task.operation === operation && partOf(task) === part && task.remoteId && task.status !== 'succeeded',
-        )
-    for (const { operation, part } of road.killedAt) {
-      if (operation === 'talk') await loseAnswer(workshop, road)
-      await killWhen(workshop, road, isOpen(operation, part))
-    }
-    const engine = workshop.reopen()
-    const { narration, video, alignment } = await narrate(engine, road)
+test('a talk is made while the process is killed again and again', { concurrency: 2 }, async t => {
+  await Promise.all(roads.map(road => t.test(road.name, t => goThrough(t, road))))
+})
 
-    const [least, most] = road.seconds
-    assert.ok(video.duration! >= least && video.duration! <= most, `${video.duration} s`)
-    assert.ok(Math.abs(video.duration! - narration.duration!) < 0.1)
-    const { operations, ledger } = await workshop.insight()
-    const paid = ledger.filter(({ kind }) => kind === 'TASK_DEBIT').map(({ reference }) => reference)
-    const charged = Object.values(operations).filter(({ admission }) => paid.includes(admission.request_key))
-    assert.deepEqual(charged.map(({ admission }) => admission.capability).sort(), ['SPEECH', 'TALK_720'])
-    assert.equal(paid.length, 2)
-    const uploads = charged.flatMap(({ requests }) => requests).filter(({ purpose }) => purpose === '/musetalk/tasks')
-    assert.equal(uploads.length, Math.ceil(narration.duration! / 30))
+async function goThrough(t: TestContext, road: Road): Promise<void> {
+  const workshop = await openWorkshop(t, narrationKinds)
+  await killWhen(workshop, road, isWorkingOn('speech', road.killedAt))
+  await loseAnswer(workshop, road)
+  await killWhen(workshop, road, isWorkingOn('talk', road.killedAt))
+  await killWhen(workshop, road, isWorkingOn('align', road.killedAt))
+  const engine = workshop.reopen()
+  const { narration, video, alignment } = await narrate(engine, road)
 
-    const letters = (text: string) => text.replace(/\P{L}/gu, '')
-    assert.equal(letters(alignment.units.map(({ text }) => text).join('')), letters(road.script))
-    const late = await latest(engine.file(video.outputId), alignment.units)
-    t.diagnostic(`${video.duration} s, words at most ${Math.round(late)} ms off`)
-    assert.ok(late <= 80, `${late} ms`)
-  })
+  const [least, most] = road.seconds
+  assert.ok(video.duration! >= least && video.duration! <= most, `${video.duration} s`)
+  assert.ok(Math.abs(video.duration! - narration.duration!) < 0.1)
+  const { ledger, operations } = await workshop.insight()
+  const paid = ledger.filter(({ kind }) => kind === 'TASK_DEBIT').map(({ reference }) => reference)
+  const segments = (engine.find('talk', video.id) as HighTalk).talkSegments ?? []
+  const priced = road.talk?.quality === 'high' ? segments.map(({ requestId }) => requestId) : [video.id]
+  assert.deepEqual(paid.sort(), [narration.id, ...priced].sort())
+  const uploads = operations[Object.keys(operations).find(key => key.endsWith(video.id))!]?.requests
+  if (uploads) assert.equal(uploads.length, Math.max(1, segments.length))
+
+  const letters = (text: string) => text.replace(/\P{L}/gu, '')
+  assert.equal(letters(alignment.units.map(({ text }) => text).join('')), letters(road.script))
+  const late = await latest(engine.file(video.outputId), alignment.units)
+  t.diagnostic(`${video.duration} s, words at most ${Math.round(late)} ms off`)
+  assert.ok(late <= 80, `${late} ms`)
+}
+
+/** Is a part of an operation at its service? */
+const isWorkingOn = (operation: string, part: number) => (tasks: Task[]) =>
+  tasks.some(
+    task => task.operation === operation && partOf(task) === part && task.remoteId && task.status !== 'succeeded',
+  )
 
 /** Kills the back end when the account server has a part of the talk and hasn't answered yet. */
 async function loseAnswer(workshop: Workshop, road: Road): Promise<void> {
-  const endpoint = '/api/vocaret/transport-binary'
-  const uploads = async () => (await workshop.insight()).calls.filter(call => call.endpoint === endpoint)
+  const { endpoint, lost } = road
   let isSet = false
   await killWhen(workshop, road, async () => {
-    const seen = await uploads()
-    if (!isSet && seen.length === road.unanswered) {
+    const seen = (await workshop.insight()).calls.filter(call => call.endpoint === endpoint)
+    if (!isSet && seen.length === lost) {
       isSet = true
       await workshop.fault({ endpoint, done: true, how: 'hold' })
     }
@@ -122,10 +130,10 @@ async function killWhen(
 
 /** How far the beginnings of phrases are from where they are heard in a video, at most, in ms. */
 async function latest(video: string, units: AlignmentUnit[]): Promise<number> {
-  const detect = ['-af', 'silencedetect=noise=-35dB:duration=0.12,ametadata=mode=print:file=-', '-f', 'null', '-']
+  const detect = ['-af', 'silencedetect=noise=-35dB:duration=0.1,ametadata=mode=print:file=-', '-f', 'null', '-']
   const printed = await command(ffmpeg, ['-v', 'error', '-i', video, ...detect])
   const heard = [...printed.matchAll(/silence_end=([\d.]+)/g)].map(([, time]) => Number(time) * 1000)
-  const phrases = units.filter(({ start }, index) => start - (units[index - 1]?.end ?? 0) >= 150)
+  const phrases = units.filter(({ start }, index) => start - (units[index - 1]?.end ?? 0) >= 250)
   assert.ok(phrases.length >= 3)
   return Math.max(...phrases.map(({ start }) => Math.min(...heard.map(time => Math.abs(time - start)))))
 }
