@@ -41,6 +41,10 @@ export interface UserVoice {
   id: string
   name: string
   owner?: string
+  custom?: boolean
   referencePath: string
   duration: number
+  avatarTaskId?: string // taken from the sound of a digital person's video
+  avatarPadding?: 0 | 1
+  avatarSaved?: boolean
 }

@@ -1,0 +1,60 @@
+import { basename, join } from 'node:path'
+import type { Character } from '../../shared/library.ts'
+import { hashFile } from '../base/digest.ts'
+import { readResource, resourceFile } from '../base/resources.ts'
+import type { Engine } from '../tasks/engine.ts'
+import { importCharacters } from './presenter-import.ts'
+
+// The presenters that come with the application.
+
+interface Entry extends Partial<Pick<Character, 'description' | 'detection' | 'analysis' | 'bytes'>> {
+  id: string
+  file: string
+  sha256: string
+  name: string
+  voiceId: string
+}
+
+export interface PresenterManifest {
+  version: number
+  characters: Entry[]
+}
+
+export const presenterManifest = () => readResource<PresenterManifest>('characters/manifest.json')
+
+const RECORDS = ['description', 'detection', 'analysis', 'bytes'] as const
+
+function complete(character: Character, entry: Entry): boolean {
+  const missing = RECORDS.filter(field => character[field] === undefined && entry[field] !== undefined)
+  for (const field of missing) Object.assign(character, { [field]: structuredClone(entry[field]) })
+  return missing.length > 0
+}
+
+/** Imports them when a new version ships; `ensure` brings back those that are missing and leaves the others alone. */
+export async function initialize(engine: Engine, { ensure = false } = {}): Promise<void> {
+  const { state } = engine
+  const before = new Set(state.characters.map(({ id }) => id))
+  const { version, characters: entries } = presenterManifest()
+  const find = (id: string) => state.characters.find(character => character.id === id)
+  const completed = entries.map(entry => before.has(entry.id) && complete(find(entry.id)!, entry))
+  if (completed.includes(true)) await engine.save()
+  if (!ensure && state.sampleCharactersVersion >= version) return
+
+  const files: string[] = []
+  for (const { file, sha256 } of entries) {
+    if (file !== basename(file)) throw new Error('内置出镜形象路径无效')
+    const path = resourceFile(join('characters', file))
+    if ((await hashFile(path)) !== sha256) throw new Error('内置出镜形象文件校验失败，请重新安装')
+    files.push(path)
+  }
+  await importCharacters(engine, files)
+  for (const entry of entries) {
+    const character = find(entry.id)
+    if (!character) throw new Error('内置出镜形象读取失败，请重新安装')
+    if (ensure && before.has(entry.id)) continue
+    Object.assign(character, { name: entry.name, fileName: `${entry.name}.mp4`, voiceId: entry.voiceId })
+    complete(character, entry)
+  }
+  state.sampleCharactersVersion = version
+  await engine.save()
+}
