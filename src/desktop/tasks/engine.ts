@@ -1,17 +1,19 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { latest } from '../../shared/latest.ts'
 import type { PreferencesStore } from '../../shared/preferences.ts'
 import type { Operation, Task, TaskInputs, TaskResult, TaskStatus, TaskView } from '../../shared/task.ts'
 import type { Account } from '../account/account.ts'
-import type { Gateway } from '../account/gateway.ts'
+import { createGateway, type Gateway } from '../account/gateway.ts'
 import type { LocalExecution } from '../account/local-context.ts'
 import { hash, stable } from '../base/digest.ts'
-import { replaceFile } from '../base/files.ts'
-import { latest } from '../base/latest.ts'
+import { replaceFile, replaceFileSync } from '../base/files.ts'
+import { analysisKinds } from './analysis.ts'
 import type { TaskKinds } from './kinds.ts'
 import { createPayload, fingerprint, reusableTask } from './local-routing.ts'
 import { type EngineState, freshState, repair } from './state.ts'
+import { stateText } from './state-text.ts'
 
 /** What the page is told as it happens: a task's view, or a list that changed. */
 export type ProgressEvent = ({ operation: Operation; projectId?: string } & Partial<TaskView>) | LibraryEvent
@@ -19,6 +21,7 @@ export type LibraryEvent = { operation: 'material' | 'library-import'; [field: s
 
 export interface EngineOptions {
   kinds?: TaskKinds
+  account?: Account
   emit?(event: ProgressEvent): void
   /** The address under which the page finds a media id. */
   url?(mediaId: string): string
@@ -37,23 +40,31 @@ export class Engine {
   state: EngineState
   /** The pending run of each task id, so that whoever asks for a running task joins it. */
   readonly inflight = new Map<string, Promise<unknown>>()
+  /** One-click batches whose items are still being made. */
+  readonly preparingBatches = new Map<string, Promise<unknown>>()
   account?: Account
-  gateway!: Gateway
+  gateway: Gateway
   localManager?: LocalExecution
   libraryPreferences?: PreferencesStore
 
-  constructor(root: string, { kinds = {}, emit = () => {}, url = id => id }: EngineOptions = {}) {
+  constructor(root: string, { kinds = {}, account, emit = () => {}, url = id => id }: EngineOptions = {}) {
     mkdirSync(root, { recursive: true })
     this.root = root
     this.storeFile = join(root, 'media-tasks.json')
-    this.kinds = kinds
+    this.kinds = { ...analysisKinds, ...kinds }
+    this.account = account
+    this.gateway = createGateway(this)
     this.emit = emit
     this.url = url
     this.state = repair(this.#read())
   }
 
   #read(): EngineState {
-    if (!existsSync(this.storeFile)) return freshState()
+    if (!existsSync(this.storeFile)) {
+      const state = freshState()
+      replaceFileSync(this.storeFile, JSON.stringify(state, null, 2)) // a folder that can't be written stops the start
+      return state
+    }
     try {
       const state: unknown = JSON.parse(readFileSync(this.storeFile, 'utf8'))
       if (state && typeof state === 'object' && 'tasks' in state) return state as EngineState
@@ -62,7 +73,7 @@ export class Engine {
   }
 
   /** Resolves when everything changed so far is on disk; await it before anything is sent. */
-  readonly save = latest(() => replaceFile(this.storeFile, JSON.stringify(this.state, null, 2)))
+  readonly save = latest(async () => replaceFile(this.storeFile, await stateText(this.state)))
 
   /** Names a file for the page; the caller saves. */
   register(id: string, file: string): string {

@@ -1,6 +1,7 @@
 import type { Character, Material, UserVoice } from '../../shared/library.ts'
 import type { Task } from '../../shared/task.ts'
 import { hash, stable } from '../base/digest.ts'
+import type { AnalysisRecord } from './analysis.ts'
 
 // The library's one document: tasks, presenters, materials, voices and the files behind every media id.
 
@@ -12,6 +13,8 @@ export interface EngineState {
   sampleCharactersVersion: number
   materials: Material[]
   userVoices: UserVoice[]
+  materialBillings?: Record<string, AnalysisRecord>
+  workAnalyses?: Record<string, AnalysisRecord>
   deletedCreationIds?: string[]
   deletedProjectIds?: string[]
   deletedMaterialIds?: string[]
