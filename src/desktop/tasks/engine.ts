@@ -46,6 +46,8 @@ export class Engine {
   gateway: Gateway
   localManager?: LocalExecution
   libraryPreferences?: PreferencesStore
+  /** Asks the user before materials are imported and analysed for credits. */
+  confirmMaterialImport?(files: string[], projectId: string): Promise<boolean>
 
   constructor(root: string, { kinds = {}, account, emit = () => {}, url = id => id }: EngineOptions = {}) {
     mkdirSync(root, { recursive: true })

@@ -1,4 +1,4 @@
-import type { Character, Material, UserVoice } from '../../shared/library.ts'
+import type { Character, Material, MaterialBilling, UserVoice } from '../../shared/library.ts'
 import type { Task } from '../../shared/task.ts'
 import { hash, stable } from '../base/digest.ts'
 import type { AnalysisRecord } from './analysis.ts'
