@@ -1,5 +1,5 @@
 import type { MediaInfo } from './media.ts'
-import type { Billing, BillingContext, ExecutionRoute, LocalBilling } from './task.ts'
+import type { ExecutionRoute } from './task.ts'
 
 // What the user brought into the library.
 
@@ -29,7 +29,7 @@ export interface Material extends Partial<MediaInfo> {
   state?: '可用'
   videoId: string
   posterId?: string
-  metadata?: MediaInfo & { image?: boolean }
+  metadata?: Partial<MediaInfo> & { image?: boolean }
   fileBytes?: number
   sourceHash?: string
   category?: string
@@ -41,7 +41,7 @@ export interface Material extends Partial<MediaInfo> {
   analysis?: MaterialAnalysis
   billingOwner?: string
   billingId?: string
-  billingPayload?: MaterialBilling['payload']
+  billingPayload?: { assetUnits?: Record<string, number> } & Partial<ExecutionRoute>
 }
 
 /** What a vision model saw in a material. */
@@ -54,18 +54,6 @@ export interface MaterialAnalysis {
   sampledFrames?: number
   frameTimes?: number[]
   model?: string
-}
-
-/** Analyses that are charged together: one unit a picture, one a second of video. */
-export interface MaterialBilling {
-  id: string
-  operation: 'image' | 'video'
-  payload: { assetUnits: Record<string, number> } & ExecutionRoute
-  billingOwner?: string
-  billing?: Billing
-  billingContext?: BillingContext
-  localBilling?: LocalBilling
-  localPartial?: boolean
 }
 
 /** A voice made from the user's own recording. */

@@ -54,6 +54,8 @@ export interface TaskLinks {
   speechId?: string
   mainId?: string
   sourceSpeechId?: string
+  imageTaskId?: string
+  musicId?: string
   segmentOf?: string
   localSegmentOf?: string
   alignmentParent?: string
@@ -141,7 +143,7 @@ export interface Task<O extends Operation = Operation> {
   detachedAt?: number
   detachedShared?: boolean
   detachedOutcome?: string
-  artifactOnly?: boolean
+  artifactOnly?: boolean // what is left for a saved work whose creation was deleted
   textResult?: TextResult
   retryTaskId?: string // the task that repeated this one at the user's wish
 
@@ -165,6 +167,9 @@ export interface Task<O extends Operation = Operation> {
   speechId?: string
   mainId?: string
   renderId?: string
+
+  assetId?: string // the material that generated music became
+  savedCharacterId?: string // the presenter that a digital person became
 }
 
 /** The work of a run on this machine. */

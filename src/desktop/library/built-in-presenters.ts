@@ -1,30 +1,15 @@
-import { basename, join } from 'node:path'
+import { basename } from 'node:path'
+import type { PresenterEntry } from '../../shared/catalog.ts'
 import type { Character } from '../../shared/library.ts'
-import { hashFile } from '../base/digest.ts'
-import { readResource, resourceFile } from '../base/resources.ts'
+import { isIntact, presenterManifest, shipped } from '../base/resources.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { importCharacters } from './presenter-import.ts'
 
 // The presenters that come with the application.
 
-interface Entry extends Partial<Pick<Character, 'description' | 'detection' | 'analysis' | 'bytes'>> {
-  id: string
-  file: string
-  sha256: string
-  name: string
-  voiceId: string
-}
-
-export interface PresenterManifest {
-  version: number
-  characters: Entry[]
-}
-
-export const presenterManifest = () => readResource<PresenterManifest>('characters/manifest.json')
-
 const RECORDS = ['description', 'detection', 'analysis', 'bytes'] as const
 
-function complete(character: Character, entry: Entry): boolean {
+function complete(character: Character, entry: PresenterEntry): boolean {
   const missing = RECORDS.filter(field => character[field] === undefined && entry[field] !== undefined)
   for (const field of missing) Object.assign(character, { [field]: structuredClone(entry[field]) })
   return missing.length > 0
@@ -43,8 +28,8 @@ export async function initialize(engine: Engine, { ensure = false } = {}): Promi
   const files: string[] = []
   for (const { file, sha256 } of entries) {
     if (file !== basename(file)) throw new Error('内置出镜形象路径无效')
-    const path = resourceFile(join('characters', file))
-    if ((await hashFile(path)) !== sha256) throw new Error('内置出镜形象文件校验失败，请重新安装')
+    const path = shipped('characters', file)
+    if (!(await isIntact(path, sha256).catch(() => false))) throw new Error('内置出镜形象文件校验失败，请重新安装')
     files.push(path)
   }
   await importCharacters(engine, files)

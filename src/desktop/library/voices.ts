@@ -93,7 +93,7 @@ const videoVoiceId = (owner: string | undefined, taskId: string) =>
 
 function videoSeconds(engine: Engine, taskId: string, owner?: string): number {
   const task = engine.state.tasks.find(({ id, operation }) => id === taskId && operation === 'avatar-video')
-  if (!task || task.status !== 'succeeded' || task.billingOwner !== owner) throw new Error('形象原声不属于当前账号')
+  if (task?.status !== 'succeeded' || task.billingOwner !== owner) throw new Error('形象原声不属于当前账号')
   return Number((task.payload as { duration?: number }).duration)
 }
 

@@ -66,9 +66,6 @@ export interface Asset extends Partial<Omit<Material, 'id' | 'kind'>> {
   metadata?: { video?: boolean; audio?: boolean; width?: number; height?: number; duration?: number; error?: unknown }
   fileBytes?: number
   size?: number
-  tags?: string[]
-  analysis?: unknown
-  analysisError?: string
 }
 
 export interface Creation {
