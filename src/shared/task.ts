@@ -1,7 +1,10 @@
-import type { AlignmentResult } from './alignment.ts'
+import type { AlignmentInput, AlignmentResult } from './alignment.ts'
 import type { MediaInfo } from './media.ts'
 import type { OutputFrame } from './output-frame.ts'
 import type { PlanningAttempt, QualityReport, RenderPlan } from './render-plan.ts'
+import type { SpeechInput, SpeechSegment } from './speech-request.ts'
+import type { TalkPlan, TalkRange } from './talk-cuts.ts'
+import type { TalkInput } from './talk-request.ts'
 import type { TextResult, WritingPayload } from './writing-request.ts'
 
 // One long operation of the back end, as the task store keeps it and as the page sees it.
@@ -68,9 +71,9 @@ export interface TaskLinks {
 /** The input of each operation, as its caller gives it. */
 export interface TaskInputs {
   write: WritingPayload & TaskLinks
-  speech: TaskLinks
-  talk: TaskLinks
-  align: TaskLinks
+  speech: SpeechInput & TaskLinks
+  talk: TalkInput & TaskLinks
+  align: AlignmentInput & TaskLinks
   render: TaskLinks
   music: TaskLinks
   'avatar-image': TaskLinks
@@ -147,10 +150,16 @@ export interface Task<O extends Operation = Operation> {
   textResult?: TextResult
   retryTaskId?: string // the task that repeated this one at the user's wish
 
-  segments?: unknown[]
-  talkSegments?: unknown[]
-  alignmentSegments?: unknown[]
+  segments?: SpeechSegment[]
+  talkSegments?: TalkRange[]
+  alignmentSegments?: TalkRange[]
   alignment?: AlignmentResult
+  highQualityPlanCache?: { version: string; audioHash: string; plan: TalkPlan }
+  referenceCycleVersion?: 1 // the presenter's movement goes on from part to part
+  segmentIndex?: number
+  segmentCount?: number
+  replacedBy?: string
+  cancelledBeforeSubmission?: boolean
   localJob?: LocalJob
   localBilling?: LocalBilling
 
@@ -195,7 +204,7 @@ export interface BillingContext {
   sourceKey?: string
   cloudStandardCredits?: number
   speechText?: string
-  pronunciationVersion?: string
+  pronunciationVersion?: number
 }
 
 /** Names that the user knows the work by, for the account's history. */

@@ -146,7 +146,7 @@ test('a balance that can not be read does not put a settled charge in doubt', as
 test('nested work of the same kind shares the charge, other work has its own', async t => {
   const { engine, gateway, task, charges, calls } = await open(t)
   const piece = await engine.task('write', { direction: '散步', projectId: 'p', segmentOf: task.id })
-  const other = await engine.task('align', { projectId: 'p' })
+  const other = await engine.task('align', { projectId: 'p', speechId: 's', text: '一', alignmentVersion: 2 })
   const keys = await gateway.run(task, async () => {
     await gateway.run(piece, () => gateway.json(CHAT, question('一')))
     await gateway.run(other, () => gateway.json(CHAT, question('二')))

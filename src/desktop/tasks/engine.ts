@@ -89,6 +89,11 @@ export class Engine {
     return file
   }
 
+  /** The stored task of an id, when it is one of this operation. */
+  find<O extends Operation>(operation: O, id: string | undefined): Task<O> | undefined {
+    return this.state.tasks.find(task => task.id === id && task.operation === operation) as Task<O> | undefined
+  }
+
   /** The task that already answers this request, or a new one. */
   async task<O extends Operation>(operation: O, payload: TaskInputs[O], { fresh = false } = {}): Promise<Task<O>> {
     const { deletedCreationIds = [], deletedProjectIds = [] } = this.state
@@ -161,7 +166,7 @@ export class Engine {
       outputId: task.outputId,
       remoteId: task.remoteId,
       url: task.outputId && this.url(task.outputId),
-      outputFrame: task.payload.outputFrame,
+      outputFrame: this.kinds[task.operation]?.frame?.(task as never) ?? task.payload.outputFrame,
       plan: task.plan,
       quality: task.quality,
       warnings: task.warnings ?? [],

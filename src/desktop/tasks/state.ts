@@ -5,6 +5,12 @@ import type { AnalysisRecord } from './analysis.ts'
 
 // The library's one document: tasks, presenters, materials, voices and the files behind every media id.
 
+/** A voice's recording as the speech service holds it for a while. */
+export interface VoiceReference {
+  voiceId: string
+  expiresAt: number
+}
+
 export interface EngineState {
   version: 1
   characters: Character[]
@@ -13,7 +19,7 @@ export interface EngineState {
   sampleCharactersVersion: number
   materials: Material[]
   userVoices: UserVoice[]
-  referenceVoices?: Record<string, { voiceId: string; expiresAt: number }>
+  referenceVoices?: Record<string, VoiceReference>
   avatarReferences?: Record<string, AvatarReference>
   materialBillings?: Record<string, AnalysisRecord>
   workAnalyses?: Record<string, AnalysisRecord>
