@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { latest } from '../../shared/latest.ts'
+import type { PreferencesStore } from '../../shared/preferences.ts'
 import type { Operation, Task, TaskInputs, TaskResult, TaskStatus, TaskView } from '../../shared/task.ts'
 import type { Account } from '../account/account.ts'
 import type { Gateway } from '../account/gateway.ts'
 import type { LocalExecution } from '../account/local-context.ts'
 import { hash, stable } from '../base/digest.ts'
 import { replaceFile } from '../base/files.ts'
-import { latest } from '../base/latest.ts'
 import type { TaskKinds } from './kinds.ts'
 import { createPayload, fingerprint, reusableTask } from './local-routing.ts'
 import { type EngineState, freshState, repair } from './state.ts'
@@ -39,6 +40,7 @@ export class Engine {
   account?: Account
   gateway!: Gateway
   localManager?: LocalExecution
+  libraryPreferences?: PreferencesStore
 
   constructor(root: string, { kinds = {}, emit = () => {}, url = id => id }: EngineOptions = {}) {
     mkdirSync(root, { recursive: true })
