@@ -43,16 +43,25 @@ export class Session extends EventEmitter<ProtocolMapping.Events & { gone: [] }>
     return answer
   }
 
-  /** Runs a function of its own with plain JSON arguments in the target, as if the user had just clicked. */
+  /** Runs a function with plain JSON arguments in the target, as if the user had just clicked. */
   async run<A extends unknown[], R>(script: (...args: A) => R, ...args: A): Promise<Awaited<R>> {
+    return (await this.#evaluate(script, args, true)).value
+  }
+
+  /** The same for an answer that stays there: gives a handle to it. */
+  call<A extends unknown[]>(script: (...args: A) => unknown, ...args: A): Promise<Protocol.Runtime.RemoteObject> {
+    return this.#evaluate(script, args, false)
+  }
+
+  async #evaluate<A extends unknown[]>(script: (...args: A) => unknown, args: A, returnByValue: boolean) {
     const { result, exceptionDetails: failure } = await this.send('Runtime.evaluate', {
       expression: callOf(script, ...args),
       userGesture: true,
       awaitPromise: true,
-      returnByValue: true,
+      returnByValue,
     })
     if (failure) throw new Error(failure.exception?.description ?? failure.text)
-    return result.value
+    return result
   }
 }
 

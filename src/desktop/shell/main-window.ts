@@ -4,6 +4,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { WindowAction, WindowState } from '../../shared/host-operations.ts'
 import { Browser, type BrowserOptions } from './browser.ts'
 import { callOf, type Session } from './connection.ts'
+import { askWhereToSave, chooseFiles, chooseTarget, pathsOf } from './file-dialogs.ts'
 import { Leaving } from './leaving.ts'
 import { NOTICE, pageManners, WORLD } from './page-manners.ts'
 
@@ -47,6 +48,7 @@ export class MainWindow {
     const prepared = new Promise<Session>(resolve => {
       announce = resolve
     })
+    askWhereToSave(launch.profile)
     const browser = await Browser.start({
       ...launch,
       args: [`--app=${url}`, `--window-size=${SIZE.width},${SIZE.height}`],
@@ -97,10 +99,17 @@ export class MainWindow {
     return this.#leaving.close()
   }
 
-  /** The path of the File that an expression gives in the page; empty when it was made in memory. */
-  async pathOf(expression: string): Promise<string> {
-    const { result } = await this.page.send('Runtime.evaluate', { expression })
-    return (await this.page.send('DOM.getFileInfo', { objectId: result.objectId! })).path
+  /** Local paths of the files that a function gives in the page; empty for one made in memory. */
+  pathsOf<A extends unknown[]>(files: (...args: A) => File[], ...args: A): Promise<string[]> {
+    return pathsOf(this.page, files, ...args)
+  }
+
+  chooseFiles(extensions: readonly string[], several = false): Promise<string[]> {
+    return chooseFiles(this.page, extensions.map(extension => `.${extension}`).join(), several)
+  }
+
+  chooseTarget(name: string): Promise<string | undefined> {
+    return chooseTarget(this.#browser, this.page, name)
   }
 
   // The way from one state to another leads through "normal", and each step must be complete before the next.
