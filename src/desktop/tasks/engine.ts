@@ -5,7 +5,7 @@ import { latest } from '../../shared/latest.ts'
 import type { PreferencesStore } from '../../shared/preferences.ts'
 import type { Operation, Task, TaskInputs, TaskResult, TaskStatus, TaskView } from '../../shared/task.ts'
 import type { Account } from '../account/account.ts'
-import type { Gateway } from '../account/gateway.ts'
+import { createGateway, type Gateway } from '../account/gateway.ts'
 import type { LocalExecution } from '../account/local-context.ts'
 import { hash, stable } from '../base/digest.ts'
 import { replaceFile } from '../base/files.ts'
@@ -19,6 +19,7 @@ export type LibraryEvent = { operation: 'material' | 'library-import'; [field: s
 
 export interface EngineOptions {
   kinds?: TaskKinds
+  account?: Account
   emit?(event: ProgressEvent): void
   /** The address under which the page finds a media id. */
   url?(mediaId: string): string
@@ -38,15 +39,17 @@ export class Engine {
   /** The pending run of each task id, so that whoever asks for a running task joins it. */
   readonly inflight = new Map<string, Promise<unknown>>()
   account?: Account
-  gateway!: Gateway
+  gateway: Gateway
   localManager?: LocalExecution
   libraryPreferences?: PreferencesStore
 
-  constructor(root: string, { kinds = {}, emit = () => {}, url = id => id }: EngineOptions = {}) {
+  constructor(root: string, { kinds = {}, account, emit = () => {}, url = id => id }: EngineOptions = {}) {
     mkdirSync(root, { recursive: true })
     this.root = root
     this.storeFile = join(root, 'media-tasks.json')
     this.kinds = kinds
+    this.account = account
+    this.gateway = createGateway(this)
     this.emit = emit
     this.url = url
     this.state = repair(this.#read())

@@ -26,4 +26,7 @@ export interface TaskKind<O extends Operation = Operation> {
   adopt?(engine: Engine, task: Task<O>, content: string): Partial<Task>
 }
 
-export type TaskKinds = { [O in Operation]?: TaskKind<O> }
+/** Charged records that are no tasks: batches of materials and analyses of works, by what they look at. */
+export type AnalysisKind = Pick<TaskKind, 'capability' | 'complete'>
+
+export type TaskKinds = { [O in Operation]?: TaskKind<O> } & { image?: AnalysisKind; video?: AnalysisKind }

@@ -1,9 +1,10 @@
-import type { AccountSnapshot } from '../state/types.ts'
+import type { AccountSnapshot } from '../../shared/account.ts'
+import { nobody } from '../state/shell-state.ts'
 import { host } from './bridge.ts'
 
 // The signed-in account as the back end last told it.
 
-let current: AccountSnapshot = { server: '', loggedIn: false, balance: null }
+let current = nobody
 let reading: Promise<AccountSnapshot> | undefined
 
 /** Told of every account that arrives. */

@@ -1,7 +1,7 @@
+import type { AccountSnapshot, PaymentChannel, PaymentChannelConfig, RechargeOrder } from '../../shared/account.ts'
 import type { LibrarySettings } from '../../shared/preferences.ts'
 import type { Operation, TaskInputs, TaskResult, TaskView } from '../../shared/task.ts'
 import type {
-  AccountSnapshot,
   CharacterView,
   FrontendState,
   HostResources,
@@ -89,9 +89,9 @@ export interface CreatorHost {
   accountRegister(values: object): Promise<unknown>
   registrationCode(email: string): Promise<unknown>
   accountForgot(email: string): Promise<unknown>
-  paymentConfig(): Promise<unknown>
-  paymentCreate(order: object): Promise<unknown>
-  paymentStatus(order: object): Promise<unknown>
+  paymentConfig(): Promise<Record<PaymentChannel, PaymentChannelConfig>>
+  paymentCreate(order: object): Promise<RechargeOrder>
+  paymentStatus(order: { channel: PaymentChannel; id: string; query?: boolean }): Promise<RechargeOrder>
   avatarCapabilities(): Promise<unknown>
 
   publishingCall(name: string, args: unknown[]): Promise<unknown>
@@ -104,8 +104,8 @@ export interface CreatorHost {
   activateRecovery(): Promise<true>
   resources(firstState?: string): Promise<HostResources>
   saveState(serialized: string): Promise<true>
-  /** The save of a closing window, which stays open until it is on disk. */
-  saveStateSync(serialized: string): Promise<true>
+  /** Returns when the state is on disk; only for a window that is about to close. */
+  saveStateSync(serialized: string): true
   deleteLocal(request: CleanupRequest): Promise<CleanupResult>
 
   localSnapshot(): Promise<RoutingSnapshot & { [field: string]: unknown }>

@@ -1,4 +1,5 @@
-import type { AccountSnapshot, CreationJob, FrontendState, QueueRow, WorkspaceSnapshot } from '../state/types.ts'
+import type { AccountSnapshot } from '../../shared/account.ts'
+import type { CreationJob, FrontendState, QueueRow, WorkspaceSnapshot } from '../state/types.ts'
 
 /** The page's state as the screens of one project read it. */
 export function workspaceSnapshot(

@@ -1,4 +1,5 @@
-import type { AccountSnapshot, Project } from './types.ts'
+import type { AccountSnapshot } from '../../shared/account.ts'
+import type { Project } from './types.ts'
 
 // Remembers for each account which project was open last. Without storage nothing is remembered, and nothing fails.
 

@@ -1,13 +1,32 @@
-import type { AccountSnapshot, ProjectDraft, WorkspaceSnapshot } from './types.ts'
+import type { AccountSnapshot } from '../../shared/account.ts'
+import type { ProjectDraft, WorkspaceSnapshot } from './types.ts'
 
 export type Route = 'persona' | 'assets' | 'ai' | 'creationQueue' | 'tasks' | 'publishQueue' | 'platforms' | 'account'
 
 export const emptyDraft = (): ProjectDraft => ({ clips: [], resolution: '1080p', ratio: '16:9', mute: false })
 
+/** The account while none is signed in. */
+export const nobody: AccountSnapshot = {
+  server: '',
+  loggedIn: false,
+  user: null,
+  sessionRevision: 0,
+  balance: null,
+  pricing: [],
+  avatarVideoPrices: [],
+  publishingPricing: { configured: false },
+  access: {},
+  ledger: [],
+  calls: [],
+  credentialStorage: { locked: false, reauthenticationRequired: false },
+  musicCapabilities: { max_duration: 0, durations: [] },
+  capabilities: { copy: false, vision: false, select: false, tts: false, asr: false, music: false },
+}
+
 const emptyWorkspace = (): WorkspaceSnapshot => ({
   version: '',
   projects: [],
-  account: { server: '', loggedIn: false, user: null, balance: null, ledger: [], calls: [], pricing: [] },
+  account: nobody,
   preferences: {
     mode: 'cloud',
     creation: { resolution: '1080p' },
@@ -43,7 +62,7 @@ const emptyWorkspace = (): WorkspaceSnapshot => ({
 export const signedOutWorkspace = (account: AccountSnapshot, version = ''): WorkspaceSnapshot => ({
   ...emptyWorkspace(),
   version,
-  account: { ...account, user: null, balance: null, ledger: [], calls: [], pricing: [] },
+  account: { ...account, user: null, balance: null, pricing: [] },
 })
 
 /** What the page shows and does right now. Screens write its fields and then call `render`. */

@@ -48,8 +48,8 @@ export function serialize(state: unknown): string {
 /** Where saves go once the back end is connected. */
 export interface Backing {
   save(serialized: string): Promise<unknown>
-  /** The save of a closing window. */
-  saveLast(serialized: string): Promise<unknown>
+  /** Returns once it is on disk: the window is about to close. */
+  saveLast(serialized: string): void
 }
 
 export class PageStore {
@@ -105,12 +105,12 @@ export class PageStore {
     }
   }
 
-  /** The save of a closing window; nothing to wait for before the back end is connected. */
-  saveLast(): Promise<unknown> | undefined {
-    if (!this.backing) return
+  /** The save of a closing window, which must stay open when this fails. */
+  saveLast(): void {
+    if (!this.backing) return // the last save is in the local storage
     const text = serialize(this.state)
     this.#keepLocally(text)
-    return this.backing.saveLast(text)
+    this.backing.saveLast(text)
   }
 
   id = (): string => crypto.randomUUID()

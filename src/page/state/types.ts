@@ -1,3 +1,4 @@
+import type { AccountSnapshot } from '../../shared/account.ts'
 import type { Character, Material } from '../../shared/library.ts'
 import type { OutputFrame } from '../../shared/output-frame.ts'
 import type { LibrarySettings, Preferences as SharedPreferences } from '../../shared/preferences.ts'
@@ -289,15 +290,6 @@ export interface HostResources {
   soundEffects: { id: string; name: string; url: string; [field: string]: unknown }[]
   executionMode: 'local' | 'cloud'
   routing?: RoutingSnapshot
-}
-
-/** The signed-in account; only an explicit `loggedIn: false` means signed out. */
-export interface AccountSnapshot {
-  server: string
-  loggedIn: boolean
-  user?: { id: string; username?: string; email?: string; nickname?: string } | null
-  balance: number | null
-  [field: string]: unknown
 }
 
 export interface QueueRow extends CreationJob {
