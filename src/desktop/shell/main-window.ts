@@ -9,13 +9,12 @@ import { Leaving } from './leaving.ts'
 import { NOTICE, pageManners, WORLD } from './page-manners.ts'
 
 export interface MainWindowOptions extends Pick<BrowserOptions, 'profile' | 'headless' | 'debuggingPort'> {
-  /** The page's address. Its server holds the first answer until `onPrepared`, or the page would start too early. */
+  /** The page's address. Its server holds the first answer until the window is there, or the page starts too early. */
   url: string
   /** Runs in the page before its own scripts. */
   script: string
   /** Goes with every request of the page, and of nothing else on this machine. */
   cookie: { name: string; value: string }
-  onPrepared(): void
   onState(state: WindowState): void
 }
 
@@ -25,6 +24,7 @@ const SMALLEST = { width: 960, height: 680 }
 /** The application's one page, in a window without tabs or address that shows nothing else, whatever happens. */
 export class MainWindow {
   readonly page: Session
+  readonly loaded: Promise<unknown>
   readonly closed: Promise<void>
   readonly #browser: Browser
   readonly #leaving: Leaving
@@ -34,6 +34,7 @@ export class MainWindow {
 
   private constructor(browser: Browser, page: Session, onState: MainWindowOptions['onState']) {
     this.page = page
+    this.loaded = Promise.race([once(page, 'Page.loadEventFired'), browser.ended.then(noWindow)])
     this.closed = once(page, 'gone').then(() => browser.end())
     this.#browser = browser
     this.#leaving = new Leaving(page, () => browser.closePage(page))
@@ -41,7 +42,7 @@ export class MainWindow {
     page.on('Runtime.bindingCalled', ({ name }) => name === NOTICE && this.#look().catch(() => {}))
   }
 
-  static async open({ url, script, cookie, onPrepared, onState, ...launch }: MainWindowOptions): Promise<MainWindow> {
+  static async open({ url, script, cookie, onState, ...launch }: MainWindowOptions): Promise<MainWindow> {
     const { origin } = new URL(url)
     let first: Session | undefined
     let announce: (page: Session) => void
@@ -65,13 +66,8 @@ export class MainWindow {
         announce(page)
       },
     })
-    const unlessEnded = <T>(work: Promise<T>) => Promise.race([work, browser.ended.then(noWindow)])
-    const page = await unlessEnded(prepared)
-    const window = new MainWindow(browser, page, onState)
-    const loaded = once(page, 'Page.loadEventFired')
-    onPrepared()
-    await unlessEnded(loaded)
-    return window
+    const page = await Promise.race([prepared, browser.ended.then(noWindow)])
+    return new MainWindow(browser, page, onState)
   }
 
   async state(): Promise<WindowState> {
@@ -97,6 +93,11 @@ export class MainWindow {
   /** Closes the window once its page has saved what it holds; false when the page objects. */
   close(): Promise<boolean> {
     return this.#leaving.close()
+  }
+
+  /** Ends the window whatever its page says. */
+  end(): void {
+    this.#browser.closePage(this.page)
   }
 
   /** Local paths of the files that a function gives in the page; empty for one made in memory. */
