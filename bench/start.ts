@@ -8,7 +8,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { chromium } from 'playwright-core'
-import { buildDesktop, buildPage } from '../dev/build.ts'
+import { buildDesktop } from '../dev/build.ts'
+import { buildPage } from '../dev/build-page.ts'
 import { Browser } from '../src/desktop/shell/browser.ts'
 import { callOf } from '../src/desktop/shell/connection.ts'
 
@@ -68,7 +69,7 @@ async function emptyWindow(): Promise<number> {
 
 const median = (times: number[]): number => times.sort((a, b) => a - b)[times.length >> 1]!
 
-await buildDesktop()
+await Promise.all([buildPage(), buildDesktop()])
 const times = { application: [] as number[], empty: [] as number[] }
 await application() // a first start makes the profiles
 await emptyWindow()

@@ -1,11 +1,11 @@
-// Bundles the application: the page into build/page, which the window is served, and the back end into build/desktop.
-import { cpSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
-import { dirname, relative, resolve } from 'node:path'
+// Bundles the application: the back end into build/desktop, the page into build/page, which the window is served.
+import { readFileSync } from 'node:fs'
+import { dirname, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build, type Plugin } from 'esbuild'
+import { buildPage } from './build-page.ts'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
-process.chdir(root)
 
 /** Modules find the files they ship with beside themselves, also when they are bundled elsewhere. */
 const ownPlace: Plugin = {
@@ -13,7 +13,7 @@ const ownPlace: Plugin = {
   setup({ onLoad }) {
     onLoad({ filter: /src[\\/]desktop[\\/].*\.ts$/ }, ({ path }) => {
       const source = readFileSync(path, 'utf8')
-      const place = relative(resolve('build/desktop'), path).replaceAll('\\', '/')
+      const place = relative(join(root, 'build/desktop'), path).replaceAll('\\', '/')
       const contents = source.replaceAll('import.meta.url', `new URL('${place}', import.meta.url).href`)
       return { contents, loader: 'ts', resolveDir: dirname(path) }
     })
@@ -22,6 +22,7 @@ const ownPlace: Plugin = {
 
 export async function buildDesktop(): Promise<void> {
   await build({
+    absWorkingDir: root,
     entryPoints: ['src/desktop/launch.ts'],
     outdir: 'build/desktop',
     bundle: true,
@@ -33,23 +34,6 @@ export async function buildDesktop(): Promise<void> {
       js: "import { createRequire } from 'node:module'; globalThis.require ??= createRequire(import.meta.url);",
     },
     plugins: [ownPlace],
-    legalComments: 'none',
-    logLevel: 'warning',
-  })
-}
-
-export async function buildPage(): Promise<void> {
-  rmSync('build/page', { recursive: true, force: true })
-  mkdirSync('build/page', { recursive: true })
-  cpSync('src/page/index.html', 'build/page/index.html')
-  await build({
-    entryPoints: ['src/page/main.ts', 'src/page/main.css'].filter(file => existsSync(file)),
-    outdir: 'build/page',
-    bundle: true,
-    target: 'chrome130',
-    format: 'iife',
-    minify: true,
-    loader: { '.svg': 'text', '.woff2': 'file', '.png': 'file', '.jpg': 'file', '.webp': 'file' },
     legalComments: 'none',
     logLevel: 'warning',
   })

@@ -19,5 +19,8 @@ const application = await start({
   headless: env.LANYIN_HEADLESS === '1',
   debuggingPort: env.LANYIN_DEBUGGING_PORT === undefined ? undefined : Number(env.LANYIN_DEBUGGING_PORT),
 })
-await application?.ended
+if (application) {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, application.quit)
+  await application.ended
+}
 process.exit()

@@ -25,7 +25,8 @@ export interface StartOptions {
 }
 
 export interface Application {
-  page: MainPage
+  /** Ends it as if the user had closed the window, which the page can refuse while a save fails. */
+  quit(): Promise<unknown>
   ended: Promise<void>
 }
 
@@ -58,7 +59,7 @@ export async function start({ folder, server, dialogs, ...launch }: StartOptions
       mediaFile: async id => engine.file(id),
       kestoMedia: async () => new Response('Not available', { status: 404 }),
     })
-    const quit = () => page!.window!.close()
+    const quit = async () => page?.window?.close()
     const window = await page.open({
       path: `/?v=${application.version}#ai`,
       operations: createOperations({ engine, account, dialogs: asks, quit }),
@@ -70,7 +71,7 @@ export async function start({ folder, server, dialogs, ...launch }: StartOptions
       page!.close()
       await engine.save()
     })
-    return { page, ended }
+    return { quit, ended }
   } catch (error) {
     claimed.close()
     page?.close()

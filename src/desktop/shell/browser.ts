@@ -56,7 +56,8 @@ export class Browser {
         ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
         ...args,
       ],
-      { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+      // In a group of its own: an interrupt from the terminal is for us, who end the browser after the last save.
+      { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: process.platform !== 'win32' },
     )
     const [, , , commands, answers] = this.#process.stdio
     this.#connection = new Connection(commands as Writable, answers as Readable)

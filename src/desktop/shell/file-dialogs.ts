@@ -1,17 +1,7 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Browser } from './browser.ts'
 import type { Session } from './connection.ts'
 
 // The browser's own dialogs for files, and the local paths behind a page's File objects. No content passes the page.
-
-/** Lets the browser ask where a download goes; before its first start with this profile. */
-export function askWhereToSave(profile: string): void {
-  const file = join(profile, 'Default', 'Preferences')
-  if (existsSync(file)) return
-  mkdirSync(join(profile, 'Default'), { recursive: true })
-  writeFileSync(file, '{"download":{"prompt_for_download":true}}')
-}
 
 /** Paths of the files that a function gives in the page; empty for one made in memory. */
 export async function pathsOf<A extends unknown[]>(

@@ -4,9 +4,10 @@ import type { Protocol } from 'devtools-protocol'
 import type { WindowAction, WindowState } from '../../shared/host-operations.ts'
 import { Browser, type BrowserOptions } from './browser.ts'
 import { callOf, type Session } from './connection.ts'
-import { askWhereToSave, chooseFiles, chooseTarget, pathsOf } from './file-dialogs.ts'
+import { chooseFiles, chooseTarget, pathsOf } from './file-dialogs.ts'
 import { Leaving } from './leaving.ts'
 import { NOTICE, pageManners, WORLD } from './page-manners.ts'
+import { prepareProfile } from './profile.ts'
 
 export interface MainWindowOptions extends Pick<BrowserOptions, 'profile' | 'headless' | 'debuggingPort'> {
   /** The page's address. Its server holds the first answer until the window is there, or the page starts too early. */
@@ -49,7 +50,7 @@ export class MainWindow {
     const prepared = new Promise<Session>(resolve => {
       announce = resolve
     })
-    askWhereToSave(launch.profile)
+    prepareProfile(launch.profile)
     const browser = await Browser.start({
       ...launch,
       args: [`--app=${url}`, `--window-size=${SIZE.width},${SIZE.height}`],

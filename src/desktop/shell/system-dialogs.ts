@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { homedir } from 'node:os'
 import { promisify } from 'node:util'
 
 // Dialogs that a browser doesn't have, shown by a helper that every system brings along. Each command ends well and
@@ -39,7 +40,7 @@ export function dialogCommand(platform: NodeJS.Platform, dialog: SystemDialog): 
 
 function zenity(dialog: SystemDialog): Command {
   const title = `--title=${dialog.title}`
-  if (dialog.kind === 'folder') return ['zenity', '--file-selection', '--directory', title]
+  if (dialog.kind === 'folder') return ['zenity', '--file-selection', '--directory', `--filename=${homedir()}/`, title]
   const text = ['--no-markup', `--text=${dialog.message}`]
   if (dialog.kind === 'error') return ['zenity', '--error', title, ...text]
   return ['zenity', '--question', title, ...text, `--ok-label=${dialog.confirm}`, `--cancel-label=${dialog.cancel}`]
