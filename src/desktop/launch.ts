@@ -6,6 +6,10 @@ import { start } from './main.ts'
 // The process: what it was started with, read in one place.
 
 const { env, platform } = process
+
+// Work in the background that fails has told its own story; it must not take the window with it.
+process.on('unhandledRejection', error => console.error(error))
+
 const home: { [platform in NodeJS.Platform]?: string } = {
   win32: env.APPDATA ?? join(homedir(), 'AppData/Roaming'),
   darwin: join(homedir(), 'Library/Application Support'),

@@ -126,19 +126,3 @@ export const hostPushes = {
 } as const
 
 export type PushChannel = (typeof hostPushes)[keyof typeof hostPushes]
-type Subscribe<T> = (listener: (value: T) => void) => () => void
-
-/** The page's way to the back end: `window.creatorHost`, there before the page's first script. */
-export interface CreatorHost extends Record<HostMember, (...args: unknown[]) => Promise<unknown>> {
-  readonly live: true
-  readonly platform: string
-  /** The window has the system's own title bar, so the page draws none. */
-  readonly nativeTitlebar: boolean
-  windowState(): Promise<WindowState>
-  windowAction(action: WindowAction): Promise<WindowState | { closed: true }>
-  onProgress: Subscribe<unknown>
-  onAccountSynced: Subscribe<unknown>
-  onWindowState: Subscribe<WindowState>
-  /** Saves the page's state before it returns; only for a page that is about to end. */
-  saveStateSync(serialized: string): true
-}

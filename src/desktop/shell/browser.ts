@@ -32,7 +32,7 @@ export interface BrowserOptions {
   /** A loopback port for test tools, in development only. */
   debuggingPort?: number
   /** What this sends at once takes effect before the first request of a new page or popup. */
-  prepare?(page: Session): Promise<unknown>
+  prepare?(page: Session, browser: Browser): Promise<unknown>
 }
 
 export class Browser {
@@ -96,7 +96,7 @@ export class Browser {
     const sent = [
       page.send('Page.enable'),
       page.send('Runtime.enable'),
-      this.#prepare?.(page),
+      this.#prepare?.(page, this),
       page.send('Runtime.runIfWaitingForDebugger'),
     ]
     const ready = Promise.all(sent).then(() => {})
@@ -129,8 +129,8 @@ export class Browser {
     await this.session.send('Browser.setWindowBounds', { windowId, bounds })
   }
 
-  closePage(page: Session): void {
-    this.session.send('Target.closeTarget', { targetId: page.target.targetId })
+  async closePage(page: Session): Promise<void> {
+    await this.session.send('Target.closeTarget', { targetId: page.target.targetId })
   }
 
   /** Only an awaited end keeps logins made a moment ago. */

@@ -54,8 +54,8 @@ export class MainWindow {
     const browser = await Browser.start({
       ...launch,
       args: [`--app=${url}`, `--window-size=${SIZE.width},${SIZE.height}`],
-      async prepare(page) {
-        if (first) return page.send('Page.close') // from a menu of the browser, for instance
+      async prepare(page, opened) {
+        if (first) return opened.closePage(page) // from a menu of the browser, for instance
         first = page
         await Promise.all([
           page.send('Page.addScriptToEvaluateOnNewDocument', { source: script }),
