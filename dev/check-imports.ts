@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, resolve } from 'node:path'
 
 const desktop = [
+  'launch.ts',
   'main.ts',
   'bridge',
   'publishing',
