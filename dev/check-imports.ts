@@ -5,7 +5,9 @@ import { dirname, join, relative, resolve } from 'node:path'
 const desktop = [
   'launch.ts',
   'main.ts',
+  'application.ts',
   'bridge',
+  'task-kinds.ts',
   'publishing',
   'works',
   'library',

@@ -19,6 +19,7 @@ const application = await start({
   folder:
     env.VOCARET_PROFILE || join(home[platform] ?? env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'VocaretElectron'),
   server: services.server || env.LANYIN_SERVER || '',
+  website: services.website,
   // For development only.
   headless: env.LANYIN_HEADLESS === '1',
   debuggingPort: env.LANYIN_DEBUGGING_PORT === undefined ? undefined : Number(env.LANYIN_DEBUGGING_PORT),

@@ -1,16 +1,11 @@
 import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import application from '../../package.json' with { type: 'json' }
-import { Account } from './account/account.ts'
-import { createCredentialStorage } from './account/credential-store.ts'
-import { windowsStorage } from './account/windows-storage.ts'
+import { type BackEnd, openBackEnd } from './application.ts'
 import { MainPage } from './bridge/main-page.ts'
-import { createOperations } from './bridge/operations.ts'
 import { type Dialogs, userDialogs } from './shell/dialogs.ts'
 import { install as goDirectly } from './shell/platform-network.ts'
 import { claim } from './shell/single-instance.ts'
-import { Engine } from './tasks/engine.ts'
 
 // The application from its start to its end, in order.
 
@@ -19,6 +14,8 @@ export interface StartOptions {
   folder: string
   /** Address of the account server. */
   server: string
+  /** The maker's web site. */
+  website?: string
   dialogs?: Dialogs
   headless?: boolean
   debuggingPort?: number
@@ -33,7 +30,13 @@ export interface Application {
 const pages = fileURLToPath(new URL('../../build/page', import.meta.url))
 
 /** Opens the application; undefined when it runs already, or when it can't and the user was told why. */
-export async function start({ folder, server, dialogs, ...launch }: StartOptions): Promise<Application | undefined> {
+export async function start({
+  folder,
+  server,
+  website,
+  dialogs,
+  ...launch
+}: StartOptions): Promise<Application | undefined> {
   goDirectly()
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   let page: MainPage | undefined
@@ -41,35 +44,30 @@ export async function start({ folder, server, dialogs, ...launch }: StartOptions
   const claimed = await claim(folder, () => page?.window?.show())
   if (!claimed) return undefined
   try {
-    const storage = createCredentialStorage({
-      platform: process.platform,
-      directory: folder,
-      safeStorage: windowsStorage(folder),
-    })
-    const account = new Account(folder, storage, server)
-    account.onChanged = snapshot => page?.push('vocaret:account-synced', snapshot)
-
-    const engine = new Engine(join(folder, 'Library'), {
-      account,
-      emit: event => page?.push('vocaret:progress', event),
-      url: id => `${page!.origin}/media/${encodeURIComponent(id)}`,
-    })
+    let backEnd: BackEnd | undefined
     page = await MainPage.serve(folder, {
       root: pages,
-      mediaFile: async id => engine.file(id),
-      kestoMedia: async () => new Response('Not available', { status: 404 }),
+      mediaFile: async id => backEnd!.mediaFile(id),
+      kestoMedia: async request => backEnd!.kestoMedia(request),
     })
+    const { origin } = page
     const quit = async () => page?.window?.close()
-    const window = await page.open({
-      path: `/?v=${application.version}#ai`,
-      operations: createOperations({ engine, account, dialogs: asks, quit }),
-      assertGenerationReady: async () => {},
-      ...launch,
+    backEnd = await openBackEnd({
+      folder,
+      server,
+      website,
+      dialogs: asks,
+      url: id => `${origin}/media/${encodeURIComponent(id)}`,
+      push: (channel, value) => page?.push(channel, value),
+      quit,
     })
+    const { operations, assertGenerationReady, close } = backEnd
+    const path = `/?v=${application.version}#ai`
+    const window = await page.open({ path, operations, assertGenerationReady, ...launch })
     const ended = window.closed.then(async () => {
       claimed.close()
       page!.close()
-      await engine.save()
+      await close()
     })
     return { quit, ended }
   } catch (error) {

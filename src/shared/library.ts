@@ -1,3 +1,4 @@
+import type { FaceDetection } from './catalog.ts'
 import type { MediaInfo } from './media.ts'
 import type { ExecutionRoute } from './task.ts'
 
@@ -15,8 +16,20 @@ export interface Character extends MediaInfo {
   projectId?: string
   avatarTaskId?: string
   description?: string
-  analysis?: { taskId?: string; status: string }
-  detection?: unknown
+  analysis?: PresenterAnalysis
+  detection?: FaceDetection
+}
+
+/** What a vision model saw of a presenter, or how far the question is. */
+export interface PresenterAnalysis {
+  status: 'running' | 'unknown' | 'succeeded'
+  taskId?: string
+  message?: string
+  model?: string
+  analyzedAt?: number // ms
+  clothing?: string
+  scene?: string
+  suitableContent?: string[]
 }
 
 /** A presenter as the page sees it, with the addresses of its media. */
@@ -49,6 +62,12 @@ export interface Material extends Partial<MediaInfo> {
   billingOwner?: string
   billingId?: string
   billingPayload?: { assetUnits?: Record<string, number> } & Partial<ExecutionRoute>
+}
+
+/** A material as the page sees it; the poster's address is empty without one. */
+export interface MaterialView extends Material {
+  url: string
+  poster: string
 }
 
 /** What a vision model saw in a material. */

@@ -33,7 +33,7 @@ test('the page calls the back end', async t => {
     creatorHost!.account().catch(error => error),
   )) as typeof refusal
   assert.deepEqual([code, status, balance, retryAfter], ['INSUFFICIENT_BALANCE', 402, 3, 0])
-  const unready = await failed(() => creatorHost!.write({}).catch(error => error.code))
+  const unready = await failed(() => creatorHost!.write({ direction: '', projectId: '' }).catch(error => error.code))
   assert.equal(unready, 'LOCAL_RESOURCES_NOT_READY')
 
   // A picked file arrives as its path, one made in memory has none.

@@ -32,7 +32,9 @@ export async function initialize(engine: Engine, { ensure = false } = {}): Promi
     if (!(await isIntact(path, sha256).catch(() => false))) throw new Error('内置出镜形象文件校验失败，请重新安装')
     files.push(path)
   }
-  await importCharacters(engine, files)
+  await Promise.all(files.map(file => importCharacters(engine, [file])))
+  const rank = ({ id }: Character) => (before.has(id) ? -1 : entries.findIndex(entry => entry.id === id))
+  state.characters.sort((one, other) => rank(one) - rank(other))
   for (const entry of entries) {
     const character = find(entry.id)
     if (!character) throw new Error('内置出镜形象读取失败，请重新安装')

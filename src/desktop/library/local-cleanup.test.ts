@@ -10,6 +10,8 @@ import { clean } from './local-cleanup.ts'
 import { readPageState, saveFrontendState } from './page-state.ts'
 import type { PageState } from './reconcile.ts'
 
+const MUSIC = { name: '晨光', prompt: '轻快的钢琴', duration: 30 }
+
 function library(t: TestContext) {
   const root = mkdtempSync(join(tmpdir(), 'cleanup-'))
   t.after(() => rmSync(root, { recursive: true }))
@@ -67,7 +69,7 @@ test('a creation goes with what only it used; open work and saved videos outlive
   )
   assert.deepEqual([result.removedFiles, left('renders/other/page.html').length], [3, 1])
   assert.deepEqual([ids(result.frontendState.creations!), state.files['output-talk']], [['c2'], undefined])
-  await assert.rejects(engine.task('music', { creationId: 'c1' }), { message: /已删除/ })
+  await assert.rejects(engine.task('music', { ...MUSIC, creationId: 'c1' }), { message: /已删除/ })
 
   // What came of the open work is known: a background deletion leaves its receipt only.
   found.open!.detachedOutcome = 'succeeded'
@@ -181,7 +183,7 @@ test('a deletion that was cut off is finished at the next start, and takes nothi
 
   // The same process goes on instead, and changes both states.
   Object.assign(engine, { save })
-  await engine.task('music', { projectId: 'p' })
+  await engine.task('music', { ...MUSIC, projectId: 'p' })
   await saveFrontendState(engine, JSON.stringify({ ...frontendState, projects: [{ id: 'p', name: '新名' }] }))
   await assert.rejects(clean(engine, { kind: 'work', id: 'w', frontendState }), { message: /请重启客户端后重试/ })
   writeFileSync(join(root, 'outputs/talk.srt'), 'written by somebody else')

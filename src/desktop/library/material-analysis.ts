@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Material, MaterialAnalysis } from '../../shared/library.ts'
+import type { Material, MaterialAnalysis, MaterialView } from '../../shared/library.ts'
 import { type ModelAnswer, parseModelJSON, VISION_MODEL } from '../account/language-model.ts'
 import { run as inScope } from '../account/local-context.ts'
 import { command, ffmpeg } from '../base/media.ts'
@@ -13,7 +13,7 @@ import { analysisQuestion } from './prompts/material-analysis.ts'
 
 // Has a vision model describe materials. The pictures of one import are charged as one batch, its clips as another.
 
-export const materials = (engine: Engine) =>
+export const materials = (engine: Engine): MaterialView[] =>
   engine.state.materials.map(material => ({
     ...material,
     url: engine.url(material.videoId),
@@ -102,7 +102,7 @@ export function resumeMaterialBatch(engine: Engine, id: string) {
 const charged = <T>(engine: Engine, batch: AnalysisRecord, work: () => Promise<T>): Promise<T> =>
   engine.gateway.inScope() ? work() : inScope(engine, batch, () => engine.gateway.run(batch, work))
 
-export async function analyzeMaterial(engine: Engine, id: string): Promise<ReturnType<typeof materials>> {
+export async function analyzeMaterial(engine: Engine, id: string): Promise<MaterialView[]> {
   const material = find(engine, id)
   if (!material) throw new Error('素材不可用')
   if (material.billingPayload && material.billingId && !engine.gateway.inScope())

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
 import { copyFile, mkdir, rm } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
-import type { Material } from '../../shared/library.ts'
+import type { Material, MaterialView } from '../../shared/library.ts'
 import type { MediaInfo } from '../../shared/media.ts'
 import { hash, hashFile } from '../base/digest.ts'
 import { command, ffmpeg, probe } from '../base/media.ts'
@@ -33,7 +33,7 @@ export interface ImportResult {
   imported: number
   skipped: number
   analysisPending?: number
-  materials: ReturnType<typeof materials>
+  materials: MaterialView[]
 }
 
 export async function importMaterials(engine: Engine, files: string[], projectId: string): Promise<ImportResult> {

@@ -3,7 +3,7 @@ import { constants, createReadStream } from 'node:fs'
 import { copyFile, mkdir } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import type { Material } from '../../shared/library.ts'
+import type { Material, MaterialView } from '../../shared/library.ts'
 import { probe } from '../base/media.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { materials } from './material-analysis.ts'
@@ -13,8 +13,8 @@ export const audioExtensions = ['wav', 'mp3', 'm4a', 'aac', 'flac', 'ogg']
 export interface MusicImport {
   imported: number
   skipped: number
-  materials: ReturnType<typeof materials>
-  assetId?: string
+  materials: MaterialView[]
+  assetId: string
 }
 
 /** Brings a piece of music into a project: a generated one carries its given name. */
@@ -30,7 +30,7 @@ export async function importMusic(
     throw new Error('请选择 100 MB 以内的有效音乐文件')
   const id = await musicId(projectId, file)
   if (engine.state.materials.some(one => one.id === id))
-    return { imported: 0, skipped: 1, materials: materials(engine) }
+    return { imported: 0, skipped: 1, materials: materials(engine), assetId: id }
   const folder = join(engine.root, 'materials')
   await mkdir(folder, { recursive: true })
   const stored = join(folder, id + extname(file).toLowerCase())

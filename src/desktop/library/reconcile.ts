@@ -30,7 +30,13 @@ export interface PageState {
   projectPeople?: Record<string, string[]>
   removedAppearances?: Record<string, string[]>
   deletedCreationIds?: string[]
+
   exampleProjectId?: string
+  exampleProjectSelectPending?: boolean // the page opens it at its next start
+  exampleSampleCharacterIds?: string[]
+  exampleSampleNames?: Record<string, string>
+  projectDefaultsVersion?: number
+  exampleContentVersion?: number
 }
 
 /** The presenter that holds the video of an appearance. */
