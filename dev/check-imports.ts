@@ -19,7 +19,9 @@ const desktop = [
   'shell',
   'base',
 ].map(name => `src/desktop/${name}`)
-const page = ['main.ts', 'wiring.ts', 'screens', 'shell', 'host', 'state', 'kit'].map(name => `src/page/${name}`)
+const page = ['main.ts', 'wiring.ts', 'globals.ts', 'screens', 'shell', 'host', 'state', 'kit'].map(
+  name => `src/page/${name}`,
+)
 const lists = [
   [...desktop, 'src/shared'],
   [...page, 'src/shared'],
