@@ -98,7 +98,7 @@ export class MainWindow {
 
   /** Ends the window whatever its page says. */
   end(): void {
-    this.#browser.closePage(this.page)
+    this.#browser.closePage(this.page).catch(() => {}) // it has ended already
   }
 
   /** Local paths of the files that a function gives in the page; empty for one made in memory. */
