@@ -1,5 +1,9 @@
+import { $ } from './kit/html.ts'
 import { accountAction, enterAccount, renderAccount } from './screens/account/account-page.ts'
-import { renderAccountLogin, signIn } from './screens/login/login-page.ts'
+import { openLegal } from './screens/login/legal.ts'
+import { renderAccountLogin, signIn, togglePassword } from './screens/login/login-page.ts'
+import { openPasswordRecovery } from './screens/login/recovery.ts'
+import { openRegistration } from './screens/login/registration.ts'
 import { type ActionHandler, dispatch } from './shell/dispatch.ts'
 import { keepChoices } from './shell/product.ts'
 import { startProduct } from './shell/product-start.ts'
@@ -28,9 +32,14 @@ export function connect() {
   drawing.before = [keepChoices]
   drawing.after = [redrawManager]
 
-  dispatch.direct = { 'startup-retry': startProduct }
+  dispatch.direct = {
+    'startup-retry': startProduct,
+    'account-password-toggle': togglePassword,
+    'account-register': openRegistration,
+    'account-forgot-password': () => openPasswordRecovery($<HTMLInputElement>('#account-username')?.value),
+  }
   dispatch.actions = [loginAction, accountAction, shellAction]
-  dispatch.click = [target => !!target.closest('[data-vc="project-new"]') && newProject()]
+  dispatch.click = [openLegal, target => !!target.closest('[data-vc="project-new"]') && newProject()]
   dispatch.change = [
     tickWorks,
     target => target instanceof HTMLSelectElement && target.id === 'project' && openProject(target.value),

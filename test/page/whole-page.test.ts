@@ -81,7 +81,7 @@ test('projects are made, named, opened and deleted by keyboard alone', async () 
   await keys('Enter')
   await page.waitForSelector('[data-engineering-switch=tea]:has-text("茶"):not(:has-text("日常"))')
   await keys('Escape')
-  assert.equal(await page.locator('dialog').count(), 0)
+  await page.waitForSelector('dialog', { state: 'detached' })
 
   await page.click('#project-manager-toggle')
   await page.click('[data-engineering-switch=tea]')

@@ -1,5 +1,6 @@
 import { html } from 'lit-html'
 import { kesto } from '../../host/adapter.ts'
+import { actionButton } from '../../kit/component-runtime.ts'
 import { status } from '../../kit/notice.ts'
 import type { ActionHandler } from '../../shell/dispatch.ts'
 import { refresh, rejectLoggedOutSnapshot } from '../../shell/workspace.ts'
@@ -10,7 +11,7 @@ export function renderAccount() {
   return html`<header class="head"><h1>账号与设置</h1></header>
     <div class="list-page"><div class="line"><span class="avatar">${Array.from(user?.nickname || user?.username || '岚')[0]}</span>
       <span>${user?.nickname || '岚音用户'}<small>${user?.username}</small></span><span class="end">${balance ?? '—'} 积分</span></div></div>
-    <footer class="dock"><button type="button" data-action="account-logout">退出登录</button></footer>`
+    <footer class="dock">${actionButton('account-logout', '退出登录')}</footer>`
 }
 
 /** Shows the newest account; an old one is better than none. */

@@ -11,13 +11,15 @@ import { render } from '../../shell/render.ts'
 import { refresh } from '../../shell/workspace.ts'
 import { shell } from '../../state/shell-state.ts'
 import { kestoAuthConsent } from './consent.ts'
+import { isEmail } from './registration-rules.ts'
 
 type Field = 'account-username' | 'account-password'
 
 /** What the form says, besides what is typed into it. */
 const form = {
   errors: {} as Partial<Record<Field, string>>,
-  error: '',
+  message: '',
+  failed: false,
   shown: false, // the password
   pending: false,
 }
@@ -32,38 +34,37 @@ export function accountLoginFieldFeedback(field: Field, message: string) {
     input?.animate({ translate: ['0', '-6px', '5px', '-3px', '0'] }, 240)
 }
 
-/** Shows a failure or a message above the button; nothing clears it. */
-export function accountLoginFeedback(failure?: unknown) {
-  const refused = (failure as HostError | undefined)?.code === 'INVALID_CREDENTIALS'
-  form.error = refused ? '邮箱或密码有误，请重新输入' : kestoErrors.message(failure, { operation: 'accountLogin' })
+/** Shows a failure, or a text that is none, above the button. */
+export function accountLoginFeedback(feedback: unknown) {
+  const refused = (feedback as HostError).code === 'INVALID_CREDENTIALS'
+  form.failed = typeof feedback !== 'string'
+  form.message = refused ? '邮箱或密码有误，请重新输入' : kestoErrors.message(feedback, { operation: 'accountLogin' })
   render()
   if (refused) $('#account-username')?.focus()
 }
 
 function typed(event: Event) {
   const field = (event.target as HTMLElement).id as Field
-  if (!form.errors[field] && !form.error) return
+  if (!form.errors[field] && !form.message) return
   delete form.errors[field]
-  form.error = ''
+  form.message = ''
   render()
 }
 
-function togglePassword() {
+export function togglePassword() {
   form.shown = !form.shown
   render()
 }
-
-const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 
 /** Signs the user in and opens the place where one creates. */
 export async function signIn(): Promise<void> {
   if (form.pending) return
   const email = $<HTMLInputElement>('#account-username')!.value.trim()
   const password = $<HTMLInputElement>('#account-password')!.value
-  Object.assign(form, { errors: {}, error: '' })
+  Object.assign(form, { errors: {}, message: '' })
   if (!email) return accountLoginFieldFeedback('account-username', '请输入邮箱')
   if (!password) return accountLoginFieldFeedback('account-password', '请输入密码')
-  if (!EMAIL.test(email)) return accountLoginFieldFeedback('account-username', '请输入有效邮箱')
+  if (!isEmail(email)) return accountLoginFieldFeedback('account-username', '请输入有效邮箱')
   render()
   if (!kestoAuthConsent.require('login')) return
   form.pending = true
@@ -76,7 +77,7 @@ export async function signIn(): Promise<void> {
   } catch (error) {
     accountLoginFeedback(error)
   } finally {
-    form.pending = false
+    form.pending = form.shown = false
     render()
   }
 }
@@ -107,7 +108,7 @@ const entry = (id: Field, name: string, input: unknown) => html`<div class="fiel
 
 const invalid = (id: Field) => (form.errors[id] ? 'true' : nothing)
 
-export const renderAccountLogin = ({ user }: AccountSnapshot) => html`<div class="login">
+export const renderAccountLogin = ({ user, credentialStorage }: AccountSnapshot) => html`<div class="login">
   <section class="promise" aria-label="岚音口播">
     <p class="brand">${icon('brand')}岚音口播</p>
     <div><p class="headline">让每个想法<br>成为作品</p><p>选择出镜形象，让想法自然开口。</p></div>
@@ -120,6 +121,7 @@ export const renderAccountLogin = ({ user }: AccountSnapshot) => html`<div class
   <section class="entry">
     <form novalidate @input=${typed}>
       <header><small>欢迎回来</small><h1>登录岚音口播</h1><p>使用星图账号，进入你的创作空间</p></header>
+      ${credentialStorage?.locked ? html`<p class="warning">登录凭据保存方式已更新，请重新登录</p>` : nothing}
       ${entry(
         'account-username',
         '邮箱',
@@ -132,10 +134,10 @@ export const renderAccountLogin = ({ user }: AccountSnapshot) => html`<div class
         html`<div class="with-button"><input id="account-password" type=${form.shown ? 'text' : 'password'} placeholder="请输入密码"
           autocomplete="current-password" aria-invalid=${invalid('account-password')} aria-describedby="account-password-error"><button
           type="button" class="plain icon-only" aria-label=${form.shown ? '隐藏密码' : '显示密码'} aria-pressed=${form.shown}
-          @click=${togglePassword}>${icon(form.shown ? 'eye-off' : 'eye')}</button></div>`,
+          data-action="account-password-toggle">${icon(form.shown ? 'eye-off' : 'eye')}</button></div>`,
       )}
       ${kestoAuthConsent.markup('login')}
-      <p class="error" role="alert">${form.error}</p>
+      <p class=${form.failed ? 'error' : ''} role="alert" ?hidden=${!form.message}>${form.message}</p>
       <button class="primary" data-action="account-login" aria-busy=${form.pending} ?disabled=${form.pending}>${
         form.pending ? '正在登录…' : '登录并开始创作'
       }</button>
