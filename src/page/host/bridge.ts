@@ -1,4 +1,5 @@
 import type { AccountSnapshot, PaymentChannel, PaymentChannelConfig, RechargeOrder } from '../../shared/account.ts'
+import type { WindowAction, WindowState } from '../../shared/host-operations.ts'
 import type { LibrarySettings } from '../../shared/preferences.ts'
 import type { Operation, TaskInputs, TaskResult, TaskView } from '../../shared/task.ts'
 import type {
@@ -13,23 +14,6 @@ import type {
 import { browserHost } from './browser-host.ts'
 
 // The way to the back end. Only this module reads it from the window; a stand-in can take its place there.
-
-/** A refusal of the back end. */
-export interface HostError {
-  message: string
-  code?: string
-  status?: number
-  balance?: number
-  required?: number
-  unitPrice?: number
-  priceVersion?: number
-  retryAfter?: number
-}
-
-export interface WindowState {
-  maximized: boolean
-  fullscreen: boolean
-}
 
 /** What the back end tells as it happens. */
 export type ProgressEvent =
@@ -80,7 +64,7 @@ export interface CreatorHost {
   onProgress(listener: (event: ProgressEvent) => void): Unsubscribe
   onAccountSynced(listener: (account: AccountSnapshot) => void): Unsubscribe
   onWindowState(listener: (state: WindowState) => void): Unsubscribe
-  windowAction(action: 'minimize' | 'toggle-maximize' | 'close'): Promise<WindowState | { closed: true }>
+  windowAction(action: WindowAction): Promise<WindowState | { closed: true }>
   windowState(): Promise<WindowState>
 
   account(): Promise<AccountSnapshot>
