@@ -62,7 +62,7 @@ test('no model is called outside a charge', async t => {
   const { gateway, calls, engine } = await open(t)
   const refused = { message: '缺少创作计费上下文，已阻止模型调用' }
   await assert.rejects(gateway.request(CHAT, question()), refused)
-  const picture = await engine.task('avatar-image', {})
+  const picture = await engine.task('avatar-profile', { projectId: 'p', priceVersion: 1, configVersion: 1 })
   await assert.rejects(
     gateway.run(picture, () => gateway.request(CHAT, question())),
     refused,
