@@ -52,6 +52,9 @@ export async function resume(engine: Engine, id: string): Promise<TaskResult | S
 const statusPath = ({ id, operation }: AvatarTask) =>
   `/api/vocaret/avatar/${operation === 'avatar-profile' ? 'profile-suggestions' : 'tasks'}/${id}`
 
+/** After these nothing was ordered. */
+const REFUSALS = new Set<unknown>([400, 402, 403, 413, 422, 429, 'VOCARET_PRICE_CONFLICT', 'AVATAR_CONFIG_CONFLICT'])
+
 async function order(engine: Engine, task: AvatarTask): Promise<void> {
   const account = engine.account!
   if (task.submitAcknowledged || (task.status === 'download-lost' && task.remoteId)) return
@@ -63,8 +66,8 @@ async function order(engine: Engine, task: AvatarTask): Promise<void> {
     await account.request(path, { request_id: task.id, price_version: task.payload.priceVersion, ...body })
   } catch (error) {
     const { message, status, code } = error as Error & { status?: number; code?: string }
-    const refused = code === 'VOCARET_PRICE_CONFLICT' || [400, 402, 403, 413, 422, 429].includes(status ?? 0)
-    if (refused) await engine.notify(task, 'failed', { submitted: false, remoteId: undefined, message })
+    if (REFUSALS.has(status) || REFUSALS.has(code))
+      await engine.notify(task, 'failed', { submitted: false, remoteId: undefined, message })
     throw error
   }
   await acknowledge(engine, task)
