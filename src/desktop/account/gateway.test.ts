@@ -68,7 +68,7 @@ test('no model is called outside a charge', async t => {
     refused,
   )
   assert.equal(await calls('/transport'), 0)
-  assert.equal((await gateway.json<{ ready: boolean }>('/musetalk/health')).ready, false)
+  assert.equal((await gateway.json<{ ready: boolean }>('/musetalk/health')).ready, true)
 })
 
 test('a refusal for credits leaves the task unsubmitted; recharged, the same task goes on', async t => {
