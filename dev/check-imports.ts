@@ -3,8 +3,11 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, resolve } from 'node:path'
 
 const desktop = [
+  'launch.ts',
   'main.ts',
+  'application.ts',
   'bridge',
+  'task-kinds.ts',
   'publishing',
   'works',
   'library',

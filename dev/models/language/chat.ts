@@ -1,4 +1,5 @@
 import { jsonReply, type ModelFamily } from '../family.ts'
+import { materialQuestion, presenterQuestion } from './pictures.ts'
 import { scriptQuestion } from './script.ts'
 import { speechPlanQuestion } from './speech-plan.ts'
 
@@ -20,7 +21,7 @@ export interface QuestionKind {
   answer(question: ChatQuestion): string | object | Promise<string | object>
 }
 
-const kinds: QuestionKind[] = [scriptQuestion, speechPlanQuestion]
+const kinds: QuestionKind[] = [scriptQuestion, speechPlanQuestion, materialQuestion, presenterQuestion]
 
 type Content = string | { type: string; text?: string; image_url?: { url: string } }[]
 
