@@ -110,7 +110,7 @@ test('a recording is uploaded once for all speech of its voice, until the servic
   answers['/tts/voices'] = () => ({ voice_id: 'a'.repeat(32), expires_at_epoch: Date.now() / 1000 + lifetime })
   const say = (text: string) => speech(engine, { ...request, voiceId: 'wenrou', text })
   await say('一。')
-  lifetime = 61
+  lifetime = 90
   await say('二。')
   await say('三。')
   assert.equal(asked.filter(call => call === 'POST /tts/voices').length, 2)
