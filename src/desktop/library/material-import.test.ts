@@ -22,8 +22,8 @@ test('materials are described together and paid for once, also when one fails at
   const files = [picture('one.png', 'red'), picture('two.png', 'blue')]
   const { state } = engine
   const idle = async () => {
-    do await setTimeout(20)
-    while (engine.inflight.size)
+    const isOpen = () => state.materials.some(({ analysisStatus }) => /pending|running/.test(analysisStatus!))
+    while (isOpen() || engine.inflight.size) await setTimeout(20)
   }
   await fault({ endpoint: '/api/vocaret/transport', how: { status: 500 } })
   assert.deepEqual((await importMaterials(engine, [...files, files[0]!], 'p')).imported, 2)
