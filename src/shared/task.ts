@@ -183,6 +183,8 @@ export interface Task<O extends Operation = Operation> {
   localPlanningExhausted?: boolean
   plan?: RenderPlan
   planningAttempt?: PlanningAttempt
+  renderIntent?: 'plan' | 'render'
+  renderAttemptStartedAt?: number
   artifacts?: Record<string, string> // media id of each kind
   warnings?: string[]
   quality?: QualityReport

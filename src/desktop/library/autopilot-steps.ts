@@ -2,10 +2,10 @@ import type { AutopilotInput } from '../../shared/autopilot.ts'
 import type { SpeechRequest } from '../../shared/speech-request.ts'
 import type { TalkRequest } from '../../shared/talk-request.ts'
 import type { TaskResult } from '../../shared/task.ts'
-import type { TextResult } from '../../shared/writing-request.ts'
+import type { TextResult, WriteInput } from '../../shared/writing-request.ts'
 import { speech } from '../narration/speech.ts'
 import { talk, talkPlan } from '../narration/talk.ts'
-import { type WriteInput, write } from '../narration/write.ts'
+import { write } from '../narration/write.ts'
 import type { Engine } from '../tasks/engine.ts'
 
 /** The operations that one-click creation is made of. */
