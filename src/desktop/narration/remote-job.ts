@@ -69,7 +69,7 @@ async function ask(engine: Engine, task: Task, route: string): Promise<ModelTask
 }
 
 /** Does the service not know the job that it was asked for? */
-const isUnheardOf = (error: unknown) => (error as { status?: number }).status === 404
+export const isUnheardOf = (error: unknown): boolean => (error as { status?: number }).status === 404
 
 const hasFailed = (task: Task | undefined) => task?.status === 'failed' && !!task.submitted
 
