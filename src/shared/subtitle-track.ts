@@ -124,20 +124,28 @@ export function layout(
   return { x, y, width: boxWidth, fontSize: Math.max(1, Math.min(base, room / (rows * 1.4))) }
 }
 
-/** The inline style of one caption: its own style over the preset. */
-export function renderStyle(
+/** How the letters of one caption look: its own style over the preset. Names and values are those of style sheets. */
+export function captionStyle(
   cue: Pick<SubtitleCue, 'style'>,
   preset: SubtitlePreset | undefined,
   width: number,
   height: number,
-): string {
+): Record<string, string> {
   const style = subtitleStyle({ ...preset, ...cue.style })
   const scale = Math.min(width, height) / 1080
-  return [
-    `color:${style.color}`,
-    `font-family:${fontFamily(style.font)}`,
-    `font-weight:${style.bold ? 700 : 500}`,
-    `-webkit-text-stroke:${style.outline * scale}px ${style.outlineColor}`,
-    `text-shadow:0 ${Math.max(1, (style.shadow * scale) / 2)}px ${Math.max(2, style.shadow * scale)}px ${style.shadowColor}`,
-  ].join(';')
+  const shadow = `0 ${Math.max(1, (style.shadow * scale) / 2)}px ${Math.max(2, style.shadow * scale)}px ${style.shadowColor}`
+  return {
+    color: style.color,
+    'font-family': fontFamily(style.font),
+    'font-weight': style.bold ? '700' : '500',
+    // Half of a stroke lies under the letters.
+    '-webkit-text-stroke': `${2 * style.outline * scale}px ${style.outlineColor}`,
+    // A soft edge keeps thin letters legible on a bright picture.
+    'text-shadow': `${shadow},0 0 .25em ${style.outlineColor}80`,
+  }
 }
+
+export const renderStyle = (...caption: Parameters<typeof captionStyle>): string =>
+  Object.entries(captionStyle(...caption))
+    .map(([name, value]) => `${name}:${value}`)
+    .join(';')
