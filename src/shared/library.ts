@@ -18,6 +18,13 @@ export interface Character extends MediaInfo {
   detection?: unknown
 }
 
+/** A presenter as the page sees it, with the addresses of its media. */
+export interface CharacterView extends Omit<Character, 'video'> {
+  fileName: string
+  video: string
+  poster: string
+}
+
 /** An imported picture, video or piece of music of a project. */
 export interface Material extends Partial<MediaInfo> {
   id: string

@@ -117,6 +117,7 @@ export interface RenderPlan {
 export interface PlanningAttempt {
   startedAt: number
   state: 'submitted' | 'succeeded' | 'unknown'
+  source?: string
 }
 
 export interface QualityCheck {

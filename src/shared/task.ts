@@ -1,7 +1,11 @@
-import type { AlignmentResult } from './alignment.ts'
+import type { AlignmentInput, AlignmentResult } from './alignment.ts'
 import type { MediaInfo } from './media.ts'
 import type { OutputFrame } from './output-frame.ts'
 import type { PlanningAttempt, QualityReport, RenderPlan } from './render-plan.ts'
+import type { SpeechInput, SpeechSegment } from './speech-request.ts'
+import type { TalkPlan, TalkRange } from './talk-cuts.ts'
+import type { TalkInput } from './talk-request.ts'
+import type { TextResult, WritingPayload } from './writing-request.ts'
 
 // One long operation of the back end, as the task store keeps it and as the page sees it.
 
@@ -59,14 +63,15 @@ export interface TaskLinks {
   planningRetryOf?: string
   recomposeOf?: string
   retryOf?: string
+  batchId?: string
 }
 
 /** The input of each operation, as its caller gives it. */
 export interface TaskInputs {
-  write: TaskLinks
-  speech: TaskLinks
-  talk: TaskLinks
-  align: TaskLinks
+  write: WritingPayload & TaskLinks
+  speech: SpeechInput & TaskLinks
+  talk: TalkInput & TaskLinks
+  align: AlignmentInput & TaskLinks
   render: TaskLinks
   music: TaskLinks
   'avatar-image': TaskLinks
@@ -84,6 +89,13 @@ export interface Billing {
   charge?: number
   message?: string
   [field: string]: unknown
+}
+
+/** How long making a video will take, in seconds, after what earlier ones took. */
+export interface TimeEstimate {
+  low: number
+  high: number
+  samples: number
 }
 
 /** How the service describes a finished output. */
@@ -111,6 +123,9 @@ export interface Task<O extends Operation = Operation> {
   stage?: string
   progress?: number | null
   message?: string
+  generationStartedAt?: number
+  estimate?: TimeEstimate | null
+  queuePosition?: number
   recovering?: boolean
   recoveryPaused?: boolean
 
@@ -130,20 +145,42 @@ export interface Task<O extends Operation = Operation> {
   detachedShared?: boolean
   detachedOutcome?: string
   artifactOnly?: boolean
-  retryTaskId?: string
+  textResult?: TextResult
+  retryTaskId?: string // the task that repeated this one at the user's wish
 
-  segments?: unknown[]
-  talkSegments?: unknown[]
-  alignmentSegments?: unknown[]
+  segments?: SpeechSegment[]
+  talkSegments?: TalkRange[]
+  alignmentSegments?: TalkRange[]
   alignment?: AlignmentResult
+  highQualityPlanCache?: { version: string; audioHash: string; plan: TalkPlan }
+  referenceCycleVersion?: 1 // the presenter's movement goes on from part to part
+  segmentIndex?: number
+  segmentCount?: number
+  replacedBy?: string
+  cancelledBeforeSubmission?: boolean
+  localJob?: LocalJob
   localBilling?: LocalBilling
 
+  localPlanningExhausted?: boolean
   plan?: RenderPlan
   planningAttempt?: PlanningAttempt
   artifacts?: Record<string, string> // media id of each kind
   warnings?: string[]
   quality?: QualityReport
   lastProgressAt?: number
+
+  // the tasks that a one-click creation has made so far
+  writeId?: string
+  speechId?: string
+  mainId?: string
+  renderId?: string
+}
+
+/** The work of a run on this machine. */
+export interface LocalJob {
+  status: string
+  message?: string
+  [field: string]: unknown
 }
 
 /** The charge of a run on this machine. */
@@ -162,7 +199,7 @@ export interface BillingContext {
   sourceKey?: string
   cloudStandardCredits?: number
   speechText?: string
-  pronunciationVersion?: string
+  pronunciationVersion?: number
 }
 
 /** Names that the user knows the work by, for the account's history. */

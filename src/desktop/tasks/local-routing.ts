@@ -54,7 +54,7 @@ export function createPayload<O extends Operation>(
   const parent = scope && frozen(scope.task)
   if (parent?.routingVersion === 0) return { ...payload, ...parent }
   if (engine.localManager) return { ...payload, ...engine.localManager.routeFor(operation, payload, scope) }
-  const capability = engine.kinds[operation]?.capability?.(payload as Task<O>['payload'])
+  const capability = engine.kinds[operation]?.capability?.(payload as never)
   const runsHere = capability ? LOCAL_CAPABILITIES.has(capability) : operation.startsWith('autopilot')
   return scope?.executionMode === 'local' && runsHere
     ? { ...payload, executionMode: 'local', billingMode: 'local_metered', routingVersion: 1 }

@@ -1,8 +1,15 @@
 import type { Character, Material, UserVoice } from '../../shared/library.ts'
 import type { Task } from '../../shared/task.ts'
 import { hash, stable } from '../base/digest.ts'
+import type { AnalysisRecord } from './analysis.ts'
 
 // The library's one document: tasks, presenters, materials, voices and the files behind every media id.
+
+/** A voice's recording as the speech service holds it for a while. */
+export interface VoiceReference {
+  voiceId: string
+  expiresAt: number
+}
 
 export interface EngineState {
   version: 1
@@ -12,6 +19,9 @@ export interface EngineState {
   sampleCharactersVersion: number
   materials: Material[]
   userVoices: UserVoice[]
+  referenceVoices?: Record<string, VoiceReference>
+  materialBillings?: Record<string, AnalysisRecord>
+  workAnalyses?: Record<string, AnalysisRecord>
   deletedCreationIds?: string[]
   deletedProjectIds?: string[]
   deletedMaterialIds?: string[]
