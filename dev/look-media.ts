@@ -1,27 +1,26 @@
-// Drawn stand-ins for a talk and for materials, as addresses that a picture element takes.
+import { execFileSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { ffmpeg } from '../src/desktop/base/media.ts'
+import { shipped } from '../src/desktop/base/resources.ts'
+
+// Stand-ins for a talk and for materials.
 
 const address = (width: number, height: number, shapes: string) =>
   `data:image/svg+xml;charset=utf-8,${encodeURIComponent(
     `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">${shapes}</svg>`,
   )}`
 
-/** A person in the middle of a bright or a dark room, framed as presenters frame themselves. */
-export function presenter(width: number, height: number, bright: boolean): string {
-  const [wall, floor, coat, hair] = bright
-    ? ['#f3efe6', '#d8cdbb', '#86a58b', '#4b372c']
-    : ['#2c4a55', '#1c3038', '#34558b', '#221c1a']
-  const size = Math.min(width * 1.1, height * 0.62)
-  const person = `<g transform="translate(${width / 2} ${height - size * 1.05}) scale(${size / 100})">
-    <path d="M-46 110C-46 62-38 52-14 47H14C38 52 46 62 46 110Z" fill="${coat}"/><path d="M-9 46H9L5 110H-5Z" fill="#f7f3ea"/>
-    <path d="M-8 30H8V50Q0 57-8 50Z" fill="#dfae8f"/><path d="M-21 14C-21-12 21-12 21 14V36H-21Z" fill="${hair}"/>
-    <ellipse cx="0" cy="18" rx="15" ry="19" fill="#f0c4a6"/><path d="M-16 14C-14-4 14-4 16 14C8 6-4 4-16 14Z" fill="${hair}"/>
-    <circle cx="-6" cy="17" r="1.7" fill="#2a211d"/><circle cx="6" cy="17" r="1.7" fill="#2a211d"/><path d="M-5 27Q0 31 5 27" stroke="#b4554f" stroke-width="1.6" fill="none"/></g>`
-  return address(
-    width,
-    height,
-    `<defs><linearGradient id="g" x2="0" y2="1"><stop stop-color="${wall}"/><stop offset="1" stop-color="${floor}"/></linearGradient></defs>
-    <rect width="100%" height="100%" fill="url(#g)"/><rect x="${width * 0.72}" y="${height * 0.42}" width="${width * 0.3}" height="${height * 0.012}" fill="#a9835c"/>${person}`,
-  )
+/** A picture of a shipped presenter in a bright or a dark room, in the shape of the frame as talks are made. */
+export function talkPicture(folder: string, width: number, height: number, bright: boolean): string {
+  const name = `talk-${width}x${height}-${bright ? 'bright' : 'dark'}.jpg`
+  const file = join(folder, name)
+  if (existsSync(file)) return name
+  const size = `${width}:${height}:force_original_aspect_ratio`
+  const filter = `split[a][b];[a]scale=${size}=increase,crop=${width}:${height},boxblur=20:2[back];[b]scale=${size}=decrease[front];[back][front]overlay=(W-w)/2:(H-h)/2`
+  const video = shipped('characters', `${bright ? 'ruoxi' : 'jingxing'}.mp4`)
+  execFileSync(ffmpeg, ['-v', 'error', '-y', '-ss', '1', '-i', video, '-vf', filter, '-frames:v', '1', file])
+  return name
 }
 
 /** Materials of the shapes that users bring: a product on white, a screen, a tall photo. */

@@ -1,4 +1,5 @@
 import type { CompositionPlan } from '../src/desktop/render/composition/composition-plan.ts'
+import { colorThemeCatalog } from '../src/shared/color-themes.ts'
 import type { MaterialInsert, StoryboardScene, VisualAsset } from '../src/shared/render-plan.ts'
 import { fromCues } from '../src/shared/subtitle-track.ts'
 import { normalizeVisualElements, type VisualElementSelection } from '../src/shared/visual-elements.ts'
@@ -280,7 +281,18 @@ function longTexts(): Look[] {
   )
 }
 
+/** One scene in each palette, every finish in turn. */
+function palettes(): Look[] {
+  return colorThemeCatalog
+    .filter((_, i) => i % 4 === Math.floor(i / 4) % 4)
+    .map(({ id }, i) => {
+      const plan = elements(id, 12, { scenes: [scene(['features', 'timeline', 'price'][i % 3]!, 2)] })
+      return { name: `palette-${id}`, plan, ...sized('portrait'), preset: 'clean', times: [6.5] }
+    })
+}
+
 export const looks: Look[] = [
+  ...palettes(),
   ...longTexts(),
   ...transitions(),
   ...classic(),

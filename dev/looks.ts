@@ -7,7 +7,7 @@ import { chromium, type Page } from 'playwright-core'
 import { animationLibrary } from '../src/desktop/render/composition/document.ts'
 import { compositionHTML } from '../src/desktop/render/composition/render-composition.ts'
 import { presets } from '../src/shared/subtitle-styles.ts'
-import { MATERIALS, presenter } from './look-media.ts'
+import { MATERIALS, talkPicture } from './look-media.ts'
 import { type Look, looks } from './look-samples.ts'
 
 const [folder = 'looks', ...words] = process.argv.slice(2)
@@ -15,11 +15,11 @@ const target = resolve(folder)
 mkdirSync(target, { recursive: true })
 copyFileSync(animationLibrary.file, join(target, animationLibrary.name))
 
-/** The document with drawings in place of its media. */
+/** The document with pictures in place of its media. */
 function documentOf({ plan, width, height, preset, bright, materials = [] }: Look): string {
   const html = compositionHTML({ plan, width, height, preset: presets.find(({ id }) => id === preset) })
   return html
-    .replace(/ src="main\.mp4"/, ` poster="${presenter(width, height, !!bright)}"`)
+    .replace(/ src="main\.mp4"/, ` poster="${talkPicture(target, width, height, !!bright)}"`)
     .replace(/ src="insert-(\d+)\.(png|mp4)"/g, (_, i: string, kind: string) => {
       const picture = MATERIALS[materials[Number(i)] ?? 'screen']
       return ` ${kind === 'png' ? 'src' : 'poster'}="${picture}"`

@@ -1,3 +1,4 @@
+import { inMilliseconds } from './seconds.ts'
 import { fontFamily, subtitleStyle } from './subtitle-styles.ts'
 import { cleanText, glyph } from './subtitle-text.ts'
 import type { SubtitleBox, SubtitleCue, SubtitlePreset } from './subtitle-types.ts'
@@ -9,7 +10,6 @@ const CENTRE = { x: 50, y: 88 }
 
 const words = new Intl.Segmenter('zh-CN', { granularity: 'word' })
 const lengthOf = (text: string) => [...text].length
-const milliseconds = (seconds: number) => Math.round(seconds * 1000) / 1000
 
 /** Cuts a script into phrases of at most 16 displayed characters; none spans two sentences. */
 export function phrases(source: string): string[] {
@@ -56,7 +56,7 @@ export function fromCues(cues: readonly TimedText[], script = ''): SubtitleCue[]
     const last = spoken[next + length - 1]
     next += length
     if (!first || !last || last.end <= first.start) return []
-    return { id: `subtitle-${p}`, text, start: milliseconds(first.start), end: milliseconds(last.end), ...CENTRE }
+    return { id: `subtitle-${p}`, text, start: inMilliseconds(first.start), end: inMilliseconds(last.end), ...CENTRE }
   })
 }
 
@@ -99,8 +99,8 @@ export function validate(cues: unknown, duration: number): SubtitleCue[] {
       ...(entry.style && { style: subtitleStyle(entry.style) }),
       id: typeof entry.id === 'string' ? entry.id : `subtitle-${i}`,
       text,
-      start: milliseconds(start),
-      end: milliseconds(end),
+      start: inMilliseconds(start),
+      end: inMilliseconds(end),
       x,
       y,
     }

@@ -47,8 +47,8 @@ export function presenterStyle(presenter: Presenter, frame: Size, window: Box): 
   const { width, height } = frame
   // An upright frame is filled by its presenter, others show more of the room.
   const upright = height > 1.2 * width
-  const side = (upright ? 0.84 : 0.56) * Math.min(width, height)
-  const face = { x: width / 2, y: (upright ? 0.4 : 0.43) * height }
+  const side = (upright ? 0.84 : 0.52) * Math.min(width, height)
+  const face = { x: width / 2, y: 0.41 * height }
   // A radius in percent is measured on the frame's diagonal over the root of two. The animation library takes a
   // trailing zero for a part of the unit, so numbers are written without.
   const percent = (share: number) => `${Math.round(share * 1e5) / 1e3}%`

@@ -50,7 +50,7 @@ export const css = `
 .graphic-card{max-width:100%;padding:1em 1.2em;background:var(--panel);border-radius:var(--radius);line-height:1.45;text-wrap:balance}
 .graphic-card strong{color:var(--accent);font-weight:700}
 .graphic-numbers,.graphic-chapter{text-align:center}
-.figure{display:block;line-height:1.15;font-variant-numeric:tabular-nums}
+.figure{display:block;white-space:nowrap;line-height:1.15;font-variant-numeric:tabular-nums}
 .graphic-steps ol{display:grid;gap:.4em;padding-left:1.3em}
 .graphic-steps li::marker{color:var(--accent);font-weight:700}
 .comparison-parts{display:grid;gap:.6em}

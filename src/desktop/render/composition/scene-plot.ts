@@ -85,12 +85,13 @@ export function plotScenes(stage: Stage): PlottedScene[] {
     const place = (presenter: Presenter) =>
       layoutOf(entry, { frame, presenter, style, floor, asset, headline: !!heading })
     const planned = presenterOf(entry, position, selection)
-    // Text that would get too small beside a presenter who fills the frame is worth a window, where that is allowed.
+    // What would get too small beside a presenter who fills the frame is worth a window, where that is allowed.
+    const { room } = place('full')
     const crowded =
       planned === 'full' &&
-      entry.kind === 'story' &&
+      'scene' in entry &&
       selectedVisualOptions(selection, 'presenter').includes('circle') &&
-      !legible(entry.scene, place('full').room, stage.unit)
+      (entry.kind === 'story' ? !legible(entry.scene, room, stage.unit) : room.height < 25 * stage.unit)
     const presenter = crowded ? 'circle' : planned
     return {
       entry,

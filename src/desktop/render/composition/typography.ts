@@ -32,7 +32,8 @@ export const css = `
 /** The width of a text in type sizes. */
 export const textWidth = (text: string): number =>
   [...text.trimEnd()].reduce((sum, char) => {
-    if (/[A-ZMWmw]/.test(char)) return sum + 0.72
+    if (/[%@MWmw]/.test(char)) return sum + 0.93
+    if (/[A-Z]/.test(char)) return sum + 0.72
     if (/[!-~]/.test(char)) return sum + 0.58
     if (/\s/.test(char)) return sum + 0.28
     return sum + (/\p{Extended_Pictographic}/u.test(char) ? 1.3 : 1)
