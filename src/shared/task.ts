@@ -57,6 +57,8 @@ export interface TaskLinks {
   speechId?: string
   mainId?: string
   sourceSpeechId?: string
+  imageTaskId?: string
+  musicId?: string
   segmentOf?: string
   localSegmentOf?: string
   alignmentParent?: string
@@ -66,6 +68,20 @@ export interface TaskLinks {
   batchId?: string
 }
 
+/** A piece of instrumental music for a project. */
+export interface MusicInput {
+  name: string
+  prompt: string
+  duration: number // seconds
+}
+
+/** A look at a presenter's video, charged by its seconds. */
+export interface PresenterAnalysisInput {
+  characterId: string
+  assetUnits: Record<string, number>
+  analysisVersion: 1
+}
+
 /** The input of each operation, as its caller gives it. */
 export interface TaskInputs {
   write: WritingPayload & TaskLinks
@@ -73,11 +89,11 @@ export interface TaskInputs {
   talk: TalkInput & TaskLinks
   align: AlignmentInput & TaskLinks
   render: TaskLinks
-  music: TaskLinks
+  music: MusicInput & TaskLinks
   'avatar-image': TaskLinks
   'avatar-video': TaskLinks
   'avatar-profile': TaskLinks
-  'character-analysis': TaskLinks
+  'character-analysis': PresenterAnalysisInput & TaskLinks
   autopilot: TaskLinks
   'autopilot-batch': TaskLinks
 }
@@ -144,7 +160,7 @@ export interface Task<O extends Operation = Operation> {
   detachedAt?: number
   detachedShared?: boolean
   detachedOutcome?: string
-  artifactOnly?: boolean
+  artifactOnly?: boolean // what is left for a saved work whose creation was deleted
   textResult?: TextResult
   retryTaskId?: string // the task that repeated this one at the user's wish
 
@@ -174,6 +190,10 @@ export interface Task<O extends Operation = Operation> {
   speechId?: string
   mainId?: string
   renderId?: string
+
+  analysisAttempt?: boolean // its question may have been sent
+  assetId?: string // the material that generated music became
+  savedCharacterId?: string // the presenter that a digital person became
 }
 
 /** The work of a run on this machine. */

@@ -1,4 +1,5 @@
 import { jsonReply, type ModelFamily } from '../family.ts'
+import { materialQuestion, presenterQuestion } from './pictures.ts'
 import { scriptQuestion } from './script.ts'
 
 /** What a chat request asks: its messages, and the last user message as JSON where it is one. */
@@ -19,7 +20,7 @@ export interface QuestionKind {
   answer(question: ChatQuestion): string | object | Promise<string | object>
 }
 
-const kinds: QuestionKind[] = [scriptQuestion]
+const kinds: QuestionKind[] = [scriptQuestion, materialQuestion, presenterQuestion]
 
 type Content = string | { type: string; text?: string; image_url?: { url: string } }[]
 

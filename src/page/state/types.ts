@@ -1,8 +1,9 @@
 import type { AccountSnapshot } from '../../shared/account.ts'
-import type { Character, Material } from '../../shared/library.ts'
+import type { Character, CharacterView, Material, MaterialView } from '../../shared/library.ts'
 import type { OutputFrame } from '../../shared/output-frame.ts'
 import type { LibrarySettings, Preferences as SharedPreferences } from '../../shared/preferences.ts'
 import type { QualityReport } from '../../shared/render-plan.ts'
+import type { RoutingSnapshot } from '../../shared/routing.ts'
 import type { SubtitleFont, SubtitlePreset, SubtitleStyle } from '../../shared/subtitle-types.ts'
 import type { TaskView } from '../../shared/task.ts'
 import type { VisualElementSelection } from '../../shared/visual-elements.ts'
@@ -66,9 +67,6 @@ export interface Asset extends Partial<Omit<Material, 'id' | 'kind'>> {
   metadata?: { video?: boolean; audio?: boolean; width?: number; height?: number; duration?: number; error?: unknown }
   fileBytes?: number
   size?: number
-  tags?: string[]
-  analysis?: unknown
-  analysisError?: string
 }
 
 export interface Creation {
@@ -243,16 +241,7 @@ export interface FrontendState {
   exampleContentVersion?: number
 }
 
-export interface CharacterView extends Omit<Character, 'video'> {
-  fileName: string
-  video: string
-  poster: string
-}
-
-export interface MaterialView extends Material {
-  url: string
-  poster: string
-}
+export type { CharacterView, MaterialView }
 
 /** Music as the back end lists it: its own pieces have no project. */
 export interface Music extends Partial<MaterialView> {
@@ -263,18 +252,7 @@ export interface Music extends Partial<MaterialView> {
   category?: string
 }
 
-/** Where each kind of work runs on this device. */
-export interface RoutingSnapshot {
-  version: 1
-  hardwareSupported: boolean
-  hardwareState: 'checking' | 'supported' | 'unsupported' | 'error'
-  preparationRequired: boolean
-  preparationState: string
-  executionMode: 'local' | 'cloud'
-  billingMode: 'local_metered' | 'cloud_metered'
-  capabilityRoutes: Record<string, { executionMode: 'local' | 'cloud'; billingMode: string }>
-  message?: string
-}
+export type { RoutingSnapshot }
 
 /** What the back end tells the page at its start. */
 export interface HostResources {
