@@ -4,6 +4,7 @@ import type { Step } from './document.ts'
 import { type PlottedScene, type Stage, usualPresenter } from './scene-plot.ts'
 
 const WHITE_INK = '#18211C'
+const BRIEF = 0.4
 
 /** Captions change to a dark or light ink while what lies behind them would swallow their own colour. */
 export function captionInk(scenes: PlottedScene[], stage: Stage): Step[] {
@@ -21,9 +22,12 @@ export function captionInk(scenes: PlottedScene[], stage: Stage): Step[] {
 
   return captions.flatMap((cue, n) => {
     const { 'font-family': _, ...own } = captionStyle(cue, preset, frame.width, frame.height)
+    // A change so close to a caption's begin or end would only flicker.
+    const changes = edges.filter(time => time > cue.start + BRIEF && time < cue.end - BRIEF)
+    const times = [cue.start, ...changes.toSorted((a, b) => a - b), cue.end]
     let shown: string | undefined
-    return [cue.start, ...edges.filter(time => time > cue.start && time < cue.end)].flatMap((at): Step[] => {
-      const behind = behindAt(at)
+    return times.slice(0, -1).flatMap((at, i): Step[] => {
+      const behind = behindAt((at + times[i + 1]!) / 2)
       const swallowed = behind && contrast(own.color!, behind) < 3
       const ink = swallowed ? (behind === '#FFFFFF' ? WHITE_INK : theme.text) : undefined
       if (ink === shown) return []

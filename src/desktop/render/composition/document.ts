@@ -1,4 +1,4 @@
-import { fileURLToPath } from 'node:url'
+import { createRequire } from 'node:module'
 import type { SoundEffectEvent } from '../../../shared/render-plan.ts'
 import { type Content, type Element, element, toHTML } from './markup.ts'
 import { css as typography } from './typography.ts'
@@ -66,7 +66,7 @@ const libraryName = 'gsap.min.js'
 /** The script that plays the timeline; it lies beside every document. */
 export const animationLibrary = {
   name: libraryName,
-  file: fileURLToPath(import.meta.resolve(`gsap/dist/${libraryName}`)),
+  file: createRequire(import.meta.url).resolve(`gsap/dist/${libraryName}`),
   url: `/vendor/${libraryName}`,
 }
 

@@ -1,5 +1,6 @@
 import type { VisualTheme } from '../../../shared/color-themes.ts'
 import type { VisualAsset } from '../../../shared/render-plan.ts'
+import { inMilliseconds } from '../../../shared/seconds.ts'
 import type { SubtitleCue, SubtitlePreset } from '../../../shared/subtitle-types.ts'
 import {
   type MaterialStyle,
@@ -77,7 +78,7 @@ export function plotScenes(stage: Stage): PlottedScene[] {
   const moves = (entry: Entry) => entry.kind !== 'graphic' || selection.presenterMode !== 'smart'
   return entries.map((entry, position) => {
     const next = entries.slice(position + 1).find(moves)
-    const returns = !next || next.start - entry.end >= PAUSE
+    const returns = !next || inMilliseconds(next.start - entry.end) >= PAUSE
     const asset = entry.kind === 'material' ? plan.visualAssets?.[plan.inserts[entry.insert]!.materialId] : undefined
     const style = entry.kind === 'material' && !entry.scene ? styleOf(entry, position, stage, asset) : 'card'
     const heading = headingOf(entry, plan)
