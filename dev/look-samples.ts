@@ -2,7 +2,11 @@ import type { CompositionPlan } from '../src/desktop/render/composition/composit
 import { colorThemeCatalog } from '../src/shared/color-themes.ts'
 import type { MaterialInsert, StoryboardScene, VisualAsset } from '../src/shared/render-plan.ts'
 import { fromCues } from '../src/shared/subtitle-track.ts'
-import { normalizeVisualElements, type VisualElementSelection } from '../src/shared/visual-elements.ts'
+import {
+  normalizeVisualElements,
+  type VisualElementSelection,
+  visualElementGroups,
+} from '../src/shared/visual-elements.ts'
 import { resolveVisualTheme } from '../src/shared/visual-theme.ts'
 import type { MATERIALS } from './look-media.ts'
 
@@ -291,7 +295,43 @@ function palettes(): Look[] {
     })
 }
 
+/** Every motion on its own: on its way and at rest, for a material, a card and a caption. */
+function motions(): Look[] {
+  return visualElementGroups
+    .find(({ key }) => key === 'motion')!
+    .options.map(([motion]) => {
+      const card = {
+        kind: 'numbers' as const,
+        text: '每天节省了35%的时间',
+        number: '35%',
+        start: 9,
+        end: 13,
+        cueIndex: 0,
+      }
+      const picture: MaterialInsert = { ...cardInsert, start: 2, end: 6.5 }
+      const choice = {
+        motion,
+        motionMode: 'fixed',
+        motionChoices: [motion],
+        materials: 'card',
+        materialsMode: 'fixed',
+        materialsChoices: ['card'],
+      }
+      const plan = { title: '三个误区', inserts: [picture], graphics: [card], visualAssets: ASSETS }
+      return {
+        name: `motion-${motion}`,
+        plan: elements('tech', 15, plan, choice),
+        ...sized('portrait'),
+        preset: 'bold',
+        materials: ['screen' as const],
+        times: [0.2, 2.24, 4.5, 9.24, 11.5],
+      }
+    })
+}
+const cardInsert = { cueIndex: 0, materialId: 'screen', kind: 'image', sourceStart: 0, layout: 'cover' } as const
+
 export const looks: Look[] = [
+  ...motions(),
   ...palettes(),
   ...longTexts(),
   ...transitions(),
