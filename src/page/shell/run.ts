@@ -13,7 +13,7 @@ const SESSION_ENDED = /HTTP 401|登录已失效|会话已失效|请先登录星�
 
 function setBusy(busy: boolean): void {
   shell.busy = busy
-  document.getElementById('status')?.toggleAttribute('aria-busy', busy)
+  document.getElementById('status')!.ariaBusy = busy ? 'true' : null
 }
 
 /** Runs what the user asked for. One at a time: whatever comes meanwhile is dropped, not kept for later. */
