@@ -65,7 +65,11 @@ export function startTalk(order: TalkOrder, ended: (made: boolean) => void): voi
   const begun = before.reduce((sum, o) => sum + o.audio_seconds, 0)
   orders.set(id, entry)
   keep(`${id}.order.json`, JSON.stringify(entry))
-  const work = animate(order, begun)
+  start(id, animate(order, begun), ended)
+}
+
+/** Begins any work under the id of its request; `ended` is told whether something came of it. */
+export function start(id: string, work: Work, ended: (made: boolean) => void): void {
   jobs.accept(id, async progress => {
     try {
       const product = await work(progress)
@@ -88,8 +92,8 @@ export function spokenSeconds(root: string, segments: string[]): number | undefi
   return made.reduce((sum, entry) => sum + entry!.audio_seconds, 0)
 }
 
-const animate =
-  (order: TalkOrder, begun: number): Work =>
+export const animate =
+  (order: Omit<TalkOrder, keyof Remembered | 'request_id' | `${string}_version`>, begun = 0): Work =>
   progress =>
     inFolder(async file => {
       const [image, given, sound, out] = ['image.png', 'given.wav', 'sound.wav', 'talk.mp4'].map(file)

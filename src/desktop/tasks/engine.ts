@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { latest } from '../../shared/latest.ts'
 import type { PreferencesStore } from '../../shared/preferences.ts'
-import type { Operation, Task, TaskInputs, TaskResult, TaskStatus, TaskView } from '../../shared/task.ts'
+import type { Operation, Task, TaskInputs, TaskLinks, TaskResult, TaskStatus, TaskView } from '../../shared/task.ts'
 import type { Account } from '../account/account.ts'
 import { createGateway, type Gateway } from '../account/gateway.ts'
 import type { LocalExecution } from '../account/local-context.ts'
@@ -46,6 +46,8 @@ export class Engine {
   gateway: Gateway
   localManager?: LocalExecution
   libraryPreferences?: PreferencesStore
+  /** Asks the user before materials are imported and analysed for credits. */
+  confirmMaterialImport?(files: string[], projectId: string): Promise<boolean>
 
   constructor(root: string, { kinds = {}, account, emit = () => {}, url = id => id }: EngineOptions = {}) {
     mkdirSync(root, { recursive: true })
@@ -106,7 +108,7 @@ export class Engine {
       return known
     }
     const businessFingerprint = fingerprint(operation, payload)
-    const routed = createPayload(this, operation, payload)
+    const routed = createPayload(this, operation, payload as TaskInputs[O] & TaskLinks)
     const task: Task<O> = {
       id: randomUUID().replaceAll('-', ''),
       operation,

@@ -114,6 +114,7 @@ export function rejectLoggedOutSnapshot({
   hideNotice()
   for (const media of document.querySelectorAll<HTMLMediaElement>('audio, video')) media.pause()
   for (const dialog of document.querySelectorAll<HTMLDialogElement>('dialog[open]')) dialog.close()
+  showProjects()
   render()
   return true
 }
