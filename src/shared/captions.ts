@@ -104,11 +104,8 @@ export function withoutPunctuation(cues: unknown): CaptionCue[] {
 const reversed = (color: string) => color.slice(5) + color.slice(3, 5) + color.slice(1, 3)
 
 function assTime(seconds: number): string {
-  const hundredths = Math.round(seconds * 100)
-  const pair = (value: number) => String(Math.floor(value)).padStart(2, '0')
-  const [minute, hour] = [6000, 360_000]
-  const rest = hundredths % minute
-  return `${Math.floor(hundredths / hour)}:${pair((hundredths % hour) / minute)}:${pair(rest / 100)}.${pair(rest % 100)}`
+  const milliseconds = Math.round(seconds * 100) * 10
+  return `${Math.floor(milliseconds / 3_600_000)}:${new Date(milliseconds).toISOString().slice(14, 22)}`
 }
 
 /**
