@@ -6,48 +6,48 @@ interface Kept {
   id: string
   projectId: string
   title?: string
-  url?: string
   saveState?: 'pending' | 'saved'
 }
 
-const record: Kept = { id: 'w', projectId: 'p', title: '新' }
-const listed = { works: [{ id: 'w', status: 'success', outputBytes: 5 }] }
+const record: Kept = { id: 'w', projectId: 'p' }
+const listed = { works: [{ id: 'w', status: 'success', outputBytes: 9 }] }
 
-/** Saves over an older work; `disk` gets what every write held. */
-function saving(answer: object, failAt = 0) {
-  const state = {
-    works: [
-      { id: 'other', projectId: 'p' },
-      { id: 'w', projectId: 'p', title: '旧', url: 'u' },
-    ] as Kept[],
-  }
-  const disk: (string | undefined)[] = []
+/** Saves with a disk that fails at one of its writes, and answers what stood in the state at each of them. */
+function saving(works: Kept[], { snapshot = listed as { works?: object[] }, failsAt = 0 } = {}) {
+  const written: (string | undefined)[] = []
   const persist = async () => {
-    if (disk.length + 1 === failAt) throw new Error('磁盘已满')
-    disk.push(state.works.find(({ id }) => id === 'w')?.saveState)
+    written.push(works.find(({ id }) => id === 'w')?.saveState)
+    if (written.length === failsAt) throw new Error('磁盘已满')
   }
-  const result = persistSavedWork({ state, record, persist, project: async () => answer as typeof listed })
-  return { state, disk, result }
+  const project = async () => snapshot as typeof listed
+  return { written, done: persistSavedWork({ state: { works }, record, persist, project }) }
 }
 
-test('a work is saved only when the list shows it with its file, and replaces the one before it', async () => {
-  const { state, disk, result } = saving(listed)
-  await result
-  assert.deepEqual(disk, ['pending', 'saved'])
-  assert.deepEqual(state.works[1], { ...record, url: 'u', saveState: 'saved' })
+test('a work counts as saved when the list of works shows its file', async () => {
+  const works: Kept[] = [
+    { id: 'x', projectId: 'p' },
+    { ...record, title: '花店' },
+  ]
+  const { written, done } = saving(works)
+  assert.deepEqual((await done).record, { ...record, title: '花店', saveState: 'saved' })
+  assert.deepEqual(written, ['pending', 'saved'])
+  assert.deepEqual(
+    works.map(({ id, saveState }) => `${id} ${saveState}`),
+    ['x undefined', 'w saved'],
+  )
 
-  for (const works of [[], [{ ...listed.works[0], outputBytes: 0 }], [{ ...listed.works[0], status: 'failed' }]]) {
-    const { state, result } = saving({ works })
-    await assert.rejects(result, /作品列表尚未确认保存成功/)
-    assert.equal(state.works[1]!.saveState, 'pending')
+  for (const wrong of [{ outputBytes: 0 }, { status: 'failed' }, { id: 'x' }]) {
+    const works: Kept[] = []
+    const { done } = saving(works, { snapshot: { works: [{ ...listed.works[0], ...wrong }] } })
+    await assert.rejects(done, { message: '成片文件已保留，作品列表尚未确认保存成功，请重试保存' })
+    assert.equal(works[0]?.saveState, 'pending')
   }
 })
 
-test('a save that does not reach the disk leaves what was there', async () => {
-  const first = saving(listed, 1)
-  await assert.rejects(first.result, /磁盘已满/)
-  assert.deepEqual(first.state.works[1], { id: 'w', projectId: 'p', title: '旧', url: 'u' })
-  const second = saving(listed, 2)
-  await assert.rejects(second.result, /磁盘已满/)
-  assert.equal(second.state.works[1]!.saveState, 'pending')
+test('a failed write leaves what is on disk', async () => {
+  const works: Kept[] = []
+  await assert.rejects(saving(works, { failsAt: 1 }).done, { message: '磁盘已满' })
+  assert.deepEqual(works, [])
+  await assert.rejects(saving(works, { failsAt: 2 }).done, { message: '磁盘已满' })
+  assert.deepEqual(works, [{ ...record, saveState: 'pending' }])
 })
