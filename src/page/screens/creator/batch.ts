@@ -16,7 +16,7 @@ import { shell } from '../../state/shell-state.ts'
 import { vocaretLocal } from '../../state/store.ts'
 import type { CreatorDraft } from '../../state/types.ts'
 import { type Candidate, candidates } from './appearances.ts'
-import { defaults, save } from './draft.ts'
+import { defaults } from './draft.ts'
 import { addCreation, showList } from './opening.ts'
 import { effectiveMaterialIds, effectiveSubtitle } from './packaging.ts'
 import {
@@ -252,7 +252,7 @@ async function begin(wish: Wish, { person, appearance }: Candidate, voiceId: str
     const about = { batchId, batchIndex: place + 1, batchCount: count, createdAt: now, updatedAt: now }
     return addCreation({ ...structuredClone(choices), title }, about)
   })
-  save()
+  vocaretLocal.persist()
   showList()
   try {
     await host.autopilotBatch({
