@@ -8,7 +8,7 @@ import { openRoute } from '../../shell/dispatch.ts'
 import { vcProjectPeople } from '../../shell/product.ts'
 import type { Appearance, Person } from '../../state/types.ts'
 import { choose, chosen, draft } from './draft.ts'
-import { pendingStandardMigration } from './quality.ts'
+import { isLocked, pendingStandardMigration } from './quality.ts'
 import { creator, messageOf, whileOpen } from './state.ts'
 
 const divisor = (a: number, b: number): number => (b ? divisor(b, a % b) : a)
@@ -81,5 +81,5 @@ export function chooseAppearance(): void {
 
 /** A presenter was chosen elsewhere, such as in the library, while a creation is open. */
 export function takePresenter(person: Person, appearance?: Appearance): void {
-  if (creator.creationId && !creator.showList && appearance) selectAppearance(person, appearance)
+  if (creator.creationId && !creator.showList && appearance && !isLocked()) selectAppearance(person, appearance)
 }

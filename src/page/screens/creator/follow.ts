@@ -76,7 +76,7 @@ export function followTask(task: TaskView): void {
   const own = creator.sessions.get(owner)
   if (!own || !(operation in BUSY) || isSegment(task) || payload.alignmentParent) return
   const awaited = own.busy === 'voice' ? 'speech' : own.busy === 'main' ? 'talk' : 'render'
-  if (own.busy && !own.autoAttached && operation === awaited) {
+  if (own.busy && !own.autoAttached && operation === awaited && OPEN.includes(task.status)) {
     own.activeTaskId = task.id
     if (own.activeJob) {
       nameJob(own.activeJob, task.id)
