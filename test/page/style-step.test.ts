@@ -173,9 +173,9 @@ test('one piece of music is heard at a time, and its volume is kept without a ch
 })
 
 test('the style is tried out, and its plan is the one that is composed', async () => {
-  await next('previewStyle', { refuse: { message: '画面编排超时，请重试' } })
+  await next('previewStyle', { refuse: { message: '画面配置已变化，请重新预览' } })
   await action('try-style')
-  await alert('画面编排超时，请重试')
+  await alert('画面配置已变化，请重新预览')
   await keys('Escape')
   await action('try-style')
   await page.waitForSelector('dialog video')

@@ -54,5 +54,6 @@ export async function tryStyle(): Promise<void> {
     otherwise: '试看未完成，请重试',
   })
   clearInterval(ticking)
-  redraw(dialog)
+  if (answer || message) redraw(dialog)
+  else dialog.close() // nothing was asked for: the price has changed
 }
