@@ -29,12 +29,13 @@ export function selectAppearance(person: Person, appearance: Appearance): void {
   choose({ person: person.id, appearance: appearance.id, voice, appearanceChangedAt: Date.now(), step: 0 }, 'main')
 }
 
-interface Candidate {
+export interface Candidate {
   person: Person
   appearance: Appearance
 }
 
-const candidates = (): Candidate[] =>
+/** Whoever of the open project can be filmed. */
+export const candidates = (): Candidate[] =>
   vcProjectPeople().flatMap(person =>
     person.appearances.filter(({ video }) => video).map(appearance => ({ person, appearance })),
   )
