@@ -4,7 +4,6 @@ import { kestoConfirm } from '../../kit/confirm.ts'
 import { vocaretLocal } from '../../state/store.ts'
 import { stopAudition } from './audition.ts'
 import { characterOf, chosen, draft } from './draft.ts'
-import { invalidate } from './invalidation.ts'
 import { operation, refusal } from './operation.ts'
 import { renderConfig, reusablePlan } from './packaging.ts'
 import {
@@ -20,7 +19,7 @@ import {
 } from './quality.ts'
 import { session, speechMatches, spoken, take } from './session.ts'
 import { snapshot, speechFields } from './snapshot.ts'
-import { creator, liveTasks, projectOf } from './state.ts'
+import { liveTasks, owner } from './state.ts'
 
 // From a script to its narration, to the talking video, to the finished one. The back end knows a request again: asked
 // twice, it goes on with the same task or answers what there is. Only `fresh` makes something new, and only when the
@@ -50,8 +49,6 @@ export function ready(): boolean {
   return !!a?.video && vocaretLocal.state.voices.some(({ id }) => id === voice) && !!draft().script.trim()
 }
 
-const owner = () => ({ projectId: projectOf(creator.creationId), creationId: creator.creationId })
-
 export async function generateVoice(): Promise<void> {
   const unusable = ['checking', 'error'].includes(qualityHardwareState()) || !!pendingStandardMigration()
   if (session().busy || !ready() || unusable) return
@@ -76,7 +73,7 @@ export async function generateVoice(): Promise<void> {
     busy: 'voice',
     target: 'voice',
     pays: 'voice',
-    prepare: () => invalidate('voice'),
+    prepare: () => stopAudition(),
     call: () => host.speech(request),
     keep: (narration, creationId) => take.speech(creationId, narration),
     otherwise: '生成未完成，请重试',
