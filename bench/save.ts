@@ -13,7 +13,7 @@ export default async function save(): Promise<string> {
   try {
     const engine = new Engine(folder)
     const units = Array.from({ length: 40 }, (_, at) => ({ text: '字', start: at * 120, end: at * 120 + 110 }))
-    const known = await engine.task('align', { projectId: 'p' })
+    const known = await engine.task('align', { speechId: 's', text: '字', alignmentVersion: 2 })
     engine.state.tasks = Array.from({ length: TASKS }, (_, at) => ({
       ...structuredClone(known),
       id: String(at).padStart(32, '0'),

@@ -1,4 +1,6 @@
+import type { FaceDetection } from './catalog.ts'
 import type { MediaInfo } from './media.ts'
+import type { ExecutionRoute } from './task.ts'
 
 // What the user brought into the library.
 
@@ -14,8 +16,27 @@ export interface Character extends MediaInfo {
   projectId?: string
   avatarTaskId?: string
   description?: string
-  analysis?: { taskId?: string; status: string }
-  detection?: unknown
+  analysis?: PresenterAnalysis
+  detection?: FaceDetection
+}
+
+/** What a vision model saw of a presenter, or how far the question is. */
+export interface PresenterAnalysis {
+  status: 'running' | 'unknown' | 'succeeded'
+  taskId?: string
+  message?: string
+  model?: string
+  analyzedAt?: number // ms
+  clothing?: string
+  scene?: string
+  suitableContent?: string[]
+}
+
+/** A presenter as the page sees it, with the addresses of its media. */
+export interface CharacterView extends Omit<Character, 'video'> {
+  fileName: string
+  video: string
+  poster: string
 }
 
 /** An imported picture, video or piece of music of a project. */
@@ -23,17 +44,42 @@ export interface Material extends Partial<MediaInfo> {
   id: string
   projectId: string
   kind: '图片' | '视频' | '音频'
+  name?: string
   title?: string
-  fileName?: string
+  state?: '可用'
   videoId: string
   posterId?: string
+  metadata?: Partial<MediaInfo> & { image?: boolean }
+  fileBytes?: number
   sourceHash?: string
-  analysisStatus?: 'pending' | 'running' | 'success' | 'failed'
-  description?: string
-  segments?: unknown[]
-  billingId?: string
-  billingOwner?: string
   category?: string
+
+  analysisStatus?: 'pending' | 'running' | 'success' | 'failed'
+  analysisError?: string
+  description?: string
+  tags?: string[]
+  analysis?: MaterialAnalysis
+  billingOwner?: string
+  billingId?: string
+  billingPayload?: { assetUnits?: Record<string, number> } & Partial<ExecutionRoute>
+}
+
+/** A material as the page sees it; the poster's address is empty without one. */
+export interface MaterialView extends Material {
+  url: string
+  poster: string
+}
+
+/** What a vision model saw in a material. */
+export interface MaterialAnalysis {
+  description: string
+  segments: { start: number; end: number; description: string }[]
+  suggestedUses: string[]
+  subjectPosition: string
+  textSafeArea: string
+  sampledFrames?: number
+  frameTimes?: number[]
+  model?: string
 }
 
 /** A voice made from the user's own recording. */
@@ -41,6 +87,10 @@ export interface UserVoice {
   id: string
   name: string
   owner?: string
+  custom?: boolean
   referencePath: string
   duration: number
+  avatarTaskId?: string // taken from the sound of a digital person's video
+  avatarPadding?: 0 | 1
+  avatarSaved?: boolean
 }

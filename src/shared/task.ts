@@ -1,7 +1,13 @@
-import type { AlignmentResult } from './alignment.ts'
+import type { AlignmentInput, AlignmentResult } from './alignment.ts'
+import type { AutopilotInput, BatchInput, BatchJob, DurationValidation } from './autopilot.ts'
+import type { AvatarImageInput, AvatarProfileInput, AvatarVideoInput, VoiceExtraction } from './avatar.ts'
+import type { PersonProfile } from './avatar-profile.ts'
 import type { MediaInfo } from './media.ts'
 import type { OutputFrame } from './output-frame.ts'
 import type { PlanningAttempt, QualityReport, RenderPlan } from './render-plan.ts'
+import type { SpeechInput, SpeechSegment } from './speech-request.ts'
+import type { TalkPlan, TalkRange } from './talk-cuts.ts'
+import type { TalkInput } from './talk-request.ts'
 import type { TextResult, WritingPayload } from './writing-request.ts'
 
 // One long operation of the back end, as the task store keeps it and as the page sees it.
@@ -54,6 +60,8 @@ export interface TaskLinks {
   speechId?: string
   mainId?: string
   sourceSpeechId?: string
+  imageTaskId?: string
+  musicId?: string
   segmentOf?: string
   localSegmentOf?: string
   alignmentParent?: string
@@ -63,20 +71,34 @@ export interface TaskLinks {
   batchId?: string
 }
 
+/** A piece of instrumental music for a project. */
+export interface MusicInput {
+  name: string
+  prompt: string
+  duration: number // seconds
+}
+
+/** A look at a presenter's video, charged by its seconds. */
+export interface PresenterAnalysisInput {
+  characterId: string
+  assetUnits: Record<string, number>
+  analysisVersion: 1
+}
+
 /** The input of each operation, as its caller gives it. */
 export interface TaskInputs {
   write: WritingPayload & TaskLinks
-  speech: TaskLinks
-  talk: TaskLinks
-  align: TaskLinks
+  speech: SpeechInput & TaskLinks
+  talk: TalkInput & TaskLinks
+  align: AlignmentInput & TaskLinks
   render: TaskLinks
-  music: TaskLinks
-  'avatar-image': TaskLinks
-  'avatar-video': TaskLinks
-  'avatar-profile': TaskLinks
-  'character-analysis': TaskLinks
-  autopilot: TaskLinks
-  'autopilot-batch': TaskLinks
+  music: MusicInput & TaskLinks
+  'avatar-image': AvatarImageInput & TaskLinks
+  'avatar-video': AvatarVideoInput & TaskLinks
+  'avatar-profile': AvatarProfileInput & TaskLinks
+  'character-analysis': PresenterAnalysisInput & TaskLinks
+  autopilot: AutopilotInput & TaskLinks
+  'autopilot-batch': BatchInput & TaskLinks
 }
 
 /** A charge as the account server settled it, or as it still stands open. */
@@ -141,20 +163,28 @@ export interface Task<O extends Operation = Operation> {
   detachedAt?: number
   detachedShared?: boolean
   detachedOutcome?: string
-  artifactOnly?: boolean
+  artifactOnly?: boolean // what is left for a saved work whose creation was deleted
   textResult?: TextResult
   retryTaskId?: string // the task that repeated this one at the user's wish
 
-  segments?: unknown[]
-  talkSegments?: unknown[]
-  alignmentSegments?: unknown[]
+  segments?: SpeechSegment[]
+  talkSegments?: TalkRange[]
+  alignmentSegments?: TalkRange[]
   alignment?: AlignmentResult
+  highQualityPlanCache?: { version: string; audioHash: string; plan: TalkPlan }
+  referenceCycleVersion?: 1 // the presenter's movement goes on from part to part
+  segmentIndex?: number
+  segmentCount?: number
+  replacedBy?: string
+  cancelledBeforeSubmission?: boolean
   localJob?: LocalJob
   localBilling?: LocalBilling
 
   localPlanningExhausted?: boolean
   plan?: RenderPlan
   planningAttempt?: PlanningAttempt
+  renderIntent?: 'plan' | 'render'
+  renderAttemptStartedAt?: number
   artifacts?: Record<string, string> // media id of each kind
   warnings?: string[]
   quality?: QualityReport
@@ -165,6 +195,27 @@ export interface Task<O extends Operation = Operation> {
   speechId?: string
   mainId?: string
   renderId?: string
+  script?: string
+  durationValidation?: DurationValidation
+  batchContextFrozen?: boolean // it knows which scripts of its batch came before it
+
+  // of a batch of one-click creations
+  jobs?: BatchJob[]
+  current?: number // from 1
+  pauseRequested?: boolean
+
+  analysisAttempt?: boolean // its question may have been sent
+  assetId?: string // the material that generated music became
+
+  // of digital people
+  submitAcknowledged?: boolean // the service has said that it holds the task
+  cloud_submitted_at_ms?: number
+  cloud_completed_at_ms?: number
+  voiceExtraction?: VoiceExtraction
+  voiceId?: string // the own voice that was taken from the video
+  savedCharacterId?: string // the presenter that the video became
+  person?: PersonProfile // that was suggested
+  name?: string
 }
 
 /** The work of a run on this machine. */
@@ -190,7 +241,7 @@ export interface BillingContext {
   sourceKey?: string
   cloudStandardCredits?: number
   speechText?: string
-  pronunciationVersion?: string
+  pronunciationVersion?: number
 }
 
 /** Names that the user knows the work by, for the account's history. */

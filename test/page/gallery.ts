@@ -6,6 +6,7 @@ import { holdOpen, redraw, vcModal } from '../../src/page/kit/dialog.ts'
 import { icon } from '../../src/page/kit/icon-runtime.ts'
 import { openMenu } from '../../src/page/kit/menu.ts'
 import { status } from '../../src/page/kit/notice.ts'
+import { openPicker } from '../../src/page/kit/picker.ts'
 import { kestoPreviewControls } from '../../src/page/kit/preview-controls.ts'
 import { options, select } from '../../src/page/kit/select.ts'
 import { startKit } from '../../src/page/kit/start.ts'
@@ -141,6 +142,7 @@ const page = () => html`
     '浮层',
     html`<div class="row">
       <button type="button" id="open-dialog" @click=${openDialog}>放大编辑</button>
+      <button type="button" id="pick" @click=${pickVoice}>选择音色</button>
       <button type="button" id="ask" @click=${ask}>删除工程</button>
       <button type="button" class="plain icon-only" id="menu" aria-label="更多" aria-haspopup="menu" @click=${(
         event: Event,
@@ -166,6 +168,22 @@ const page = () => html`
     }),
   )}
 `
+
+const pickVoice = () =>
+  openPicker({
+    title: '选择口播音色',
+    name: '口播音色',
+    placeholder: '搜索音色',
+    find: text => voices.filter(({ name }) => name.toLowerCase().includes(text)),
+    isChosen: ({ id }) => id === shelf.voice,
+    choose: ({ id }) => {
+      shelf.voice = id
+      again()
+    },
+    row: ({ name }, pick) =>
+      html`<button type="button" class="setting" ${pick}><span>${name}</span>${icon('check')}</button>`,
+    none: '没有匹配的音色',
+  })
 
 async function ask() {
   const answers = await Promise.all([

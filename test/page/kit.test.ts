@@ -110,7 +110,20 @@ test('a dialog begins at its title, keeps Escape for what is open in it, and giv
   assert.equal(await page.locator('dialog').count(), 1, 'work under way holds it')
   await page.click('#release')
   await keys('Escape')
-  assert.deepEqual([await page.locator('dialog').count(), await focused()], [0, 'open-dialog'])
+  await page.waitForSelector('dialog', { state: 'detached' })
+  assert.equal(await focused(), 'open-dialog')
+})
+
+test('one is picked from many by typing', async () => {
+  await page.click('#pick')
+  assert.equal(await page.textContent('.is-active'), '温和男声', 'the chosen one is highlighted')
+  await page.keyboard.type('AN')
+  await keys('ArrowUp')
+  await page.keyboard.type('x')
+  assert.equal(await page.textContent('#picks'), '没有匹配的音色')
+  await keys('Enter', 'Backspace', 'Enter')
+  await page.waitForSelector('dialog', { state: 'detached' })
+  assert.deepEqual([await page.textContent('#voice-shown'), await focused()], ['v5', 'pick'])
 })
 
 test('questions wait for their turn; closing one cancels it', async () => {
@@ -141,7 +154,7 @@ test('a menu, the tooltip and messages', async () => {
   await page.$eval('#trouble', (button: HTMLElement) => button.click())
   assert.equal(await page.locator('dialog #status').isVisible(), true, 'also above a dialog')
   await keys('Escape')
-  assert.equal(await page.locator('#status.failed').isVisible(), true, 'it outlives the dialog')
+  await page.waitForSelector('body > #status.failed') // it outlives the dialog
 })
 
 test('sound is remembered for each kind of preview', async () => {

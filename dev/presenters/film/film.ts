@@ -1,9 +1,8 @@
-import { once } from 'node:events'
 import { availableParallelism } from 'node:os'
-import { Worker } from 'node:worker_threads'
 import { ffmpeg } from '../../../src/desktop/base/media.ts'
-import { frames as frameOf, type Pose, type PresenterId, type Ratio } from '../drawing/presenter.ts'
+import type { Pose, PresenterId, Ratio } from '../drawing/presenter.ts'
 import { start } from '../run.ts'
+import { heightOf, hire, release } from './painter.ts'
 
 export const FPS = 25
 
@@ -32,24 +31,12 @@ export interface Film extends Picture {
   onFrame?(done: number): void
 }
 
-/** A worker reads TypeScript only when it is told how. */
-const painter = `import('${import.meta.resolve('tsx/esm/api')}')
-  .then(({ register }) => register())
-  .then(() => import('${new URL('./frames.ts', import.meta.url)}'))`
-
 /** Draws every frame of a presenter and joins them with a sound. */
 export async function film({ id, frames, poseAt, sound, out, onFrame, ...picture }: Film): Promise<void> {
   const { ratio = '9:16', width = 1080, size, backdrop, preset = 'veryfast' } = picture
-  const height = Math.round((frameOf[ratio].height * width) / frameOf[ratio].width / 2) * 2
-  const hands = Math.max(1, Math.min(5, availableParallelism() - 2, Math.ceil(frames / 30)))
-  const slots = Array.from({ length: hands * 2 }, () => new Uint8Array(new SharedArrayBuffer(width * height * 1.5)))
-  const workers = await Promise.all(
-    Array.from({ length: hands }, async () => {
-      const worker = new Worker(painter, { eval: true, workerData: { id, ratio, width, slots } })
-      await once(worker, 'message')
-      return worker
-    }),
-  )
+  const subject = { id, ratio, width }
+  const height = heightOf(subject)
+  const painters = hire(subject, Math.max(1, Math.min(3, availableParallelism() - 2, Math.ceil(frames / 60))))
 
   const scaled = size ? `scale=${size.width}:${size.height}:flags=bicubic` : 'null'
   const around = backdrop ? '[0][shown]overlay=(W-w)/2:(H-h)/2:shortest=1' : '[shown]null'
@@ -63,41 +50,36 @@ export async function film({ id, frames, poseAt, sound, out, onFrame, ...picture
     ...(sound ? ['-map', `${backdrop ? 2 : 1}:a`, '-c:a', 'aac', '-b:a', '128k'] : []),
     ...['-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709', '-movflags', '+faststart', out],
   ])
-  const drawn = new Map<number, Promise<Uint8Array>>()
+  const drawn: Promise<Uint8Array>[] = []
   const ask = (i: number) => {
-    const slot = i % slots.length
-    const worker = workers[i % hands]!
-    const done = new Promise<Uint8Array>((resolve, reject) => {
-      const answered = (message: number) => {
-        if (message !== slot) return
-        worker.off('message', answered).off('error', reject)
-        resolve(slots[slot]!)
-      }
-      worker.on('message', answered).on('error', reject)
-    })
-    done.catch(() => {}) // heard when its turn comes
-    drawn.set(i, done)
-    worker.postMessage({ slot, pose: poseAt(i / FPS) })
+    if (i >= frames) return
+    drawn[i] = painters[i % painters.length]!.draw(poseAt(i / FPS), Math.floor(i / painters.length))
+    drawn[i].catch(() => {}) // heard when its turn comes
   }
   try {
-    for (let i = 0; i < Math.min(slots.length, frames); i++) ask(i)
+    const ahead = painters.length * 2
+    for (let i = 0; i < ahead; i++) ask(i)
     for (let i = 0; i < frames; i++) {
-      const pixels = await drawn.get(i)!
-      drawn.delete(i)
-      await new Promise<void>((resolve, reject) => {
-        // When the encoder has stopped, its own words say why.
-        encoder.child.stdin.write(pixels, fault => {
-          if (fault) encoder.done.then(() => reject(fault), reject)
-          else resolve()
-        })
-      })
-      if (i + slots.length < frames) ask(i + slots.length)
+      await written(encoder, await drawn[i]!)
+      delete drawn[i]
+      ask(i + ahead)
       onFrame?.(i + 1)
     }
     encoder.child.stdin.end()
     await encoder.done
-  } finally {
+    release(painters)
+  } catch (error) {
     encoder.child.kill()
-    await Promise.all(workers.map(worker => worker.terminate()))
+    for (const painter of painters) painter.end()
+    throw error
   }
 }
+
+/** Resolves when a frame can be drawn over; when the encoder has stopped, its own words say why. */
+const written = ({ child, done }: ReturnType<typeof start>, pixels: Uint8Array) =>
+  new Promise<void>((resolve, reject) => {
+    child.stdin.write(pixels, fault => {
+      if (fault) done.then(() => reject(fault), reject)
+      else resolve()
+    })
+  })

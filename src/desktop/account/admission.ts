@@ -15,7 +15,7 @@ export interface OperationAdmission {
   context?: CallContext
   cloud_standard_credits?: number
   speech_text?: string
-  pronunciation_version?: string
+  pronunciation_version?: number
 }
 
 interface Prices {

@@ -62,13 +62,13 @@ test('no model is called outside a charge', async t => {
   const { gateway, calls, engine } = await open(t)
   const refused = { message: '缺少创作计费上下文，已阻止模型调用' }
   await assert.rejects(gateway.request(CHAT, question()), refused)
-  const picture = await engine.task('avatar-image', {})
+  const picture = await engine.task('avatar-profile', { projectId: 'p', priceVersion: 1, configVersion: 1 })
   await assert.rejects(
     gateway.run(picture, () => gateway.request(CHAT, question())),
     refused,
   )
   assert.equal(await calls('/transport'), 0)
-  assert.equal((await gateway.json<{ ready: boolean }>('/musetalk/health')).ready, false)
+  assert.equal((await gateway.json<{ ready: boolean }>('/musetalk/health')).ready, true)
 })
 
 test('a refusal for credits leaves the task unsubmitted; recharged, the same task goes on', async t => {
@@ -146,7 +146,7 @@ test('a balance that can not be read does not put a settled charge in doubt', as
 test('nested work of the same kind shares the charge, other work has its own', async t => {
   const { engine, gateway, task, charges, calls } = await open(t)
   const piece = await engine.task('write', { direction: '散步', projectId: 'p', segmentOf: task.id })
-  const other = await engine.task('align', { projectId: 'p' })
+  const other = await engine.task('align', { projectId: 'p', speechId: 's', text: '一', alignmentVersion: 2 })
   const keys = await gateway.run(task, async () => {
     await gateway.run(piece, () => gateway.json(CHAT, question('一')))
     await gateway.run(other, () => gateway.json(CHAT, question('二')))

@@ -16,7 +16,7 @@ export interface ChargedPayload extends Partial<ExecutionRoute> {
   duration?: number
   assetUnits?: Record<string, number> // units of each material of a batch
   text?: string
-  pronunciationVersion?: string
+  pronunciationVersion?: number
 }
 
 /** Anything that is run and charged like a task: tasks, analyses of works, batches of materials. */
@@ -33,6 +33,8 @@ export type ChargedRecord = Pick<
 export interface LocalExecution {
   routeFor(operation: string, payload: object, scope: ExecutionScope | undefined): ExecutionRoute
   assertGenerationReady(): Promise<void>
+  /** Refuses a new talk of standard quality that this device can't have; one that was begun goes on. */
+  assertStandardTalk(known: Task | undefined, segmentOf: string | undefined): Promise<void>
   request(task: ChargedRecord, route: string, call: ModelCall): Promise<Buffer>
   authorized<T>(run: () => Promise<T>, owner: { task: ChargedRecord }): Promise<T>
   metering: LocalMetering

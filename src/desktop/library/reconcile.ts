@@ -7,22 +7,41 @@ interface Owned {
   projectId?: string
 }
 
-/** What the back end reads of the page's state; the rest is stored as the page sent it. */
+export interface PagePerson {
+  id: string
+  name?: string
+  appearances?: { id: string; sourceCharacterId?: string }[]
+}
+
+/** What the back end reads of the page's state; the rest is stored as the page sent it. Maps are by project. */
 export interface PageState {
   projects: { id: string; name?: string; created_at?: number; origin?: string }[]
-  works: Owned[]
+  works: (Owned & { outputId?: string; artifacts?: Record<string, string>; url?: string })[]
   creations?: Owned[]
-  creatorDrafts?: Record<string, { projectId?: string; title?: string }>
+  creatorDrafts?: Record<string, { projectId?: string; title?: string }> // by creation
   creation?: Record<string, { creationId?: string }>
-  jobs?: { creationId?: string; projectId?: string }[]
+  jobs?: { creationId?: string; projectId?: string; snapshot?: { projectId?: string } }[]
   assets?: Record<string, { id: string }[]>
+  trash?: { assets?: { id: string }[] }
   drafts?: Record<string, unknown>
-  avatarDrafts?: Record<string, unknown>
-  people?: { id: string; name?: string; appearances?: { id: string; sourceCharacterId?: string }[] }[]
+  avatarDrafts?: Record<string, { saved?: boolean; videoTaskId?: string }>
+  avatarNames?: Record<string, string> // by task
+  people?: PagePerson[]
   projectPeople?: Record<string, string[]>
   removedAppearances?: Record<string, string[]>
   deletedCreationIds?: string[]
+
+  exampleProjectId?: string
+  exampleProjectSelectPending?: boolean // the page opens it at its next start
+  exampleSampleCharacterIds?: string[]
+  exampleSampleNames?: Record<string, string>
+  projectDefaultsVersion?: number
+  exampleContentVersion?: number
 }
+
+/** The presenter that holds the video of an appearance. */
+export const presenterOf = ({ id, sourceCharacterId }: { id: string; sourceCharacterId?: string }): string =>
+  sourceCharacterId || id
 
 type Tombstones = Pick<
   EngineState,
@@ -59,7 +78,7 @@ export function reconcile<S extends PageState>(page: S, engine: Tombstones): S {
 function isVisible({ people, removedAppearances }: PageState, personId: string, projectId: string): boolean {
   const removed = removedAppearances?.[projectId] ?? []
   const appearances = people?.find(({ id }) => id === personId)?.appearances ?? []
-  return appearances.some(({ id, sourceCharacterId }) => !removed.includes(sourceCharacterId ?? id))
+  return appearances.some(appearance => !removed.includes(presenterOf(appearance)))
 }
 
 function drop<V>(map: Record<string, V> | undefined, unwanted: (key: string, value: V) => boolean): void {

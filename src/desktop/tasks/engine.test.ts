@@ -8,6 +8,8 @@ import { stable } from '../base/digest.ts'
 import { Engine, type ProgressEvent } from './engine.ts'
 import { fingerprint } from './local-routing.ts'
 
+const MUSIC = { name: '晨光', prompt: '轻快的钢琴', duration: 30 }
+
 function folder(t: test.TestContext, content?: object | string) {
   const root = mkdtempSync(join(tmpdir(), 'engine-'))
   t.after(() => rmSync(root, { recursive: true, force: true }))
@@ -68,7 +70,7 @@ test('work that the end of the process cut off is told as such, without an event
 
 test('the same request finds its task wherever it ran, an open one before a newer finished one', async t => {
   const engine = new Engine(folder(t).root)
-  const ask = (fresh = false) => engine.task('music', { projectId: 'p' }, { fresh })
+  const ask = (fresh = false) => engine.task('music', { ...MUSIC, projectId: 'p' }, { fresh })
   const one = await ask()
   assert.equal((await ask(true)).id, one.id)
   one.status = 'succeeded'
@@ -80,7 +82,10 @@ test('the same request finds its task wherever it ran, an open one before a newe
   assert.equal((await ask()).id, one.id)
   const { executionMode, billingMode, routingVersion } = one.payload
   assert.deepEqual([executionMode, billingMode, routingVersion], ['cloud', 'cloud_metered', 1])
-  assert.equal(fingerprint('music', one.payload), fingerprint('music', { projectId: 'p', creationId: undefined }))
+  assert.equal(
+    fingerprint('music', one.payload),
+    fingerprint('music', { ...MUSIC, projectId: 'p', creationId: undefined }),
+  )
   assert.notEqual(fingerprint('music', { projectId: 'p', creationId: null }), fingerprint('music', { projectId: 'p' }))
 
   engine.state.deletedProjectIds = ['p']
@@ -90,8 +95,8 @@ test('the same request finds its task wherever it ran, an open one before a newe
 test('a new attempt starts from nothing, and only where an old one ended', async t => {
   const engine = new Engine(folder(t).root)
   const failed = { status: 'failed', message: 'x', progress: 5 } as const
-  const music = Object.assign(await engine.task('music', {}), failed)
-  assert.equal(await engine.task('music', {}), music)
+  const music = Object.assign(await engine.task('music', MUSIC), failed)
+  assert.equal(await engine.task('music', MUSIC), music)
   assert.deepEqual([music.status, music.progressAttempt, music.progress, 'message' in music], ['new', 1, null, false])
   const render = Object.assign(await engine.task('render', {}), failed)
   assert.equal((await engine.task('render', {})).status, 'failed')
@@ -104,14 +109,14 @@ test('a new attempt starts from nothing, and only where an old one ended', async
 test('what is saved is whole, whatever is added while it is being written', async t => {
   const { root, file, stored } = folder(t)
   const engine = new Engine(root)
-  const first = await engine.task('music', { projectId: '0' })
+  const first = await engine.task('music', { ...MUSIC, projectId: '0' })
   engine.state.tasks = Array.from(
     { length: 4000 },
     (_, id) => ({ ...first, id: `${id}`, message: '字'.repeat(500) }) as Task,
   )
   const saving = engine.save()
   await new Promise(resolve => setTimeout(resolve, 5))
-  const added = await engine.task('music', { projectId: '1' })
+  const added = await engine.task('music', { ...MUSIC, projectId: '1' })
   await saving
   assert.deepEqual(stored(), JSON.parse(JSON.stringify(engine.state)))
   assert.equal(stored().tasks[0].id, added.id)

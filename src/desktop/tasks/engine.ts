@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { latest } from '../../shared/latest.ts'
 import type { PreferencesStore } from '../../shared/preferences.ts'
-import type { Operation, Task, TaskInputs, TaskResult, TaskStatus, TaskView } from '../../shared/task.ts'
+import type { Operation, Task, TaskInputs, TaskLinks, TaskResult, TaskStatus, TaskView } from '../../shared/task.ts'
 import type { Account } from '../account/account.ts'
 import { createGateway, type Gateway } from '../account/gateway.ts'
 import type { LocalExecution } from '../account/local-context.ts'
@@ -46,6 +46,8 @@ export class Engine {
   gateway: Gateway
   localManager?: LocalExecution
   libraryPreferences?: PreferencesStore
+  /** Asks the user before materials are imported and analysed for credits. */
+  confirmMaterialImport?(files: string[], projectId: string): Promise<boolean>
 
   constructor(root: string, { kinds = {}, account, emit = () => {}, url = id => id }: EngineOptions = {}) {
     mkdirSync(root, { recursive: true })
@@ -87,6 +89,11 @@ export class Engine {
     return file
   }
 
+  /** The stored task of an id, when it is one of this operation. */
+  find<O extends Operation>(operation: O, id: string | undefined): Task<O> | undefined {
+    return this.state.tasks.find(task => task.id === id && task.operation === operation) as Task<O> | undefined
+  }
+
   /** The task that already answers this request, or a new one. */
   async task<O extends Operation>(operation: O, payload: TaskInputs[O], { fresh = false } = {}): Promise<Task<O>> {
     const { deletedCreationIds = [], deletedProjectIds = [] } = this.state
@@ -101,7 +108,7 @@ export class Engine {
       return known
     }
     const businessFingerprint = fingerprint(operation, payload)
-    const routed = createPayload(this, operation, payload)
+    const routed = createPayload(this, operation, payload as TaskInputs[O] & TaskLinks)
     const task: Task<O> = {
       id: randomUUID().replaceAll('-', ''),
       operation,
@@ -159,7 +166,7 @@ export class Engine {
       outputId: task.outputId,
       remoteId: task.remoteId,
       url: task.outputId && this.url(task.outputId),
-      outputFrame: task.payload.outputFrame,
+      outputFrame: this.kinds[task.operation]?.frame?.(task as never) ?? task.payload.outputFrame,
       plan: task.plan,
       quality: task.quality,
       warnings: task.warnings ?? [],

@@ -10,6 +10,8 @@ import { Engine, type ProgressEvent } from './engine.ts'
 import { once, resume, resumeRemote, validDownload } from './execution.ts'
 import type { TaskKinds } from './kinds.ts'
 
+const MUSIC = { name: '晨光', prompt: '轻快的钢琴', duration: 30 }
+
 function open(t: test.TestContext, kinds: TaskKinds = {}) {
   const root = mkdtempSync(join(tmpdir(), 'execution-'))
   const events: ProgressEvent[] = []
@@ -35,7 +37,7 @@ function wave(): Buffer {
 
 test('a task runs once, however many ask for it', async t => {
   const { engine } = open(t)
-  const task = await engine.task('music', {})
+  const task = await engine.task('music', MUSIC)
   let runs = 0
   const ask = () => once(engine, task, async () => [++runs, mode(), engine.taskView(task).executing])
   assert.deepEqual(await Promise.all([ask(), ask(), resume(engine, task.id)]), Array(3).fill([1, 'cloud', true]))
@@ -52,7 +54,7 @@ test('a failure is final when nothing can have reached a service, else an open q
     [{ status: 'download-lost', remoteId: 'a' }, undefined, 'download-lost'],
   ]
   for (const [fields, status, outcome] of cases) {
-    const task = Object.assign(await engine.task('music', {}, { fresh: true }), { status: 'new' }, fields)
+    const task = Object.assign(await engine.task('music', MUSIC, { fresh: true }), { status: 'new' }, fields)
     const run = once(engine, task as Task, async () => {
       throw Object.assign(new Error('x'), { status })
     })
@@ -75,7 +77,7 @@ test('a route that does not fit its charge stops the run and leaves the record a
   for (const [payload, route] of routes)
     if (route) assert.deepEqual(Object.values(frozen({ payload })), route)
     else assert.throws(() => frozen({ payload }), refused)
-  const task = await engine.task('music', {})
+  const task = await engine.task('music', MUSIC)
   task.payload.billingMode = 'local_metered'
   await assert.rejects(
     once(engine, task, async () => {}),
@@ -83,7 +85,7 @@ test('a route that does not fit its charge stops the run and leaves the record a
   )
   assert.deepEqual([task.status, engine.inflight.size], ['new', 0])
   const old = { ...task, payload: { executionMode: 'cloud' as const } }
-  const child = await inScope(engine, old, () => engine.task('music', { projectId: 'child' }))
+  const child = await inScope(engine, old, () => engine.task('music', { ...MUSIC, projectId: 'child' }))
   assert.equal(child.payload.routingVersion, 0)
 })
 
@@ -93,7 +95,7 @@ test('what may have been sent is asked for; it is sent again only at the user’
   const { engine } = open(t, {
     talk: { resume: (engine, task, options) => resumeRemote(engine, task, options, steps) },
   })
-  const task = (await engine.task('music', {})) as Task
+  const task = (await engine.task('music', MUSIC)) as Task
   Object.assign(task, { operation: 'talk', submitted: true, status: 'unknown' })
   const unsure = { message: '提交结果未知且没有服务端编号，已拦截重复生成；请核对服务器任务' }
   await assert.rejects(resume(engine, task.id), unsure)
@@ -114,7 +116,7 @@ test('a download that is whole is taken instead of asking again', async t => {
   mkdirSync(join(root, 'outputs'))
   const sound = wave()
   const download = async (sound: Buffer, sha256?: string) => {
-    const task = (await engine.task('music', {}, { fresh: true })) as Task
+    const task = (await engine.task('music', MUSIC, { fresh: true })) as Task
     Object.assign(task, { operation: 'speech', status: 'unknown', submitted: true, remoteId: 'a' })
     task.serverResult = { bytes: sound.length, sha256 }
     writeFileSync(join(root, 'outputs', `${task.id}.wav.part`), sound)

@@ -86,6 +86,13 @@ async function storedResult(engine: Engine, task: Task): Promise<unknown> {
   return task.localBilling?.phase === 'completing' ? once(engine, task, answer) : answer()
 }
 
+/** Work that this machine has taken on is known by the task's own id. */
+export async function adoptLocalJob(engine: Engine, task: Task): Promise<void> {
+  if (!task.localJob || task.remoteId) return
+  Object.assign(task, { submitted: true, remoteId: task.id })
+  await engine.save()
+}
+
 /** Continues a task whose service works under an id of its own: asks for it, or starts it again where that is safe. */
 export async function resumeRemote(
   engine: Engine,
@@ -93,6 +100,7 @@ export async function resumeRemote(
   { retryUnsubmitted }: ResumeOptions,
   { poll, restart }: { poll(): Promise<unknown>; restart(): Promise<unknown> },
 ): Promise<unknown> {
+  await adoptLocalJob(engine, task)
   if (task.submitted && !task.remoteId && !retryUnsubmitted)
     throw new Error('提交结果未知且没有服务端编号，已拦截重复生成；请核对服务器任务')
   if (task.remoteId) return once(engine, task, async () => (await restoreDownload(engine, task)) ?? poll())
@@ -122,10 +130,16 @@ export async function restoreDownload(engine: Engine, task: Task): Promise<unkno
 }
 
 /** Makes a checked file the task's output. */
-export async function acceptOutput(engine: Engine, task: Task, file: string, media: MediaInfo): Promise<TaskResult> {
+export async function acceptOutput(
+  engine: Engine,
+  task: Task,
+  file: string,
+  media: MediaInfo,
+  extra: Partial<Task> = {},
+): Promise<TaskResult> {
   const outputId = `output-${task.id}`
   engine.register(outputId, file)
-  await engine.notify(task, 'succeeded', { outputId, media })
+  await engine.notify(task, 'succeeded', { outputId, media, ...extra })
   return engine.result(task)
 }
 

@@ -1,4 +1,5 @@
 import type { BillingCapability } from '../../shared/billing.ts'
+import type { OutputFrame } from '../../shared/output-frame.ts'
 import type { Operation, Task } from '../../shared/task.ts'
 import type { AnalysisKinds } from './analysis.ts'
 import type { Engine } from './engine.ts'
@@ -24,10 +25,14 @@ export interface TaskKind<O extends Operation = Operation> {
   complete?(engine: Engine, task: Task<O>): boolean
   /** Where the service tells the state of a remote task: this text and the task's remote id. Under /api/ it is the account server's own. */
   statusRoute?: string
+  /** What follows that address where the finished output is fetched. */
+  resultPath?: string
   /** Ending of the downloaded output. */
   output?: '.wav' | '.json' | '.mp4'
   /** Turns a downloaded output that is not media into the task's result. */
   adopt?(engine: Engine, task: Task<O>, content: string): Partial<Task>
+  /** The frame of a finished video that has one of its own. */
+  frame?(task: Task<O>): OutputFrame | undefined
 }
 
 export type TaskKinds = { [O in Operation]?: TaskKind<O> } & AnalysisKinds

@@ -8,6 +8,8 @@ import type { TaskKinds } from './kinds.ts'
 import { canRecover, canRecoverLocalBilling, dependsOn, isDriven } from './recovery-rules.ts'
 import { TaskRecovery } from './task-recovery.ts'
 
+const MUSIC = { name: '晨光', prompt: '轻快的钢琴', duration: 30 }
+
 const TRANSPORT = '/api/vocaret/transport'
 
 async function open(t: test.TestContext, resume: (task: Task) => Promise<unknown> = async () => {}) {
@@ -24,7 +26,7 @@ async function open(t: test.TestContext, resume: (task: Task) => Promise<unknown
   const workshop = await openWorkshop(t, kinds)
   const { engine, account } = workshop
   const store = async (operation: Operation, fields: Partial<Task> = {}, payload: Partial<Task['payload']> = {}) => {
-    const task = (await engine.task('music', payload, { fresh: true })) as Task
+    const task = (await engine.task('music', { ...MUSIC, ...payload }, { fresh: true })) as Task
     Object.assign(task.payload, payload) // the route too, which the store would decide itself
     return Object.assign(task, { operation, status: 'unknown', billingOwner: account.user?.id, ...fields })
   }

@@ -1,5 +1,4 @@
 const SHEEN = '.kx-ai-action, #header-credits, .login .brand'
-const SHEEN_NAMES = ['kx-ai-action-sheen', 'kesto-credit-hover']
 
 /** A light band runs once over a control that starts paid work when the pointer or the keyboard arrives there. */
 export function startMotion() {
@@ -15,7 +14,7 @@ export function startMotion() {
     if ((event.target as Element).matches(':focus-visible')) sweep(event.target, null)
   })
   document.addEventListener('animationend', event => {
-    if (SHEEN_NAMES.includes(event.animationName)) (event.target as Element).classList.remove('kx-sweep-now')
+    if (event.animationName === 'kx-ai-action-sheen') (event.target as Element).classList.remove('kx-sweep-now')
   })
 
   const pause = () => document.documentElement.classList.toggle('kesto-page-hidden', document.hidden)

@@ -90,7 +90,7 @@ export function sync(trigger: HTMLElement) {
 let shown = ''
 const contentOf = (list: HTMLSelectElement) => `${list.disabled} ${list.innerHTML}`
 
-const pageIsBusy = () => document.getElementById('status')?.ariaBusy === 'true'
+const pageIsBusy = () => document.querySelector('#status[aria-busy]') !== null
 
 function press(event: Event) {
   event.preventDefault()

@@ -13,6 +13,8 @@ export interface Screen {
   everywhere?: boolean
   /** Where in the screen the user is, for the top row. */
   crumb?: () => string
+  /** Fetches what the screen needs when the user comes to it; it is drawn afterwards. */
+  enter?: () => unknown
 }
 
 type Step = () => void

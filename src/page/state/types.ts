@@ -1,11 +1,13 @@
 import type { AccountSnapshot } from '../../shared/account.ts'
-import type { Character, Material } from '../../shared/library.ts'
+import type { Character, CharacterView, Material, MaterialView } from '../../shared/library.ts'
 import type { OutputFrame } from '../../shared/output-frame.ts'
 import type { LibrarySettings, Preferences as SharedPreferences } from '../../shared/preferences.ts'
 import type { QualityReport } from '../../shared/render-plan.ts'
+import type { RoutingSnapshot } from '../../shared/routing.ts'
 import type { SubtitleFont, SubtitlePreset, SubtitleStyle } from '../../shared/subtitle-types.ts'
 import type { TaskView } from '../../shared/task.ts'
 import type { VisualElementSelection } from '../../shared/visual-elements.ts'
+import type { WriteInput } from '../../shared/writing-request.ts'
 
 // Everything the page keeps for the user, and what it is told by the back end. Times are in ms since 1970.
 
@@ -66,9 +68,6 @@ export interface Asset extends Partial<Omit<Material, 'id' | 'kind'>> {
   metadata?: { video?: boolean; audio?: boolean; width?: number; height?: number; duration?: number; error?: unknown }
   fileBytes?: number
   size?: number
-  tags?: string[]
-  analysis?: unknown
-  analysisError?: string
 }
 
 export interface Creation {
@@ -76,6 +75,9 @@ export interface Creation {
   projectId: string
   createdAt: number
   updatedAt: number
+  batchId?: string // made with others, as the one at this place among so many
+  batchIndex?: number // from 1
+  batchCount?: number
 }
 
 /** Every choice that the user made for a creation. Stored drafts may lack fields until they are first opened. */
@@ -114,8 +116,21 @@ export interface CreatorDraft {
   retainedMainId?: string
   appearanceChangedAt?: number
   previousScript?: string
-  writer?: unknown
+  writer?: WriterState
   autopilotId?: string
+  /** Composing again from this plan; the id stays until an answer comes, so that a second call is the same one. */
+  recomposeRequest?: { planId: string; requestId: string }
+}
+
+/** The script writer as it was left. */
+export interface WriterState {
+  direction: string
+  templateId: string
+  duration: number
+  tone: string
+  text: string
+  view: 'config' | 'result'
+  resultOptions?: Partial<WriteInput> // what the text was asked for with
 }
 
 /** The choices of a creation at the moment when something was made from them. */
@@ -243,16 +258,7 @@ export interface FrontendState {
   exampleContentVersion?: number
 }
 
-export interface CharacterView extends Omit<Character, 'video'> {
-  fileName: string
-  video: string
-  poster: string
-}
-
-export interface MaterialView extends Material {
-  url: string
-  poster: string
-}
+export type { CharacterView, MaterialView }
 
 /** Music as the back end lists it: its own pieces have no project. */
 export interface Music extends Partial<MaterialView> {
@@ -263,18 +269,7 @@ export interface Music extends Partial<MaterialView> {
   category?: string
 }
 
-/** Where each kind of work runs on this device. */
-export interface RoutingSnapshot {
-  version: 1
-  hardwareSupported: boolean
-  hardwareState: 'checking' | 'supported' | 'unsupported' | 'error'
-  preparationRequired: boolean
-  preparationState: string
-  executionMode: 'local' | 'cloud'
-  billingMode: 'local_metered' | 'cloud_metered'
-  capabilityRoutes: Record<string, { executionMode: 'local' | 'cloud'; billingMode: string }>
-  message?: string
-}
+export type { RoutingSnapshot }
 
 /** What the back end tells the page at its start. */
 export interface HostResources {

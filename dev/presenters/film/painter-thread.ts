@@ -1,16 +1,11 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { type Canvas, createCanvas } from '@napi-rs/canvas'
-import { loadPresenter, type Pose, type PresenterId, type Ratio } from '../drawing/presenter.ts'
+import { loadPresenter, type Pose } from '../drawing/presenter.ts'
+import type { Subject } from './painter.ts'
 
-// A worker that draws the poses it is sent and leaves each frame, as the encoder wants it, in shared memory.
+// Draws the poses it is sent and leaves each frame, as the encoder wants it, in shared memory.
 
-interface Order {
-  id: PresenterId
-  ratio: Ratio
-  width: number
-  slots: Uint8Array[]
-}
-const { id, ratio, width, slots } = workerData as Order
+const { id, ratio, width, slots } = workerData as Subject & { slots: Uint8Array[] }
 const presenter = loadPresenter(id, width, ratio)
 const { room, stage } = presenter
 // Only the part where somebody moves is drawn again; the room around it stays in the slot.
