@@ -149,8 +149,10 @@ export class Drawing {
       shift.every(by => Math.abs(by / 2 - Math.round(by / 2)) < 0.002)
     const cuts = [...shapes, ...(source.opaque ? [[...place, 0, 0] as Shape] : [])].filter(cut => !holds(cut, area))
     const moved = still ? { ...source, area: place.map(Math.round) as Area } : source
-    if (still && !cuts.length && (target.opaque || !source.opaque)) return this.#lay(target, moved, area, opacity)
-
+    if (still && !cuts.length && (target.opaque || !source.opaque)) {
+      this.#lay(target, moved, area, opacity)
+      return
+    }
     const copy = this.surface(area)
     if (still) this.#lay(copy, moved, area, 1)
     else this.#resample(copy, source, place)

@@ -7,33 +7,29 @@ const COLOURS = ['-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_tr
 /** The picture of every finished video. */
 export const PICTURE = ['-c:v', 'libx264', '-preset', 'medium', '-crf', '20', '-pix_fmt', 'yuv420p', ...COLOURS]
 
-/** Writes frames and a finished sound track as a video. */
+export interface Target {
+  fps: number
+  sound: string // a finished track
+  output: string
+  onFrame(done: number): void
+}
+
+/** Writes the frames and the sound as a video. */
 export async function encode(
   { frames, format }: Reel,
-  { fps, sound, output }: { fps: number; sound: string; output: string },
+  { fps, sound, output, onFrame }: Target,
   signal: AbortSignal,
 ): Promise<void> {
   const pictures = ['-thread_queue_size', '8', ...format, '-framerate', String(fps), '-i', '-']
-  const target = [
-    '-map',
-    '0:v',
-    '-map',
-    '1:a',
-    ...PICTURE,
-    '-c:a',
-    'copy',
-    '-movflags',
-    '+faststart',
-    '-f',
-    'mp4',
-    output,
-  ]
-  const program = start(ffmpeg, ['-v', 'error', '-y', ...pictures, '-i', sound, ...target], signal)
+  const streams = ['-map', '0:v', '-map', '1:a', ...PICTURE, '-c:a', 'copy', '-movflags', '+faststart', '-f', 'mp4']
+  const program = start(ffmpeg, ['-v', 'error', '-y', ...pictures, '-i', sound, ...streams, output], signal)
   let written: Promise<unknown> = Promise.resolve()
+  let done = 0
   for await (const frame of frames) {
-    await written // while this one is written, the next is made
+    await written // while one is written, the next is made
     written = Promise.race([program.ended, new Promise(resolve => program.input.write(frame, resolve))])
     written.catch(() => {})
+    onFrame(++done)
   }
   await written
   program.input.end()

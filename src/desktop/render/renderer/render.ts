@@ -1,15 +1,12 @@
 import { rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ffmpeg, probe } from '../../base/media.ts'
-import { callOf } from '../../shell/connection.ts'
 import type { RenderPolicy } from '../render-browser.ts'
-import { RenderHost } from '../render-host.ts'
 import { composed } from './composed-frames.ts'
 import { encode } from './encode.ts'
-import { addStyle } from './page/show.ts'
-import { openStage, type Play, setStage, takeMedia } from './page/stage.ts'
+import { openDocument, startHost } from './open-document.ts'
+import type { Play } from './page/stage.ts'
 import { start } from './programs.ts'
-import { Projector } from './projector.ts'
 import { mix } from './sound.ts'
 import { Unreadable, type Way } from './way.ts'
 import { whole } from './whole-frames.ts'
@@ -20,7 +17,7 @@ export interface RenderOptions extends RenderPolicy {
   fps: number
   signal: AbortSignal
   log(line: string): void
-  onProgress(done: number, total: number): void
+  onFrame(done: number, total: number): void
 }
 
 /** Turns a document into a video. The output appears when it is whole; whatever fails leaves nothing behind. */
@@ -40,52 +37,32 @@ export async function renderDocument(options: RenderOptions): Promise<void> {
   }
 }
 
-async function produce(
-  way: Way,
-  { dir, fps, gpu, workers, signal, onProgress }: RenderOptions,
-  files: { sound: string; video: string },
-): Promise<Play> {
-  signal.throwIfAborted()
+async function produce(way: Way, options: RenderOptions, files: { sound: string; video: string }): Promise<Play> {
+  const { dir, fps, signal, onFrame } = options
   const programs = new AbortController()
-  const host = await RenderHost.start(gpu, page =>
-    page.send('Page.addScriptToEvaluateOnNewDocument', { source: callOf(takeMedia) }),
-  )
+  const host = await startHost(options.gpu)
   const stop = () => {
     programs.abort()
     return host.end()
   }
   signal.addEventListener('abort', stop)
   try {
-    const pages = await Promise.all(Array.from({ length: workers }, () => host.open(join(dir, 'index.html'))))
-    const open = async (page: (typeof pages)[0]) => {
-      await page.run(addStyle)
-      return page.run(openStage, fps)
-    }
-    const [play] = await Promise.all(pages.map(open))
-    const sound = mix(play!.sounds, play!.frames / fps, name => join(dir, name), files.sound)
-    const mixed = start(ffmpeg, sound, programs.signal).ended
-    const projector = await Projector.load(dir, play!, programs.signal)
-    await Promise.all(
-      pages.map(page =>
-        page.run(
-          setStage,
-          play!.films.map(film => projector.sizeOf(film)),
-        ),
-      ),
-    )
-    const { frames, format } = await way(play!, pages, projector)
-    await mixed
-    let done = 0
-    async function* counted() {
-      for await (const frame of frames) {
-        yield frame
-        onProgress(++done, play!.frames)
-      }
-    }
-    await encode({ frames: counted(), format }, { fps, sound: files.sound, output: files.video }, programs.signal)
-    return play!
-  } catch (error) {
     signal.throwIfAborted()
+    const { play, pages, projector } = await openDocument(host, options, programs.signal)
+    const sound = mix(play.sounds, play.frames / fps, name => join(dir, name), files.sound)
+    const mixed = start(ffmpeg, sound, programs.signal).ended
+    const reel = await way(play, pages, projector)
+    await mixed
+    const target = {
+      fps,
+      sound: files.sound,
+      output: files.video,
+      onFrame: (done: number) => onFrame(done, play.frames),
+    }
+    await encode(reel, target, programs.signal)
+    return play
+  } catch (error) {
+    signal.throwIfAborted() // what it breaks off fails in many ways
     throw error
   } finally {
     signal.removeEventListener('abort', stop)
@@ -95,6 +72,6 @@ async function produce(
 
 async function validate(file: string, { width, height, frames, fps }: Play): Promise<void> {
   const media = await probe(file)
-  const whole = media.audio && media.width === width && media.height === height
-  if (!whole || Math.abs(media.duration - frames / fps) > 2 / fps) throw new Error('the video is not what was rendered')
+  const fits = media.audio && media.width === width && media.height === height
+  if (!fits || Math.abs(media.duration - frames / fps) > 2 / fps) throw new Error('the video is not what was rendered')
 }
