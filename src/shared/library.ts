@@ -1,4 +1,5 @@
 import type { MediaInfo } from './media.ts'
+import type { Billing, BillingContext, ExecutionRoute, LocalBilling } from './task.ts'
 
 // What the user brought into the library.
 
@@ -23,17 +24,48 @@ export interface Material extends Partial<MediaInfo> {
   id: string
   projectId: string
   kind: '图片' | '视频' | '音频'
+  name?: string
   title?: string
-  fileName?: string
+  state?: '可用'
   videoId: string
   posterId?: string
+  metadata?: MediaInfo & { image?: boolean }
+  fileBytes?: number
   sourceHash?: string
-  analysisStatus?: 'pending' | 'running' | 'success' | 'failed'
-  description?: string
-  segments?: unknown[]
-  billingId?: string
-  billingOwner?: string
   category?: string
+
+  analysisStatus?: 'pending' | 'running' | 'success' | 'failed'
+  analysisError?: string
+  description?: string
+  tags?: string[]
+  analysis?: MaterialAnalysis
+  billingOwner?: string
+  billingId?: string
+  billingPayload?: MaterialBilling['payload']
+}
+
+/** What a vision model saw in a material. */
+export interface MaterialAnalysis {
+  description: string
+  segments: { start: number; end: number; description: string }[]
+  suggestedUses: string[]
+  subjectPosition: string
+  textSafeArea: string
+  sampledFrames?: number
+  frameTimes?: number[]
+  model?: string
+}
+
+/** Analyses that are charged together: one unit a picture, one a second of video. */
+export interface MaterialBilling {
+  id: string
+  operation: 'image' | 'video'
+  payload: { assetUnits: Record<string, number> } & ExecutionRoute
+  billingOwner?: string
+  billing?: Billing
+  billingContext?: BillingContext
+  localBilling?: LocalBilling
+  localPartial?: boolean
 }
 
 /** A voice made from the user's own recording. */

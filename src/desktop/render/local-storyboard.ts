@@ -150,8 +150,7 @@ export function parse(
   const drawn = selection?.information.some(kind => kind !== 'subtitles')
   if (drawn && !validate(reply, { segments, duration, materials, selection }).length)
     throw new Error('分镜缺少有效scenes，请提供有正确段落编号、goal、heading和items的场景')
-  if (selection?.theme === 'smart' && !isTheme(reply.visualTheme))
-    throw new Error('分镜缺少完整的visualTheme六位颜色')
+  if (selection?.theme === 'smart' && !isTheme(reply.visualTheme)) throw new Error('分镜缺少完整的visualTheme六位颜色')
   return reply
 }
 

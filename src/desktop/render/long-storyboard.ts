@@ -1,5 +1,5 @@
-import type { Task } from '../../shared/task.ts'
 import type { SubtitleCue } from '../../shared/subtitle-types.ts'
+import type { Task } from '../../shared/task.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { spanRule } from './prompts/storyboard-span.ts'
 import {

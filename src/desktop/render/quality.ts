@@ -76,9 +76,7 @@ export function checksOf({ damaged, analysis, expectedDuration, layout }: Examin
       'black',
       '黑帧',
       black,
-      black === 'pass'
-        ? '未检测到持续近黑画面'
-        : `检测到 ${blackSeconds.toFixed(2)} 秒近黑画面，请检查是否为预期转场`,
+      black === 'pass' ? '未检测到持续近黑画面' : `检测到 ${blackSeconds.toFixed(2)} 秒近黑画面，请检查是否为预期转场`,
     ),
     check('volume', '音量', ...volume(peakDb, meanDb)),
     check('captions', '字幕边界', ...captions(layout)),
@@ -100,9 +98,7 @@ function volume(peak: number | null, mean: number | null): Judgement {
 function captions(layout?: LayoutReport): Judgement {
   if (!layout) return ['warning', '字幕边界未自动完成，请人工检查']
   const numbers = layout.overflow.map(index => index + 1).join('、')
-  return numbers
-    ? ['warning', `第 ${numbers} 条字幕可能超出画面`]
-    : ['pass', '按实际字体测量，字幕位于画面内']
+  return numbers ? ['warning', `第 ${numbers} 条字幕可能超出画面`] : ['pass', '按实际字体测量，字幕位于画面内']
 }
 
 function graphics(layout?: LayoutReport): Judgement {
@@ -115,7 +111,12 @@ function graphics(layout?: LayoutReport): Judgement {
 /** Decodes the whole video once and judges what was found. */
 export async function inspect(
   ffmpeg: string,
-  { file, media, expectedDuration, layout }: { file: string; media: MediaInfo; expectedDuration: number; layout?: LayoutReport },
+  {
+    file,
+    media,
+    expectedDuration,
+    layout,
+  }: { file: string; media: MediaInfo; expectedDuration: number; layout?: LayoutReport },
 ): Promise<QualityReport> {
   const { stderr } = await run(ffmpeg, [
     ...['-hide_banner', '-nostdin', '-i', file, '-map', '0:v:0', '-map', '0:a:0'],

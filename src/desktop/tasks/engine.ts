@@ -39,6 +39,8 @@ export class Engine {
   account?: Account
   gateway!: Gateway
   localManager?: LocalExecution
+  /** Asks the user before materials are imported and analysed for credits. */
+  confirmMaterialImport?(files: string[], projectId: string): Promise<boolean>
 
   constructor(root: string, { kinds = {}, emit = () => {}, url = id => id }: EngineOptions = {}) {
     mkdirSync(root, { recursive: true })

@@ -1,4 +1,4 @@
-import type { Character, Material, UserVoice } from '../../shared/library.ts'
+import type { Character, Material, MaterialBilling, UserVoice } from '../../shared/library.ts'
 import type { Task } from '../../shared/task.ts'
 import { hash, stable } from '../base/digest.ts'
 
@@ -12,6 +12,7 @@ export interface EngineState {
   sampleCharactersVersion: number
   materials: Material[]
   userVoices: UserVoice[]
+  materialBillings?: Record<string, MaterialBilling>
   deletedCreationIds?: string[]
   deletedProjectIds?: string[]
   deletedMaterialIds?: string[]
