@@ -1,7 +1,9 @@
 import type { AlignmentResult } from './alignment.ts'
 import type { MediaInfo } from './media.ts'
 import type { OutputFrame } from './output-frame.ts'
+import type { RenderInput } from './render-config.ts'
 import type { PlanningAttempt, QualityReport, RenderPlan } from './render-plan.ts'
+import type { ChatRequest, LocalStoryboardChunk, StoryboardChunk } from './storyboard-chunks.ts'
 
 // One long operation of the back end, as the task store keeps it and as the page sees it.
 
@@ -67,7 +69,7 @@ export interface TaskInputs {
   speech: TaskLinks
   talk: TaskLinks
   align: TaskLinks
-  render: TaskLinks
+  render: RenderInput
   music: TaskLinks
   'avatar-image': TaskLinks
   'avatar-video': TaskLinks
@@ -140,10 +142,20 @@ export interface Task<O extends Operation = Operation> {
 
   plan?: RenderPlan
   planningAttempt?: PlanningAttempt
+  storyboardChunks?: StoryboardChunk[]
+  localStoryboardChunks?: LocalStoryboardChunk[]
+  localPlanningExhausted?: boolean
+  modelRequest?: ChatRequest
+  modelResponse?: { model: string; content?: string; usage?: unknown }
+  renderIntent?: 'plan' | 'render'
+  renderAttemptStartedAt?: number
+  renderReceipt?: { bytes: number; sha256: string; completedAt: number }
+  previewScriptIds?: string[]
   artifacts?: Record<string, string> // media id of each kind
   warnings?: string[]
   quality?: QualityReport
   lastProgressAt?: number
+  progressSavedAt?: number
 }
 
 /** The charge of a run on this machine. */
