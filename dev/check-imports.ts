@@ -3,8 +3,11 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, resolve } from 'node:path'
 
 const desktop = [
+  'launch.ts',
   'main.ts',
+  'application.ts',
   'bridge',
+  'task-kinds.ts',
   'publishing',
   'works',
   'library',
@@ -16,7 +19,9 @@ const desktop = [
   'shell',
   'base',
 ].map(name => `src/desktop/${name}`)
-const page = ['main.ts', 'wiring.ts', 'screens', 'shell', 'host', 'state', 'kit'].map(name => `src/page/${name}`)
+const page = ['main.ts', 'wiring.ts', 'globals.ts', 'screens', 'shell', 'host', 'state', 'kit'].map(
+  name => `src/page/${name}`,
+)
 const lists = [
   [...desktop, 'src/shared'],
   [...page, 'src/shared'],

@@ -47,6 +47,12 @@ const needs = [
     packages: ['fontconfig', 'fonts-noto-cjk'],
     by: {},
   },
+  {
+    // Shows what the browser has no dialog for; Windows and macOS bring their own helper along.
+    there: () => process.platform !== 'linux' || !process.env.DISPLAY || found('zenity', '--version'),
+    packages: ['zenity'],
+    by: {},
+  },
 ]
 const missing = needs.filter(need => !need.there())
 if (missing.length) {

@@ -11,3 +11,21 @@ export interface AlignmentResult {
   text?: string
   method?: string
 }
+
+/** The input that an alignment task keeps. */
+export interface AlignmentInput {
+  speechId: string
+  text: string
+  duration?: number
+  alignmentVersion: number
+  method?: 'recognize'
+  projectId?: string
+  creationId?: string
+  longAlignment?: boolean
+  /** Of a chunk of a long narration, whose words are laid on the script only when all are heard. */
+  rawRecognition?: boolean
+  alignmentParent?: string
+  segmentIndex?: number
+  start?: number
+  end?: number
+}

@@ -1,5 +1,6 @@
+import type { FaceDetection } from './catalog.ts'
 import type { MediaInfo } from './media.ts'
-import type { Billing, BillingContext, ExecutionRoute, LocalBilling } from './task.ts'
+import type { ExecutionRoute } from './task.ts'
 
 // What the user brought into the library.
 
@@ -15,8 +16,27 @@ export interface Character extends MediaInfo {
   projectId?: string
   avatarTaskId?: string
   description?: string
-  analysis?: { taskId?: string; status: string }
-  detection?: unknown
+  analysis?: PresenterAnalysis
+  detection?: FaceDetection
+}
+
+/** What a vision model saw of a presenter, or how far the question is. */
+export interface PresenterAnalysis {
+  status: 'running' | 'unknown' | 'succeeded'
+  taskId?: string
+  message?: string
+  model?: string
+  analyzedAt?: number // ms
+  clothing?: string
+  scene?: string
+  suitableContent?: string[]
+}
+
+/** A presenter as the page sees it, with the addresses of its media. */
+export interface CharacterView extends Omit<Character, 'video'> {
+  fileName: string
+  video: string
+  poster: string
 }
 
 /** An imported picture, video or piece of music of a project. */
@@ -29,7 +49,7 @@ export interface Material extends Partial<MediaInfo> {
   state?: '可用'
   videoId: string
   posterId?: string
-  metadata?: MediaInfo & { image?: boolean }
+  metadata?: Partial<MediaInfo> & { image?: boolean }
   fileBytes?: number
   sourceHash?: string
   category?: string
@@ -41,7 +61,13 @@ export interface Material extends Partial<MediaInfo> {
   analysis?: MaterialAnalysis
   billingOwner?: string
   billingId?: string
-  billingPayload?: MaterialBilling['payload']
+  billingPayload?: { assetUnits?: Record<string, number> } & Partial<ExecutionRoute>
+}
+
+/** A material as the page sees it; the poster's address is empty without one. */
+export interface MaterialView extends Material {
+  url: string
+  poster: string
 }
 
 /** What a vision model saw in a material. */
@@ -56,23 +82,15 @@ export interface MaterialAnalysis {
   model?: string
 }
 
-/** Analyses that are charged together: one unit a picture, one a second of video. */
-export interface MaterialBilling {
-  id: string
-  operation: 'image' | 'video'
-  payload: { assetUnits: Record<string, number> } & ExecutionRoute
-  billingOwner?: string
-  billing?: Billing
-  billingContext?: BillingContext
-  localBilling?: LocalBilling
-  localPartial?: boolean
-}
-
 /** A voice made from the user's own recording. */
 export interface UserVoice {
   id: string
   name: string
   owner?: string
+  custom?: boolean
   referencePath: string
   duration: number
+  avatarTaskId?: string // taken from the sound of a digital person's video
+  avatarPadding?: 0 | 1
+  avatarSaved?: boolean
 }

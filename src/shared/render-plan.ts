@@ -1,4 +1,6 @@
+import type { VisualTheme } from './color-themes.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
+import type { VisualElementSelection } from './visual-elements.ts'
 
 // What a video is composed from. Times are in seconds, rounded to the millisecond.
 
@@ -63,10 +65,24 @@ export interface VisualAsset {
   height: number
 }
 
-export interface SoundEffectEvent {
-  id: string
+/** A card that a narration cue gives rise to by itself. */
+export interface PlanGraphic {
+  kind: 'numbers' | 'steps' | 'comparison' | 'chapter'
+  text: string
+  number: string // the figure with its unit; empty for the other kinds
   start: number
-  [field: string]: unknown
+  end: number
+  cueIndex: number
+}
+
+export interface SoundEffectEvent {
+  id: string // its media id
+  sourceId: string
+  kind: 'title' | 'material' | 'emphasis' | 'text'
+  cueTime: number // the moment that it marks
+  start: number
+  duration: number
+  volume: number
 }
 
 /** The keys keep their order through every copy: the plan's revision is a digest of its JSON text. */
@@ -80,7 +96,10 @@ export interface RenderPlan {
   inserts: MaterialInsert[]
   cues: PlanCue[]
   duration: number
+  visualElements?: VisualElementSelection
   visualAssets?: Record<string, VisualAsset>
+  visualTheme?: VisualTheme
+  graphics?: PlanGraphic[]
   storyboardVersion?: number
   subtitleVersion?: number
   subtitleCues?: SubtitleCue[]
@@ -91,11 +110,14 @@ export interface RenderPlan {
   subtitleEdited?: boolean
   editedAt?: number
   parentHash?: string
+  sourceOffset?: number // in previews of an option: where the excerpt begins in the talk
+  gallerySources?: string[]
 }
 
 export interface PlanningAttempt {
   startedAt: number
   state: 'submitted' | 'succeeded' | 'unknown'
+  source?: string
 }
 
 export interface QualityCheck {

@@ -20,6 +20,17 @@ export interface SubtitleStyle extends Omit<SubtitlePreset, 'id' | 'name'> {
   glowColor: string
 }
 
+/** One row of the font table, or a font of the user's own machine. `css` is a list for style sheets. */
+export interface SubtitleFont {
+  id: string
+  name: string
+  darwin: string
+  win32: string
+  linux?: string
+  css: string
+  local?: true
+}
+
 /** One displayed subtitle. Its own position is in percent of the frame, unlike that of a style. */
 export interface SubtitleCue {
   id: string
@@ -29,4 +40,12 @@ export interface SubtitleCue {
   x: number
   y: number
   style?: SubtitleStyle
+}
+
+/** Where a subtitle stands: centre and width in percent of the frame, type size in pixels. */
+export interface SubtitleBox {
+  x: number
+  y: number
+  width: number
+  fontSize: number
 }

@@ -1,9 +1,16 @@
-import type { AlignmentResult } from './alignment.ts'
+import type { AlignmentInput, AlignmentResult } from './alignment.ts'
+import type { AutopilotInput, BatchInput, BatchJob, DurationValidation } from './autopilot.ts'
+import type { AvatarImageInput, AvatarProfileInput, AvatarVideoInput, VoiceExtraction } from './avatar.ts'
+import type { PersonProfile } from './avatar-profile.ts'
 import type { MediaInfo } from './media.ts'
 import type { OutputFrame } from './output-frame.ts'
 import type { RenderInput } from './render-config.ts'
 import type { PlanningAttempt, QualityReport, RenderPlan } from './render-plan.ts'
+import type { SpeechInput, SpeechSegment } from './speech-request.ts'
 import type { ChatRequest, LocalStoryboardChunk, StoryboardChunk } from './storyboard-chunks.ts'
+import type { TalkPlan, TalkRange } from './talk-cuts.ts'
+import type { TalkInput } from './talk-request.ts'
+import type { TextResult, WritingPayload } from './writing-request.ts'
 
 // One long operation of the back end, as the task store keeps it and as the page sees it.
 
@@ -55,28 +62,45 @@ export interface TaskLinks {
   speechId?: string
   mainId?: string
   sourceSpeechId?: string
+  imageTaskId?: string
+  musicId?: string
   segmentOf?: string
   localSegmentOf?: string
   alignmentParent?: string
   planningRetryOf?: string
   recomposeOf?: string
   retryOf?: string
+  batchId?: string
+}
+
+/** A piece of instrumental music for a project. */
+export interface MusicInput {
+  name: string
+  prompt: string
+  duration: number // seconds
+}
+
+/** A look at a presenter's video, charged by its seconds. */
+export interface PresenterAnalysisInput {
+  characterId: string
+  assetUnits: Record<string, number>
+  analysisVersion: 1
 }
 
 /** The input of each operation, as its caller gives it. */
 export interface TaskInputs {
-  write: TaskLinks
-  speech: TaskLinks
-  talk: TaskLinks
-  align: TaskLinks
+  write: WritingPayload & TaskLinks
+  speech: SpeechInput & TaskLinks
+  talk: TalkInput & TaskLinks
+  align: AlignmentInput & TaskLinks
   render: RenderInput
-  music: TaskLinks
-  'avatar-image': TaskLinks
-  'avatar-video': TaskLinks
-  'avatar-profile': TaskLinks
-  'character-analysis': TaskLinks
-  autopilot: TaskLinks
-  'autopilot-batch': TaskLinks
+  music: MusicInput & TaskLinks
+  'avatar-image': AvatarImageInput & TaskLinks
+  'avatar-video': AvatarVideoInput & TaskLinks
+  'avatar-profile': AvatarProfileInput & TaskLinks
+  'character-analysis': PresenterAnalysisInput & TaskLinks
+  autopilot: AutopilotInput & TaskLinks
+  'autopilot-batch': BatchInput & TaskLinks
 }
 
 /** A charge as the account server settled it, or as it still stands open. */
@@ -86,6 +110,13 @@ export interface Billing {
   charge?: number
   message?: string
   [field: string]: unknown
+}
+
+/** How long making a video will take, in seconds, after what earlier ones took. */
+export interface TimeEstimate {
+  low: number
+  high: number
+  samples: number
 }
 
 /** How the service describes a finished output. */
@@ -113,6 +144,9 @@ export interface Task<O extends Operation = Operation> {
   stage?: string
   progress?: number | null
   message?: string
+  generationStartedAt?: number
+  estimate?: TimeEstimate | null
+  queuePosition?: number
   recovering?: boolean
   recoveryPaused?: boolean
 
@@ -131,20 +165,28 @@ export interface Task<O extends Operation = Operation> {
   detachedAt?: number
   detachedShared?: boolean
   detachedOutcome?: string
-  artifactOnly?: boolean
-  retryTaskId?: string
+  artifactOnly?: boolean // what is left for a saved work whose creation was deleted
+  textResult?: TextResult
+  retryTaskId?: string // the task that repeated this one at the user's wish
 
-  segments?: unknown[]
-  talkSegments?: unknown[]
-  alignmentSegments?: unknown[]
+  segments?: SpeechSegment[]
+  talkSegments?: TalkRange[]
+  alignmentSegments?: TalkRange[]
   alignment?: AlignmentResult
+  highQualityPlanCache?: { version: string; audioHash: string; plan: TalkPlan }
+  referenceCycleVersion?: 1 // the presenter's movement goes on from part to part
+  segmentIndex?: number
+  segmentCount?: number
+  replacedBy?: string
+  cancelledBeforeSubmission?: boolean
+  localJob?: LocalJob
   localBilling?: LocalBilling
 
+  localPlanningExhausted?: boolean
   plan?: RenderPlan
   planningAttempt?: PlanningAttempt
   storyboardChunks?: StoryboardChunk[]
   localStoryboardChunks?: LocalStoryboardChunk[]
-  localPlanningExhausted?: boolean
   modelRequest?: ChatRequest
   modelResponse?: { model: string; content?: string; usage?: unknown }
   renderIntent?: 'plan' | 'render'
@@ -156,6 +198,40 @@ export interface Task<O extends Operation = Operation> {
   quality?: QualityReport
   lastProgressAt?: number
   progressSavedAt?: number
+
+  // the tasks that a one-click creation has made so far
+  writeId?: string
+  speechId?: string
+  mainId?: string
+  renderId?: string
+  script?: string
+  durationValidation?: DurationValidation
+  batchContextFrozen?: boolean // it knows which scripts of its batch came before it
+
+  // of a batch of one-click creations
+  jobs?: BatchJob[]
+  current?: number // from 1
+  pauseRequested?: boolean
+
+  analysisAttempt?: boolean // its question may have been sent
+  assetId?: string // the material that generated music became
+
+  // of digital people
+  submitAcknowledged?: boolean // the service has said that it holds the task
+  cloud_submitted_at_ms?: number
+  cloud_completed_at_ms?: number
+  voiceExtraction?: VoiceExtraction
+  voiceId?: string // the own voice that was taken from the video
+  savedCharacterId?: string // the presenter that the video became
+  person?: PersonProfile // that was suggested
+  name?: string
+}
+
+/** The work of a run on this machine. */
+export interface LocalJob {
+  status: string
+  message?: string
+  [field: string]: unknown
 }
 
 /** The charge of a run on this machine. */
@@ -174,7 +250,7 @@ export interface BillingContext {
   sourceKey?: string
   cloudStandardCredits?: number
   speechText?: string
-  pronunciationVersion?: string
+  pronunciationVersion?: number
 }
 
 /** Names that the user knows the work by, for the account's history. */

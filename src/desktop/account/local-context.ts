@@ -1,8 +1,23 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import type { ExecutionRoute, Task } from '../../shared/task.ts'
-import type { ModelCall } from './gateway.ts'
+import type { CallContext, ExecutionRoute, Task } from '../../shared/task.ts'
+import type { Account } from './account.ts'
+import type { Charge } from './charging.ts'
+import type { ModelCall } from './model-call.ts'
 
-// Where the task whose body is running was routed to, known through every wait of that body.
+// Where the task whose body is running was routed to and what it is charged as, known through every wait of that body.
+
+/** What a charge may depend on in the input of any operation. */
+export interface ChargedPayload extends Partial<ExecutionRoute> {
+  projectId?: string
+  creationId?: string
+  characterId?: string
+  speechId?: string
+  mainId?: string
+  duration?: number
+  assetUnits?: Record<string, number> // units of each material of a batch
+  text?: string
+  pronunciationVersion?: number
+}
 
 /** Anything that is run and charged like a task: tasks, analyses of works, batches of materials. */
 export type ChargedRecord = Pick<
@@ -10,7 +25,7 @@ export type ChargedRecord = Pick<
   'id' | 'billingOwner' | 'billing' | 'billingContext' | 'callContext' | 'submitted' | 'remoteId'
 > & {
   operation: string
-  payload: object & Partial<ExecutionRoute>
+  payload: ChargedPayload
   plan?: { generatedArtworkFallback?: unknown }
 }
 
@@ -18,8 +33,25 @@ export type ChargedRecord = Pick<
 export interface LocalExecution {
   routeFor(operation: string, payload: object, scope: ExecutionScope | undefined): ExecutionRoute
   assertGenerationReady(): Promise<void>
+  /** Refuses a new talk of standard quality that this device can't have; one that was begun goes on. */
+  assertStandardTalk(known: Task | undefined, segmentOf: string | undefined): Promise<void>
   request(task: ChargedRecord, route: string, call: ModelCall): Promise<Buffer>
   authorized<T>(run: () => Promise<T>, owner: { task: ChargedRecord }): Promise<T>
+  metering: LocalMetering
+  /** The jobs at work on this machine, by task. */
+  jobs: ReadonlyMap<string, unknown>
+}
+
+/** Charges runs on this machine, each admitted before its first model call and completed after its body. */
+export interface LocalMetering {
+  run<T>(
+    account: Account | undefined,
+    task: ChargedRecord,
+    body: () => Promise<T>,
+    callContext: (task: ChargedRecord) => Promise<CallContext>,
+  ): Promise<T>
+  current(): { begin(): Promise<unknown> } | undefined
+  inScope(): boolean
 }
 
 export interface ExecutionScope extends Pick<ExecutionRoute, 'executionMode' | 'billingMode'> {
@@ -27,10 +59,15 @@ export interface ExecutionScope extends Pick<ExecutionRoute, 'executionMode' | '
   task: ChargedRecord
 }
 
-const scopes = new AsyncLocalStorage<ExecutionScope>()
+const context = new AsyncLocalStorage<{ execution?: ExecutionScope; charge?: Charge }>()
 
-export const current = (): ExecutionScope | undefined => scopes.getStore()
+export const current = (): ExecutionScope | undefined => context.getStore()?.execution
 export const mode = (): 'local' | 'cloud' | undefined => current()?.executionMode
+export const currentCharge = (): Charge | undefined => context.getStore()?.charge
+
+const execute = <T>(execution: ExecutionScope, body: () => T): T =>
+  context.run({ ...context.getStore(), execution }, body)
+export const runCharged = <T>(charge: Charge, body: () => T): T => context.run({ ...context.getStore(), charge }, body)
 
 /** The route that a stored task keeps; records from before routes had a version derive their charging. */
 export function frozen({ payload }: { payload?: Partial<ExecutionRoute> }): ExecutionRoute {
@@ -43,7 +80,7 @@ export function frozen({ payload }: { payload?: Partial<ExecutionRoute> }): Exec
 
 interface Owner {
   localManager?: LocalExecution
-  account?: { user: { id: string } | null }
+  account?: Pick<Account, 'user'>
   save(): Promise<void>
 }
 
@@ -51,7 +88,7 @@ interface Owner {
 export async function run<T>(engine: Owner, task: ChargedRecord, body: () => Promise<T>): Promise<T> {
   const { executionMode, billingMode } = frozen(task)
   const scope = { executionMode, billingMode, manager: engine.localManager, task }
-  if (executionMode === 'cloud') return scopes.run(scope, body)
+  if (executionMode === 'cloud') return execute(scope, body)
   if (!engine.localManager) throw new Error('本机尚未安装创作资源，无法继续这条本地任务')
   return engine.localManager.authorized(
     async () => {
@@ -61,7 +98,7 @@ export async function run<T>(engine: Owner, task: ChargedRecord, body: () => Pro
         task.billingOwner = user
         await engine.save()
       }
-      return scopes.run(scope, body)
+      return execute(scope, body)
     },
     { task },
   )

@@ -3,12 +3,12 @@ import { open, rename } from 'node:fs/promises'
 
 // A file is flushed before it takes the old one's place: after a power cut either the old or the new text is there.
 
-/** Replaces a file as a whole, readable by its owner only. */
-export async function replaceFile(file: string, content: string | Uint8Array): Promise<void> {
+/** Replaces a file as a whole, readable by its owner only. The content may come in pieces. */
+export async function replaceFile(file: string, content: string | Uint8Array | Uint8Array[]): Promise<void> {
   const part = `${file}.tmp`
   const handle = await open(part, 'w', 0o600)
   try {
-    await handle.writeFile(content)
+    for (const piece of Array.isArray(content) ? content : [content]) await handle.writeFile(piece)
     await handle.sync()
   } finally {
     await handle.close()

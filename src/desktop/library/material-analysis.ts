@@ -1,17 +1,19 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Material, MaterialAnalysis, MaterialBilling } from '../../shared/library.ts'
-import { type ModelReply, parseModelJSON } from '../account/language-model.ts'
+import type { Material, MaterialAnalysis, MaterialView } from '../../shared/library.ts'
+import { type ModelAnswer, parseModelJSON, VISION_MODEL } from '../account/language-model.ts'
 import { run as inScope } from '../account/local-context.ts'
 import { command, ffmpeg } from '../base/media.ts'
+import { turns } from '../base/turns.ts'
+import type { AnalysisRecord } from '../tasks/analysis.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { createPayload } from '../tasks/local-routing.ts'
 import { analysisQuestion } from './prompts/material-analysis.ts'
 
 // Has a vision model describe materials. The pictures of one import are charged as one batch, its clips as another.
 
-export const materials = (engine: Engine) =>
+export const materials = (engine: Engine): MaterialView[] =>
   engine.state.materials.map(material => ({
     ...material,
     url: engine.url(material.videoId),
@@ -26,15 +28,11 @@ async function changed(engine: Engine): Promise<void> {
   engine.emit({ operation: 'material', materials: materials(engine) })
 }
 
-const queues = new WeakMap<Engine, Promise<void>>()
+const inTurn = turns<Engine>()
 
 /** Adds an analysis to the one queue and returns at once; what fails stands on the material. */
 export function queueMaterialAnalysis(engine: Engine, ids: string[]): void {
-  const before = queues.get(engine) ?? Promise.resolve()
-  queues.set(
-    engine,
-    before.then(() => analyzeAll(engine, ids)).catch(() => {}),
-  )
+  inTurn(engine, () => analyzeAll(engine, ids)).catch(() => {})
 }
 
 async function analyzeAll(engine: Engine, ids: string[]): Promise<void> {
@@ -53,14 +51,17 @@ async function analyzeAll(engine: Engine, ids: string[]): Promise<void> {
   }
 }
 
-function newBatch(engine: Engine, members: Material[]): MaterialBilling {
-  const operation = members[0]!.kind === '图片' ? 'image' : 'video'
+/** The record that charges these materials together; made anew from them when it was lost. */
+function newBatch(engine: Engine, members: Material[]): AnalysisRecord {
+  const { kind, billingId, billingPayload, billingOwner } = members[0]!
+  const operation = kind === '图片' ? 'image' : 'video'
   const units = ({ kind, duration = 0 }: Material) => (kind === '图片' ? 1 : Number(duration.toFixed(6)))
   const assetUnits = Object.fromEntries(members.map(material => [material.id, units(material)]))
-  const batch: MaterialBilling = {
-    id: members[0]!.billingId ?? randomUUID().replaceAll('-', ''),
+  const batch: AnalysisRecord = {
+    id: billingId ?? randomUUID().replaceAll('-', ''),
     operation,
-    payload: members[0]!.billingPayload ?? createPayload(engine, operation, { assetUnits }),
+    payload: billingPayload ?? createPayload(engine, operation, { assetUnits }),
+    ...(billingId && { billingOwner }),
   }
   engine.state.materialBillings = { ...engine.state.materialBillings, [batch.id]: batch }
   for (const material of members) material.billingId = batch.id
@@ -98,10 +99,10 @@ export function resumeMaterialBatch(engine: Engine, id: string) {
   })
 }
 
-const charged = <T>(engine: Engine, batch: MaterialBilling, work: () => Promise<T>): Promise<T> =>
+const charged = <T>(engine: Engine, batch: AnalysisRecord, work: () => Promise<T>): Promise<T> =>
   engine.gateway.inScope() ? work() : inScope(engine, batch, () => engine.gateway.run(batch, work))
 
-export async function analyzeMaterial(engine: Engine, id: string): Promise<ReturnType<typeof materials>> {
+export async function analyzeMaterial(engine: Engine, id: string): Promise<MaterialView[]> {
   const material = find(engine, id)
   if (!material) throw new Error('素材不可用')
   if (material.billingPayload && material.billingId && !engine.gateway.inScope())
@@ -120,10 +121,10 @@ async function analyze(engine: Engine, material: Material): Promise<void> {
   try {
     const times = frameTimes(material)
     const frames = await takeFrames(engine, material, times)
-    const reply = await engine.gateway.json<ModelReply>('/v1/chat/completions', {
+    const reply = await engine.gateway.json<ModelAnswer>('/v1/chat/completions', {
       method: 'POST',
       body: {
-        model: 'Qwen3-VL-235B-A22B-Instruct',
+        model: VISION_MODEL,
         messages: [
           {
             role: 'user',
@@ -185,6 +186,7 @@ export function readAnalysis(
   if (!text(reply.description, 1500).trim()) throw new Error('素材理解未返回有效描述')
   const description = text(reply.description, 1500)
   const segments = (kind === '视频' && Array.isArray(reply.segments) ? reply.segments : [])
+    .map(segment => Object(segment))
     .filter(({ start, end }) => Number.isFinite(start) && Number.isFinite(end) && start >= 0 && start < end)
     .filter(({ start }) => start < duration)
     .map(({ start, end, description }) => ({

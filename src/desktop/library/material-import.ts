@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import { constants, existsSync } from 'node:fs'
+import { constants } from 'node:fs'
 import { copyFile, mkdir, rm } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
-import type { Material } from '../../shared/library.ts'
+import type { Material, MaterialView } from '../../shared/library.ts'
 import type { MediaInfo } from '../../shared/media.ts'
 import { hash, hashFile } from '../base/digest.ts'
 import { command, ffmpeg, probe } from '../base/media.ts'
+import { turns } from '../base/turns.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { materials, queueMaterialAnalysis } from './material-analysis.ts'
 
@@ -32,7 +33,7 @@ export interface ImportResult {
   imported: number
   skipped: number
   analysisPending?: number
-  materials: ReturnType<typeof materials>
+  materials: MaterialView[]
 }
 
 export async function importMaterials(engine: Engine, files: string[], projectId: string): Promise<ImportResult> {
@@ -46,7 +47,7 @@ export async function importMaterials(engine: Engine, files: string[], projectId
   engine.emit({ ...progress, stage: 'saving', total: files.length, completed: 0 })
   const imported: string[] = []
   for (const file of files) {
-    const id = await importOne(engine, file, projectId).catch(() => undefined)
+    const id = await inTurn(engine, () => importOne(engine, file, projectId)).catch(() => undefined)
     if (!id) continue
     imported.push(id)
     engine.emit({ operation: 'material', materials: materials(engine) })
@@ -61,6 +62,8 @@ export async function importMaterials(engine: Engine, files: string[], projectId
     materials: materials(engine),
   }
 }
+
+const inTurn = turns<Engine>() // a file that comes in twice at once is found the second time
 
 /** The new material's id; nothing when the project has this file already. */
 async function importOne(engine: Engine, file: string, projectId: string): Promise<string | undefined> {
@@ -84,7 +87,7 @@ async function importOne(engine: Engine, file: string, projectId: string): Promi
   try {
     await store(kind, file, stored)
     await makePoster(kind, media, file, poster)
-    if (state.materials.some(same)) return undefined // the same file, imported twice at once
+    if (state.deletedProjectIds?.includes(projectId)) throw new Error('该创作或工程已删除，请新建创作')
     state.materials.push(newMaterial(engine, { id, projectId, kind, file, media, sourceHash }))
     engine.register(id, stored)
     engine.register(`${id}-poster`, poster)
@@ -173,14 +176,3 @@ export async function removeMaterial(engine: Engine, id: string): Promise<true> 
   await engine.save()
   return true
 }
-
-/** Materials of a project that a video can be made with; each asked id counts once. */
-export const usable = (engine: Engine, ids: string[], projectId: string): Material[] =>
-  engine.state.materials
-    .filter(one => ids.includes(one.id) && one.projectId === projectId && one.analysisStatus === 'success')
-    .filter(one => existsSync(engine.state.files[one.videoId] ?? ''))
-    .map(withPictureTime)
-
-/** A picture can be shown for five seconds. */
-export const withPictureTime = (material: Material): Material =>
-  material.kind === '图片' ? { ...material, duration: 5 } : material

@@ -1,37 +1,14 @@
 import type { Material } from '../../shared/library.ts'
+import type { ChatReply, ChatRequest, LocalPlanningAttempt, LocalStoryboardChunk, PlanReply } from '../../shared/storyboard-chunks.ts'
 import type { SubtitleCue } from '../../shared/subtitle-types.ts'
 import type { Task } from '../../shared/task.ts'
 import type { VisualElementSelection } from '../../shared/visual-elements.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { correction, KEEP_THEME } from './prompts/storyboard-span.ts'
 import { validate } from './storyboard.ts'
-import {
-  asReply,
-  type ChatReply,
-  type ChatRequest,
-  cut,
-  dataOf,
-  emptyPlan,
-  merge,
-  type PlanReply,
-  type Span,
-  spanData,
-  withoutFence,
-} from './storyboard-chunks.ts'
+import { asReply, cut, dataOf, emptyPlan, merge, spanData, withoutFence } from './storyboard-chunks.ts'
 
 // Planning on this machine: small spans, each checked and asked again with the check's complaint.
-
-export interface LocalPlanningAttempt {
-  request: ChatRequest
-  state: 'submitted' | 'responded' | 'succeeded' | 'invalid' | 'unknown'
-  response?: ChatReply
-  error?: string
-}
-
-export interface LocalStoryboardChunk extends Span {
-  attempts: LocalPlanningAttempt[]
-  plan?: PlanReply
-}
 
 const MOST_ATTEMPTS = 3
 

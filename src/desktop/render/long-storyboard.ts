@@ -1,29 +1,11 @@
+import type { ChatReply, ChatRequest, PlanReply, Span, StoryboardChunk } from '../../shared/storyboard-chunks.ts'
 import type { SubtitleCue } from '../../shared/subtitle-types.ts'
 import type { Task } from '../../shared/task.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { spanRule } from './prompts/storyboard-span.ts'
-import {
-  asReply,
-  type ChatReply,
-  type ChatRequest,
-  cut,
-  dataOf,
-  emptyPlan,
-  merge,
-  type PlanReply,
-  type Span,
-  spanData,
-  withoutFence,
-} from './storyboard-chunks.ts'
+import { asReply, cut, dataOf, emptyPlan, merge, spanData, withoutFence } from './storyboard-chunks.ts'
 
 // Planning in the cloud for more than a minute: one paid request a span, each on record before it leaves.
-
-export interface StoryboardChunk extends Span {
-  state: 'new' | 'submitted' | 'succeeded' | 'invalid' | 'unknown'
-  request?: ChatRequest
-  response?: ChatReply
-  plan?: PlanReply
-}
 
 export async function plan(
   engine: Engine,

@@ -1,5 +1,6 @@
 import type { Material } from '../../shared/library.ts'
 import type { RenderPlan, VisualAsset } from '../../shared/render-plan.ts'
+import type { ChatReply, ChatRequest } from '../../shared/storyboard-chunks.ts'
 import { fromCues } from '../../shared/subtitle-track.ts'
 import type { SubtitleCue } from '../../shared/subtitle-types.ts'
 import type { Task } from '../../shared/task.ts'
@@ -13,7 +14,6 @@ import * as localStoryboard from './local-storyboard.ts'
 import * as longStoryboard from './long-storyboard.ts'
 import { anchorNamedMaterials } from './material-anchors.ts'
 import { messages, validate } from './storyboard.ts'
-import type { ChatReply, ChatRequest } from './storyboard-chunks.ts'
 
 // Has the language model plan the pictures of a narration. An answer that may have been given is never asked again.
 

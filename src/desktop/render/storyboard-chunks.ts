@@ -1,31 +1,7 @@
+import type { ChatReply, ChatRequest, PlanReply, Span } from '../../shared/storyboard-chunks.ts'
 import type { SubtitleCue } from '../../shared/subtitle-types.ts'
 
 // A long narration is planned span by span; the replies are merged into one of the usual shape.
-
-/** A span of the narration's segments: from `first` up to, not with, `end`. */
-export interface Span {
-  first: number
-  end: number
-}
-
-export interface ChatMessage {
-  role: 'system' | 'user'
-  content: string
-}
-
-export interface ChatRequest {
-  model: string
-  temperature: number
-  max_tokens: number
-  messages: ChatMessage[]
-  [option: string]: unknown
-}
-
-export interface ChatReply {
-  model?: string
-  choices: { finish_reason?: string; message: { content: string } }[]
-  usage?: unknown
-}
 
 /** What the model is asked to plan; its keys keep this order. */
 export interface PlanningData {
@@ -41,12 +17,6 @@ interface ReplyScene {
   segmentEnd: number
   triggerSegment?: unknown
   itemSegments?: unknown
-}
-
-export interface PlanReply {
-  title?: unknown
-  scenes?: unknown
-  visualTheme?: unknown
 }
 
 export function cut(segments: Pick<SubtitleCue, 'start'>[], duration: number, count: number): Span[] {

@@ -1,16 +1,19 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Operation, Task, TaskInputs, TaskResult, TaskStatus, TaskView } from '../../shared/task.ts'
+import { latest } from '../../shared/latest.ts'
+import type { PreferencesStore } from '../../shared/preferences.ts'
+import type { Operation, Task, TaskInputs, TaskLinks, TaskResult, TaskStatus, TaskView } from '../../shared/task.ts'
 import type { Account } from '../account/account.ts'
-import type { Gateway } from '../account/gateway.ts'
+import { createGateway, type Gateway } from '../account/gateway.ts'
 import type { LocalExecution } from '../account/local-context.ts'
 import { hash, stable } from '../base/digest.ts'
-import { replaceFile } from '../base/files.ts'
-import { latest } from '../base/latest.ts'
+import { replaceFile, replaceFileSync } from '../base/files.ts'
+import { analysisKinds } from './analysis.ts'
 import type { TaskKinds } from './kinds.ts'
 import { createPayload, fingerprint, reusableTask } from './local-routing.ts'
 import { type EngineState, freshState, repair } from './state.ts'
+import { stateText } from './state-text.ts'
 
 /** What the page is told as it happens: a task's view, or a list that changed. */
 export type ProgressEvent = ({ operation: Operation; projectId?: string } & Partial<TaskView>) | LibraryEvent
@@ -18,6 +21,7 @@ export type LibraryEvent = { operation: 'material' | 'library-import'; [field: s
 
 export interface EngineOptions {
   kinds?: TaskKinds
+  account?: Account
   emit?(event: ProgressEvent): void
   /** The address under which the page finds a media id. */
   url?(mediaId: string): string
@@ -36,24 +40,33 @@ export class Engine {
   state: EngineState
   /** The pending run of each task id, so that whoever asks for a running task joins it. */
   readonly inflight = new Map<string, Promise<unknown>>()
+  /** One-click batches whose items are still being made. */
+  readonly preparingBatches = new Map<string, Promise<unknown>>()
   account?: Account
-  gateway!: Gateway
+  gateway: Gateway
   localManager?: LocalExecution
+  libraryPreferences?: PreferencesStore
   /** Asks the user before materials are imported and analysed for credits. */
   confirmMaterialImport?(files: string[], projectId: string): Promise<boolean>
 
-  constructor(root: string, { kinds = {}, emit = () => {}, url = id => id }: EngineOptions = {}) {
+  constructor(root: string, { kinds = {}, account, emit = () => {}, url = id => id }: EngineOptions = {}) {
     mkdirSync(root, { recursive: true })
     this.root = root
     this.storeFile = join(root, 'media-tasks.json')
-    this.kinds = kinds
+    this.kinds = { ...analysisKinds, ...kinds }
+    this.account = account
+    this.gateway = createGateway(this)
     this.emit = emit
     this.url = url
     this.state = repair(this.#read())
   }
 
   #read(): EngineState {
-    if (!existsSync(this.storeFile)) return freshState()
+    if (!existsSync(this.storeFile)) {
+      const state = freshState()
+      replaceFileSync(this.storeFile, JSON.stringify(state, null, 2)) // a folder that can't be written stops the start
+      return state
+    }
     try {
       const state: unknown = JSON.parse(readFileSync(this.storeFile, 'utf8'))
       if (state && typeof state === 'object' && 'tasks' in state) return state as EngineState
@@ -62,7 +75,7 @@ export class Engine {
   }
 
   /** Resolves when everything changed so far is on disk; await it before anything is sent. */
-  readonly save = latest(() => replaceFile(this.storeFile, JSON.stringify(this.state, null, 2)))
+  readonly save = latest(async () => replaceFile(this.storeFile, await stateText(this.state)))
 
   /** Names a file for the page; the caller saves. */
   register(id: string, file: string): string {
@@ -74,6 +87,11 @@ export class Engine {
     const file = id === undefined ? undefined : this.state.files[id]
     if (!file || !existsSync(file)) throw new Error('本机媒体文件已失联，请重新导入')
     return file
+  }
+
+  /** The stored task of an id, when it is one of this operation. */
+  find<O extends Operation>(operation: O, id: string | undefined): Task<O> | undefined {
+    return this.state.tasks.find(task => task.id === id && task.operation === operation) as Task<O> | undefined
   }
 
   /** The task that already answers this request, or a new one. */
@@ -90,7 +108,7 @@ export class Engine {
       return known
     }
     const businessFingerprint = fingerprint(operation, payload)
-    const routed = createPayload(this, operation, payload)
+    const routed = createPayload(this, operation, payload as TaskInputs[O] & TaskLinks)
     const task: Task<O> = {
       id: randomUUID().replaceAll('-', ''),
       operation,
@@ -148,7 +166,7 @@ export class Engine {
       outputId: task.outputId,
       remoteId: task.remoteId,
       url: task.outputId && this.url(task.outputId),
-      outputFrame: task.payload.outputFrame,
+      outputFrame: this.kinds[task.operation]?.frame?.(task as never) ?? task.payload.outputFrame,
       plan: task.plan,
       quality: task.quality,
       warnings: task.warnings ?? [],

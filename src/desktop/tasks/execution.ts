@@ -2,17 +2,14 @@ import { existsSync, statSync } from 'node:fs'
 import { mkdir, readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { MediaInfo } from '../../shared/media.ts'
-import type { ServerResult, Task, TaskResult } from '../../shared/task.ts'
+import type { ServerResult, Task, TaskResult, TaskStatus } from '../../shared/task.ts'
 import { current, frozen, run as inScope } from '../account/local-context.ts'
 import { hashFile } from '../base/digest.ts'
 import { probe } from '../base/media.ts'
 import type { Engine } from './engine.ts'
 import type { ResumeOptions } from './kinds.ts'
 
-/**
- * Runs a task's work as its one pending run, charged to the task. A second caller joins the first.
- * A failure leaves the task "failed" when nothing can have reached a service, else "unknown".
- */
+/** Runs a task's work as its one pending run, charged to the task. A second caller joins the first. */
 export function once<T>(engine: Engine, task: Task, work: () => Promise<T>): Promise<T> {
   const pending = engine.inflight.get(task.id)
   if (pending) return pending as Promise<T>
@@ -21,21 +18,30 @@ export function once<T>(engine: Engine, task: Task, work: () => Promise<T>): Pro
   } catch (error) {
     return Promise.reject(error) // the record stays as it is
   }
-  const run = inScope(engine, task, () => engine.gateway.run(task, work))
+  const run = Promise.resolve() // the run is known as pending before its work tells the page anything
+    .then(() => inScope(engine, task, () => engine.gateway.run(task, work)))
     .catch(async (error: Error & { status?: number }) => {
-      if (!SETTLED.has(task.status)) {
-        const refused = error.status === 400 || error.status === 422
-        const unsent = !task.submitted && !task.remoteId
-        await engine.notify(task, unsent || refused ? 'failed' : 'unknown', { message: error.message })
-      }
+      forget()
+      await engine.notify(task, ...failure(task, error)) // also tells the page that the task is no longer running
       throw error
     })
     .finally(() => {
-      engine.inflight.delete(task.id)
+      forget()
       return engine.save()
     })
+  const forget = () => {
+    if (engine.inflight.get(task.id) === run) engine.inflight.delete(task.id)
+  }
   engine.inflight.set(task.id, run)
   return run
+}
+
+/** What a failed run leaves: "failed" when nothing can have reached a service, else "unknown". */
+function failure(task: Task, { status, message }: Error & { status?: number }): [TaskStatus, Partial<Task>?] {
+  if (SETTLED.has(task.status)) return [task.status]
+  const refused = status === 400 || status === 422
+  const unsent = !task.submitted && !task.remoteId
+  return [unsent || refused ? 'failed' : 'unknown', { message }]
 }
 
 const SETTLED = new Set(['failed', 'succeeded', 'download-lost', 'unknown'])
@@ -56,8 +62,19 @@ export async function resume(engine: Engine, id: string, options: ResumeOptions 
   if (task.status === 'succeeded' && (task.outputId || task.operation === 'align')) return storedResult(engine, task)
   const kind = engine.kinds[task.operation]
   if (!kind?.resume) throw new Error('该操作需要在原页面重试')
-  const goOn = () => kind.resume!(engine, task as never, options)
+  const goOn = async () => {
+    if (options.retryUnsubmitted) await queueAgain(engine, task)
+    return kind.resume!(engine, task as never, options)
+  }
   return current() ? goOn() : inScope(engine, task, goOn)
+}
+
+/** A failed job on this machine is tried anew when the user asks for it. */
+async function queueAgain(engine: Engine, { payload, localJob }: Task): Promise<void> {
+  if (payload.executionMode !== 'local' || localJob?.status !== 'failed') return
+  localJob.status = 'queued'
+  delete localJob.message
+  await engine.save()
 }
 
 async function storedResult(engine: Engine, task: Task): Promise<unknown> {
@@ -69,6 +86,13 @@ async function storedResult(engine: Engine, task: Task): Promise<unknown> {
   return task.localBilling?.phase === 'completing' ? once(engine, task, answer) : answer()
 }
 
+/** Work that this machine has taken on is known by the task's own id. */
+export async function adoptLocalJob(engine: Engine, task: Task): Promise<void> {
+  if (!task.localJob || task.remoteId) return
+  Object.assign(task, { submitted: true, remoteId: task.id })
+  await engine.save()
+}
+
 /** Continues a task whose service works under an id of its own: asks for it, or starts it again where that is safe. */
 export async function resumeRemote(
   engine: Engine,
@@ -76,6 +100,7 @@ export async function resumeRemote(
   { retryUnsubmitted }: ResumeOptions,
   { poll, restart }: { poll(): Promise<unknown>; restart(): Promise<unknown> },
 ): Promise<unknown> {
+  await adoptLocalJob(engine, task)
   if (task.submitted && !task.remoteId && !retryUnsubmitted)
     throw new Error('提交结果未知且没有服务端编号，已拦截重复生成；请核对服务器任务')
   if (task.remoteId) return once(engine, task, async () => (await restoreDownload(engine, task)) ?? poll())
@@ -98,17 +123,23 @@ export async function restoreDownload(engine: Engine, task: Task): Promise<unkno
     await engine.notify(task, 'succeeded', result)
     return task.alignment
   }
-  const media = await probe(found)
-  if (!validDownload(task, media, task.serverResult)) return undefined
+  const media = await probe(found).catch(() => undefined)
+  if (!media || !validDownload(task, media, task.serverResult)) return undefined
   if (found !== target) await rename(found, target)
   return acceptOutput(engine, task, target, media)
 }
 
 /** Makes a checked file the task's output. */
-export async function acceptOutput(engine: Engine, task: Task, file: string, media: MediaInfo): Promise<TaskResult> {
+export async function acceptOutput(
+  engine: Engine,
+  task: Task,
+  file: string,
+  media: MediaInfo,
+  extra: Partial<Task> = {},
+): Promise<TaskResult> {
   const outputId = `output-${task.id}`
   engine.register(outputId, file)
-  await engine.notify(task, 'succeeded', { outputId, media })
+  await engine.notify(task, 'succeeded', { outputId, media, ...extra })
   return engine.result(task)
 }
 

@@ -1,8 +1,9 @@
 import type { BillingCapability } from '../../shared/billing.ts'
-import type { ExecutionRoute, Operation, Task, TaskInputs } from '../../shared/task.ts'
+import type { ExecutionRoute, Operation, Task } from '../../shared/task.ts'
 import { current, frozen } from '../account/local-context.ts'
 import { hash, stable } from '../base/digest.ts'
 import type { Engine } from './engine.ts'
+import type { TaskKinds } from './kinds.ts'
 
 // Which work may run on this machine, and which stored task answers a request that was made before.
 
@@ -45,16 +46,16 @@ export function reusableTask<O extends Operation>(
 }
 
 /** Adds the route that a new task keeps for good. */
-export function createPayload<O extends Operation>(
+export function createPayload<P extends object>(
   engine: Pick<Engine, 'localManager' | 'kinds'>,
-  operation: O,
-  payload: TaskInputs[O],
-): Task<O>['payload'] {
+  operation: keyof TaskKinds,
+  payload: P,
+): P & ExecutionRoute {
   const scope = current()
   const parent = scope && frozen(scope.task)
   if (parent?.routingVersion === 0) return { ...payload, ...parent }
   if (engine.localManager) return { ...payload, ...engine.localManager.routeFor(operation, payload, scope) }
-  const capability = engine.kinds[operation]?.capability?.(payload as Task<O>['payload'])
+  const capability = engine.kinds[operation]?.capability?.(payload as never)
   const runsHere = capability ? LOCAL_CAPABILITIES.has(capability) : operation.startsWith('autopilot')
   return scope?.executionMode === 'local' && runsHere
     ? { ...payload, executionMode: 'local', billingMode: 'local_metered', routingVersion: 1 }

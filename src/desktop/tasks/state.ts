@@ -1,8 +1,15 @@
-import type { Character, Material, MaterialBilling, UserVoice } from '../../shared/library.ts'
-import type { Task } from '../../shared/task.ts'
+import type { Character, Material, UserVoice } from '../../shared/library.ts'
+import type { Operation, Task } from '../../shared/task.ts'
 import { hash, stable } from '../base/digest.ts'
+import type { AnalysisRecord } from './analysis.ts'
 
 // The library's one document: tasks, presenters, materials, voices and the files behind every media id.
+
+/** A voice's recording as the speech service holds it for a while. */
+export interface VoiceReference {
+  voiceId: string
+  expiresAt: number
+}
 
 export interface EngineState {
   version: 1
@@ -12,12 +19,39 @@ export interface EngineState {
   sampleCharactersVersion: number
   materials: Material[]
   userVoices: UserVoice[]
-  materialBillings?: Record<string, MaterialBilling>
+  referenceVoices?: Record<string, VoiceReference>
+  avatarReferences?: Record<string, AvatarReference>
+  materialBillings?: Record<string, AnalysisRecord>
+  workAnalyses?: Record<string, AnalysisRecord>
+
+  // What was deleted. These only grow: a page that saves an older state brings nothing back.
   deletedCreationIds?: string[]
   deletedProjectIds?: string[]
   deletedMaterialIds?: string[]
   deletedWorkIds?: string[]
-  removedAppearances?: Record<string, string[]>
+  removedAppearances?: Record<string, string[]> // presenters taken out of a project
+  detachedReceipts?: Record<string, DetachedReceipt>
+  lastCleanup?: string // the last deletion that this state has
+}
+
+/** A picture that a digital person is to look like. */
+export interface AvatarReference {
+  owner: string
+  file: string
+}
+
+/** How a task ended whose creation was deleted before, and under which ids it was charged. */
+export interface DetachedReceipt {
+  operation: Operation
+  creationId?: string
+  billingOwner?: string
+  remoteId?: string
+  outcome: string
+  detachedAt?: number
+  operationId?: string
+  deviceId?: string
+  billingPhase?: string
+  segmentRequests: string[]
 }
 
 export const freshState = (): EngineState => ({

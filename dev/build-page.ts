@@ -1,0 +1,26 @@
+// Puts the user interface together in build/page: one script, one style sheet, the page and its pictures.
+import { cp, mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { build } from 'esbuild'
+
+const root = fileURLToPath(new URL('..', import.meta.url))
+
+export async function buildPage(folder = join(root, 'build/page'), entry = 'src/page/main.ts') {
+  await mkdir(folder, { recursive: true })
+  await build({
+    absWorkingDir: root,
+    entryPoints: { page: entry, style: 'src/page/styles/page.css' },
+    outdir: folder,
+    bundle: true,
+    format: 'esm',
+    target: 'chrome135',
+    minify: true,
+    sourcemap: 'linked',
+    logLevel: 'warning',
+  })
+  await cp(join(root, 'src/page/static'), folder, { recursive: true })
+  return folder
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) console.log(await buildPage(undefined, process.argv[2]))

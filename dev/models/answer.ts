@@ -1,0 +1,13 @@
+import { jsonReply, type ModelFamily, type ModelReply, type ModelRequest } from './family.ts'
+import { languageModel } from './language/chat.ts'
+import { speechModel } from './speech.ts'
+import { talkModel } from './talk.ts'
+
+// The models behind the development services. Each computes a valid answer from what it is asked.
+
+const families: ModelFamily[] = [languageModel, speechModel, talkModel]
+
+export async function answerModel(call: ModelRequest): Promise<ModelReply> {
+  const family = families.find(({ matches }) => matches(call.path))
+  return family ? family.answer(call) : jsonReply({ message: '演示服务没有这个模型' }, 404)
+}

@@ -1,0 +1,28 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+// What the models know beyond this process, so that an application that is opened again finds its open jobs.
+
+let folder: string | undefined
+
+/** From now on everything made is also kept in a folder. */
+export function rememberIn(path: string): void {
+  mkdirSync(path, { recursive: true })
+  folder = path
+}
+
+export function keep(name: string, content: string | Uint8Array): void {
+  if (folder) writeFileSync(join(folder, name), content)
+}
+
+export function recollect(name: string): Buffer | undefined {
+  const file = folder && join(folder, name)
+  return file && existsSync(file) ? readFileSync(file) : undefined
+}
+
+export const recollectAll = (extension: string): Buffer[] =>
+  folder
+    ? readdirSync(folder)
+        .filter(name => name.endsWith(extension))
+        .map(name => recollect(name)!)
+    : []

@@ -1,0 +1,68 @@
+import { once } from 'node:events'
+import { Worker } from 'node:worker_threads'
+import { frames, type Pose, type PresenterId, type Ratio } from '../drawing/presenter.ts'
+
+/** What one thread draws: a presenter in one size. */
+export interface Subject {
+  id: PresenterId
+  ratio: Ratio
+  width: number
+}
+
+export const heightOf = ({ ratio, width }: Subject) =>
+  Math.round((frames[ratio].height * width) / frames[ratio].width / 2) * 2
+
+/** A worker reads TypeScript only when it is told how. */
+const program = `import('${import.meta.resolve('tsx/esm/api')}')
+  .then(({ register }) => register())
+  .then(() => import('${new URL('./painter-thread.ts', import.meta.url)}'))`
+
+/** A thread that draws poses. It takes two at a time: one waits while the other's frame is read. */
+export class Painter {
+  readonly subject: string
+  readonly #worker: Worker
+  readonly #slots: Uint8Array[]
+  #ready: Promise<unknown>
+
+  constructor(subject: Subject) {
+    this.subject = JSON.stringify(subject)
+    const size = subject.width * heightOf(subject) * 1.5
+    this.#slots = [0, 1].map(() => new Uint8Array(new SharedArrayBuffer(size)))
+    this.#worker = new Worker(program, { eval: true, workerData: { ...subject, slots: this.#slots } })
+    this.#worker.unref()
+    this.#ready = once(this.#worker, 'message')
+  }
+
+  /** The frame of a pose, as the encoder wants it; the next but one is written over it. */
+  async draw(pose: Partial<Pose>, turn: number): Promise<Uint8Array> {
+    const slot = turn % 2
+    const before = this.#ready
+    this.#ready = before.then(() => {
+      this.#worker.postMessage({ slot, pose })
+      return once(this.#worker, 'message')
+    })
+    await this.#ready
+    return this.#slots[slot]!
+  }
+
+  end(): void {
+    void this.#worker.terminate()
+  }
+}
+
+// Painting somebody for the first time takes longer than many frames, so the last painters wait for more.
+const idle: Painter[] = []
+const MOST_IDLE = 3
+
+export function hire(subject: Subject, count: number): Painter[] {
+  const wanted = JSON.stringify(subject)
+  return Array.from({ length: count }, () => {
+    const at = idle.findIndex(painter => painter.subject === wanted)
+    return at < 0 ? new Painter(subject) : idle.splice(at, 1)[0]!
+  })
+}
+
+export function release(painters: Painter[]): void {
+  idle.unshift(...painters)
+  for (const painter of idle.splice(MOST_IDLE)) painter.end()
+}

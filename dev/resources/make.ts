@@ -1,0 +1,15 @@
+// Makes the media and lists in resources/ anew; words choose: presenters voices music sounds
+import { existsSync, readFileSync } from 'node:fs'
+import type { Catalog } from '../../src/shared/catalog.ts'
+import { inResources, writeJson } from './files.ts'
+import { makePresenters } from './presenters.ts'
+import { makeVoices } from './voices.ts'
+
+const words = process.argv.slice(2)
+const asked = (word: string) => !words.length || words.includes(word)
+
+const file = inResources('catalog.json')
+const catalog: Catalog = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : { voices: [], music: [] }
+if (asked('voices')) catalog.voices = await makeVoices()
+writeJson(catalog, 'catalog.json')
+if (asked('presenters')) await makePresenters()

@@ -1,0 +1,36 @@
+// Opens the application as its users get it. Without an account server in the configuration, development services
+// play one for as long as the application runs.
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import configuration from '../config/cloud-services.json' with { type: 'json' }
+import { buildDesktop } from './build.ts'
+import { buildPage } from './build-page.ts'
+import { startServices } from './services/start.ts'
+import { DEMO_USER } from './services/store.ts'
+
+const { env, platform } = process
+if (platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
+  console.error('这台机器没有显示器，窗口无法打开。可以在这里运行 npm run demo：不需要窗口，直接生成一条示例成片。')
+  process.exit(1)
+}
+
+const root = fileURLToPath(new URL('..', import.meta.url))
+const kept = join(root, 'build', 'services')
+mkdirSync(kept, { recursive: true })
+const [services] = await Promise.all([
+  configuration.server ? undefined : startServices({ file: join(kept, 'store.json') }),
+  buildPage(),
+  buildDesktop(),
+])
+if (services) console.log(`本机演示服务已启动，登录账号 ${DEMO_USER.email}，密码 ${DEMO_USER.password}`)
+
+const application = spawn(process.execPath, [join(root, 'build/desktop/launch.js')], {
+  env: { ...env, LANYIN_SERVER: services?.origin },
+  stdio: 'inherit',
+})
+const [status] = await once(application, 'exit')
+await services?.stop()
+process.exit(status ?? 1)

@@ -1,0 +1,34 @@
+/** A call that the account server refused, with what its answer tells the user to do about it. */
+export class AccountError extends Error {
+  readonly status: number
+  readonly code?: string
+  readonly balance?: number
+  readonly required?: number
+  readonly unitPrice?: number
+  readonly priceVersion?: number
+  readonly retryAfter?: number // seconds
+
+  constructor(status: number, body: ErrorBody = {}) {
+    super(readable(body.message) ? body.message : '账号服务暂不可用，请稍后重试')
+    this.status = status
+    this.code = body.code
+    this.balance = body.balance
+    this.required = body.required
+    this.unitPrice = body.unit_price
+    this.priceVersion = body.price_version
+    if (Number.isSafeInteger(body.retry_after)) this.retryAfter = Math.min(900, Math.max(1, body.retry_after!))
+  }
+}
+
+export interface ErrorBody {
+  message?: string
+  code?: string
+  balance?: number
+  required?: number
+  unit_price?: number
+  price_version?: number
+  retry_after?: number
+}
+
+/** A proxy's error page is no message for the user. */
+const readable = (message: unknown): message is string => typeof message === 'string' && !/[<>]/.test(message)

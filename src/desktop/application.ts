@@ -1,0 +1,82 @@
+import { join } from 'node:path'
+import application from '../../package.json' with { type: 'json' }
+import type { PushChannel } from '../shared/host-operations.ts'
+import { Account } from './account/account.ts'
+import { createCredentialStorage } from './account/credential-store.ts'
+import { windowsStorage } from './account/windows-storage.ts'
+import { BackgroundWork } from './bridge/background-work.ts'
+import type { HostOperations } from './bridge/host-bridge.ts'
+import { OnFirstUse } from './bridge/on-first-use.ts'
+import { createOperations } from './bridge/operations.ts'
+import type { PublishingRuntime } from './bridge/publishing.ts'
+import { confirmMaterialImport } from './library/import-estimate.ts'
+import { mediaFile } from './library/media-file.ts'
+import { openLibrary } from './library/open-library.ts'
+import { seedLibrary } from './library/seeding.ts'
+import type { Dialogs } from './shell/dialogs.ts'
+import { taskKinds } from './task-kinds.ts'
+import type { Engine } from './tasks/engine.ts'
+
+// The back end without its window: every service, made in order.
+
+export interface BackEndOptions {
+  /** Keeps everything of the application. */
+  folder: string
+  /** Address of the account server. */
+  server: string
+  website?: string
+  dialogs: Dialogs
+  /** The address under which the page finds a media id. */
+  url(mediaId: string): string
+  /** Tells the page something that it did not ask for. */
+  push?(channel: PushChannel, value: unknown): void
+  quit?(): Promise<unknown>
+}
+
+export interface BackEnd {
+  engine: Engine
+  account: Account
+  operations: HostOperations
+  /** Refuses while this device still has to be prepared for new work. */
+  assertGenerationReady(): Promise<void>
+  mediaFile(id: string): Promise<string>
+  kestoMedia(request: Request): Promise<Response>
+  close(): Promise<void>
+}
+
+export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
+  const { folder, server, dialogs, url, website = '', push = () => {}, quit = async () => {} } = options
+  const safeStorage = windowsStorage(folder)
+  const storage = createCredentialStorage({ platform: process.platform, directory: folder, safeStorage })
+  const account = new Account(folder, storage, server)
+  account.onChanged = snapshot => push('vocaret:account-synced', snapshot)
+
+  const emit = (event: unknown) => push('vocaret:progress', event)
+  const engine = await openLibrary(join(folder, 'Library'), { kinds: taskKinds, account, emit, url })
+  engine.confirmMaterialImport = (files, projectId) => confirmMaterialImport(engine, dialogs, files, projectId)
+  const libraryReady = seedLibrary(engine)
+
+  const publishing = new OnFirstUse<PublishingRuntime>(async () => {
+    throw new Error('发布功能暂不可用，请更新岚音口播后重试')
+  })
+  const background = new BackgroundWork(engine)
+  const { version } = application
+  const services = { engine, account, dialogs, publishing, background, libraryReady, version, website, quit }
+  return {
+    engine,
+    account,
+    operations: createOperations(services),
+    assertGenerationReady: async () => {}, // no device runs models itself yet
+    mediaFile: id => mediaFile(engine, id),
+    kestoMedia: request =>
+      publishing
+        .get()
+        .then(runtime => runtime.mediaResponse(request))
+        .catch(() => new Response('Not available', { status: 404 })),
+    async close() {
+      await publishing.current?.stop()
+      background.stop()
+      await engine.save()
+    },
+  }
+}

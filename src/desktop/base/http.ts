@@ -1,0 +1,14 @@
+import { Agent, fetch, type RequestInit, type Response } from 'undici'
+
+// Some calls take a quarter of an hour before their first byte, so the only limit is the one a call brings.
+const agent = new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout: 20_000 } })
+
+export interface HttpCall extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
+  timeout: number // milliseconds until the last byte of the answer
+}
+
+export type HttpClient = (url: string, call: HttpCall) => Promise<Response>
+
+/** One HTTP call. A redirect fails it: what is sent goes to the address that was meant, or nowhere. */
+export const http: HttpClient = (url, { timeout, ...call }) =>
+  fetch(url, { ...call, dispatcher: agent, redirect: 'error', signal: AbortSignal.timeout(timeout) })

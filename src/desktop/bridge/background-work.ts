@@ -1,0 +1,39 @@
+import { resume as resumeAvatar } from '../library/avatar/resume.ts'
+import { clean } from '../library/local-cleanup.ts'
+import { queueMaterialAnalysis, resumeMaterialBatch } from '../library/material-analysis.ts'
+import type { Engine } from '../tasks/engine.ts'
+import { TaskRecovery } from '../tasks/task-recovery.ts'
+
+/** Work that goes on by itself once the page is up, until the application ends. */
+export class BackgroundWork {
+  readonly #engine: Engine
+  #recovery?: TaskRecovery
+
+  constructor(engine: Engine) {
+    this.#engine = engine
+  }
+
+  start(): void {
+    if (this.#recovery) return
+    const engine = this.#engine
+    const { materialBillings = {}, materials, tasks } = engine.state
+    this.#recovery = new TaskRecovery(engine, {
+      remove: (id, frontendState) =>
+        clean(engine, { kind: 'creation', id, archivePending: true, frontendState }, { background: true }),
+    }).start()
+    const user = engine.account?.user?.id
+    for (const { id, billing, billingOwner } of Object.values(materialBillings))
+      if (!billing?.settled && (!billingOwner || billingOwner === user)) resumeMaterialBatch(engine, id).catch(() => {})
+    for (const { id, voiceExtraction, billingOwner } of tasks)
+      if (voiceExtraction?.status === 'extracting' && billingOwner === user) resumeAvatar(engine, id).catch(() => {})
+    const pending = materials.filter(({ analysisStatus }) => analysisStatus === 'pending')
+    queueMaterialAnalysis(
+      engine,
+      pending.map(({ id }) => id),
+    )
+  }
+
+  stop(): void {
+    this.#recovery?.stop()
+  }
+}

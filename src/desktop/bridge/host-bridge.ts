@@ -1,0 +1,140 @@
+import { randomUUID } from 'node:crypto'
+import type { IncomingMessage, Server, ServerResponse } from 'node:http'
+import { text } from 'node:stream/consumers'
+import { type WebSocket, WebSocketServer } from 'ws'
+import {
+  type HostError,
+  type HostFailure,
+  type HostMember,
+  hostOperations,
+  hostPushes,
+  type OperationName,
+  type PushChannel,
+  payloadOf,
+} from '../../shared/host-operations.ts'
+import { callOf } from '../shell/connection.ts'
+import type { MainWindow } from '../shell/main-window.ts'
+import { type FileMark, hostScript } from './host-script.ts'
+import { type CaptionOperations, captionOperations } from './window-caption.ts'
+
+// The page's only way to the back end: requests, pushes, and the save that a closing page waits for.
+
+export interface HostOperation {
+  /** Starts new paid work, and so waits until this machine is ready for it. */
+  gated?: boolean
+  run(payload: unknown): Promise<unknown>
+}
+
+export type HostOperations = Record<OperationName, HostOperation>
+
+export interface HostBridgeOptions {
+  operations: HostOperations
+  assertGenerationReady(): Promise<void>
+  window(): MainWindow | undefined
+  platform?: NodeJS.Platform
+}
+
+type Reply = { value: unknown } | { refused: string }
+
+const WRONG_SENDER = '无效的客户端请求'
+
+export class HostBridge {
+  readonly #options: HostBridgeOptions
+  readonly #caption: CaptionOperations
+  /** Only the script of the main page knows it. */
+  readonly #secret = randomUUID()
+  readonly #channels = new Set<WebSocket>()
+
+  constructor(options: HostBridgeOptions) {
+    this.#options = options
+    this.#caption = captionOperations(options.window, options.platform)
+  }
+
+  /** The script that makes `creatorHost` in the page of this origin. */
+  script(origin: string): string {
+    const platform = this.#options.platform ?? process.platform
+    const members = [...Object.keys(hostOperations), ...Object.keys(this.#caption)]
+    return callOf(hostScript, { origin, secret: this.#secret, platform, members, pushes: hostPushes })
+  }
+
+  push(channel: PushChannel, value: unknown): void {
+    const message = JSON.stringify({ push: channel, value })
+    for (const page of this.#channels) page.send(message)
+  }
+
+  /** Takes the page's connection. Whoever else finds the way is refused before it can ask for anything. */
+  listen(server: Server): void {
+    const sockets = new WebSocketServer({ noServer: true, maxPayload: 64 << 20 })
+    server.on('upgrade', (request, socket, head) => {
+      if (request.url !== `/${this.#secret}` || !fromOwnPage(request))
+        return socket.end(`HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n${WRONG_SENDER}`)
+      sockets.handleUpgrade(request, socket, head, page => {
+        this.#channels.add(page)
+        page.on('close', () => this.#channels.delete(page))
+        page.on('error', () => {}) // followed by "close"
+        page.on('message', async data => {
+          const [id, member, args] = JSON.parse(String(data)) as [number, string, unknown[]]
+          const reply = await this.#answer(member, args)
+          page.send(JSON.stringify({ id, ...reply }))
+        })
+      })
+    })
+  }
+
+  /** Answers the save of a page that is about to end; false when the request is something else. */
+  save(request: IncomingMessage, response: ServerResponse): boolean {
+    if (request.method !== 'POST' || request.url !== `/${this.#secret}`) return false
+    const saved = async () => {
+      if (!fromOwnPage(request)) throw new Error(WRONG_SENDER)
+      await this.#options.operations['save-state'].run(await text(request))
+    }
+    saved().then(
+      () => response.end('{"ok":true}'),
+      () => response.end(JSON.stringify({ ok: false, message: '草稿未能写入本机，请检查磁盘空间后重试' })),
+    )
+    return true
+  }
+
+  async #answer(member: string, args: unknown[]): Promise<Reply> {
+    if (Object.hasOwn(this.#caption, member)) {
+      const caption = this.#caption[member as keyof CaptionOperations]
+      return caption(args[0]).then(
+        value => ({ value }),
+        (error: Error) => ({ refused: error.message }),
+      )
+    }
+    if (!Object.hasOwn(hostOperations, member)) return { refused: WRONG_SENDER }
+    const known = member as HostMember
+    const operation = this.#options.operations[hostOperations[known]]
+    try {
+      const given = await Promise.all(args.map(argument => this.#withPaths(argument)))
+      if (operation.gated) await this.#options.assertGenerationReady()
+      return { value: await operation.run(payloadOf(known, given)) }
+    } catch (error) {
+      return { value: hostError(error as HostFailure) }
+    }
+  }
+
+  /** Puts local paths in the place of files. JSON has made missing arguments null. */
+  async #withPaths(argument: unknown): Promise<unknown> {
+    if (isMark(argument)) return (await this.#paths([argument]))[0]
+    if (Array.isArray(argument) && argument.length && argument.every(isMark)) return this.#paths(argument)
+    return argument ?? undefined
+  }
+
+  #paths(marks: FileMark[]): Promise<string[]> {
+    const take = (secret: string, taken: FileMark[]) =>
+      (window as unknown as Record<string, (marks: FileMark[]) => File[]>)[secret]!(taken)
+    return this.#options.window()!.pathsOf(take, this.#secret, marks)
+  }
+}
+
+const isMark = (value: unknown): value is FileMark => !!value && typeof value === 'object' && '__file' in value
+
+/** Frames and other sites name their own origin, other programs none or any: those don't know the secret. */
+const fromOwnPage = ({ headers }: IncomingMessage): boolean => headers.origin === `http://${headers.host}`
+
+const hostError = (failure: HostFailure): HostError => {
+  const { message, code, status, balance, required, unitPrice, priceVersion, retryAfter } = failure
+  return { __vocaretError: true, message, code, status, balance, required, unitPrice, priceVersion, retryAfter }
+}

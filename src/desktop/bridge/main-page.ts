@@ -1,0 +1,111 @@
+import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
+import type { Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import type { PushChannel } from '../../shared/host-operations.ts'
+import { replaceFileSync } from '../base/files.ts'
+import { MainWindow, type MainWindowOptions } from '../shell/main-window.ts'
+import { HostBridge, type HostBridgeOptions } from './host-bridge.ts'
+import { createServer } from './server.ts'
+
+// The application's one page: its server, its window, and the bridge between them.
+
+export interface PageFiles {
+  /** Folder with the page's files and nothing else. */
+  root: string
+  mediaFile(id: string): Promise<string>
+  kestoMedia(request: Request): Promise<Response>
+}
+
+type Launch = Pick<MainWindowOptions, 'headless' | 'debuggingPort'>
+
+export interface PageOptions extends Launch, Pick<HostBridgeOptions, 'operations' | 'assertGenerationReady'> {
+  /** What follows the origin in the page's address. */
+  path: string
+  platform?: NodeJS.Platform
+}
+
+export class MainPage {
+  readonly origin: string
+  window?: MainWindow
+  readonly #server: Server
+  readonly #folder: string
+  readonly #cookie: MainWindowOptions['cookie']
+  readonly #prepared: () => void
+  #bridge?: HostBridge
+
+  private constructor(folder: string, server: Server, cookie: MainWindowOptions['cookie'], prepared: () => void) {
+    this.origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+    this.#folder = folder
+    this.#server = server
+    this.#cookie = cookie
+    this.#prepared = prepared
+  }
+
+  /** `folder` keeps the application's data. */
+  static async serve(folder: string, { root, mediaFile, kestoMedia }: PageFiles): Promise<MainPage> {
+    const cookie = { name: 'lanyin', value: randomUUID() }
+    let prepared = () => {}
+    const ready = new Promise<void>(resolve => {
+      prepared = resolve
+    })
+    const server = createServer(root, mediaFile, {
+      cookie,
+      ready,
+      kestoMedia,
+      host: (request, response) => !!page.#bridge?.save(request, response),
+    })
+    await listen(server, join(folder, 'page-port'))
+    const page = new MainPage(folder, server, cookie, prepared)
+    return page
+  }
+
+  /** Shows the page and waits until it has loaded. */
+  async open({ path, operations, assertGenerationReady, platform = process.platform, ...launch }: PageOptions) {
+    const bridge = new HostBridge({ operations, assertGenerationReady, platform, window: () => this.window })
+    bridge.listen(this.#server)
+    this.#bridge = bridge
+    this.window = await MainWindow.open({
+      ...launch,
+      profile: join(this.#folder, 'Browser'),
+      url: this.origin + path,
+      script: bridge.script(this.origin),
+      cookie: this.#cookie,
+      onState: state => platform === 'win32' && bridge.push('kesto:window-state', state),
+    })
+    this.#prepared()
+    await this.window.loaded
+    return this.window
+  }
+
+  push(channel: PushChannel, value: unknown): void {
+    this.#bridge?.push(channel, value)
+  }
+
+  close(): void {
+    this.#server.close()
+    this.#server.closeAllConnections()
+  }
+}
+
+/** Listens where the last start did, because the page's local storage belongs to its port. */
+async function listen(server: Server, file: string): Promise<void> {
+  const kept = Number(read(file))
+  try {
+    await once(server.listen(kept, '127.0.0.1'), 'listening')
+  } catch {
+    await once(server.listen(0, '127.0.0.1'), 'listening')
+  }
+  const { port } = server.address() as AddressInfo
+  if (port !== kept) replaceFileSync(file, String(port))
+}
+
+function read(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return '' // the first start
+  }
+}

@@ -1,0 +1,20 @@
+import type { Account } from '../account/account.ts'
+import type { seedLibrary } from '../library/seeding.ts'
+import type { Dialogs } from '../shell/dialogs.ts'
+import type { Engine } from '../tasks/engine.ts'
+import type { BackgroundWork } from './background-work.ts'
+import type { OnFirstUse } from './on-first-use.ts'
+import type { PublishingRuntime } from './publishing.ts'
+
+export interface Services {
+  engine: Engine
+  account: Account
+  dialogs: Dialogs
+  publishing: OnFirstUse<PublishingRuntime>
+  background: BackgroundWork
+  libraryReady: ReturnType<typeof seedLibrary>
+  version: string
+  /** The maker's web site. */
+  website: string
+  quit(): Promise<unknown>
+}

@@ -1,0 +1,31 @@
+import type { WindowAction, WindowState } from '../../shared/host-operations.ts'
+import type { MainWindow } from '../shell/main-window.ts'
+
+// The caption buttons that the page draws on Windows. Their refusals are plain, like those of a wrong sender.
+
+const ACTIONS: readonly unknown[] = ['minimize', 'toggle-maximize', 'close'] satisfies WindowAction[]
+
+export interface CaptionOperations {
+  windowState(): Promise<WindowState>
+  windowAction(action: unknown): Promise<WindowState | { closed: true }>
+}
+
+export function captionOperations(
+  window: () => MainWindow | undefined,
+  platform: NodeJS.Platform = process.platform,
+): CaptionOperations {
+  const owner = () => {
+    const main = window()
+    if (platform !== 'win32' || !main) throw new Error('无效窗口调用')
+    return main
+  }
+  return {
+    windowState: async () => owner().state(),
+    async windowAction(action) {
+      const main = owner()
+      if (!ACTIONS.includes(action)) throw new Error('无效窗口操作')
+      await main.act(action as WindowAction)
+      return main.state().catch(() => ({ closed: true }))
+    },
+  }
+}

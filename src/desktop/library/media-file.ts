@@ -1,0 +1,40 @@
+import { randomUUID } from 'node:crypto'
+import { rename, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { Character } from '../../shared/library.ts'
+import type { Engine } from '../tasks/engine.ts'
+import { POSTER_VERSION, renderPoster } from './character-posters.ts'
+
+/** The file that the page is given for a media id. Old posters of presenters are made anew when first asked for. */
+export async function mediaFile(engine: Engine, id: string): Promise<string> {
+  const character = engine.state.characters.find(({ posterId }) => posterId === id)
+  if (character && character.posterVersion !== POSTER_VERSION) await renewPoster(engine, character).catch(() => {}) // the old one is still a poster
+  return engine.file(id)
+}
+
+const renewals = new WeakMap<Character, Promise<void>>()
+
+/** However many ask for it, a poster is made once. */
+function renewPoster(engine: Engine, character: Character): Promise<void> {
+  const renewal = renewals.get(character) ?? renew(engine, character).finally(() => renewals.delete(character))
+  renewals.set(character, renewal)
+  return renewal
+}
+
+async function renew(engine: Engine, character: Character): Promise<void> {
+  const { state } = engine
+  const video = engine.file(character.videoId)
+  const poster = state.files[character.posterId] ?? join(dirname(video), `${character.id}.jpg`)
+  const part = join(dirname(poster), `${character.id}-hd-${randomUUID()}.jpg`)
+  try {
+    await renderPoster(video, part)
+    if (!state.characters.includes(character) || state.files[character.videoId] !== video)
+      throw new Error('出镜形象已变化')
+    await rename(part, poster)
+    engine.register(character.posterId, poster)
+    character.posterVersion = POSTER_VERSION
+    await engine.save()
+  } finally {
+    await rm(part, { force: true })
+  }
+}

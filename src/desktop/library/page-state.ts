@@ -1,0 +1,46 @@
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { replaceFile } from '../base/files.ts'
+import { turns } from '../base/turns.ts'
+import type { Engine } from '../tasks/engine.ts'
+import { type PageState, reconcile } from './reconcile.ts'
+
+// The page owns its state; this is the copy on disk that survives a lost browser profile.
+
+type Library = Pick<Engine, 'root' | 'state'>
+
+const LIMIT = 10 << 20
+
+/** Saves and deletions follow each other, so that the last save stays and nothing deleted comes back. */
+export const pageStateTurn = turns<Library>()
+
+export const pageStateFile = ({ root }: Pick<Engine, 'root'>) => join(root, 'frontend-state.json')
+
+export const hasPageState = (engine: Pick<Engine, 'root'>): boolean => existsSync(pageStateFile(engine))
+
+export const readPageState = async (engine: Pick<Engine, 'root'>): Promise<PageState | null> =>
+  hasPageState(engine) ? JSON.parse(await readFile(pageStateFile(engine), 'utf8')) : null
+
+export const writePageState = (engine: Pick<Engine, 'root'>, state: PageState): Promise<void> =>
+  replaceFile(pageStateFile(engine), JSON.stringify(state))
+
+function parse(serialized: unknown, invalid: string): PageState {
+  if (typeof serialized !== 'string' || Buffer.byteLength(serialized) > LIMIT) throw new Error('工程草稿超出大小限制')
+  const state = JSON.parse(serialized) as PageState | null
+  if (!Array.isArray(state?.projects) || !Array.isArray(state.works)) throw new Error(invalid)
+  return state
+}
+
+/** Saves what the page sends, less what was deleted since. */
+export async function saveFrontendState(engine: Library, serialized: unknown): Promise<true> {
+  const state = parse(serialized, '工程状态无效')
+  await pageStateTurn(engine, () => writePageState(engine, reconcile(state, engine.state)))
+  return true
+}
+
+/** Takes the page's own state as the first one of a new library. */
+export const adoptFirstState = (engine: Library, serialized: string): Promise<void> =>
+  pageStateTurn(engine, async () => {
+    if (!hasPageState(engine)) await writePageState(engine, parse(serialized, '工程记录无法读取'))
+  })

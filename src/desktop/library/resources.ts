@@ -1,0 +1,81 @@
+import type { CatalogVoice, ShippedFile } from '../../shared/catalog.ts'
+import { fonts, presets } from '../../shared/subtitle-styles.ts'
+import type { TaskView } from '../../shared/task.ts'
+import { catalog, isIntact, shipped, voiceReferences } from '../base/resources.ts'
+import { resource } from '../narration/voices.ts'
+import type { Engine } from '../tasks/engine.ts'
+import { materials } from './material-analysis.ts'
+import { characters } from './presenter-import.ts'
+import { voices } from './voices.ts'
+
+// All that the page's library shows: what ships with the application, then what the user has.
+
+export async function libraryResources(engine: Engine) {
+  const own = materials(engine)
+  const { library } = engine.libraryPreferences!.get()
+  const answer = {
+    soundEffects: [],
+    materials: own,
+    characters: characters(engine),
+    voices: [...(await shippedVoices(engine)), ...voices(engine)],
+    music: [...(await shippedMusic(engine)), ...own.filter(({ kind }) => kind === '音频')],
+    library,
+    captions: [...presets, ...library.captionTemplates],
+    fonts,
+    tasks: taskViews(engine),
+  }
+  await engine.save()
+  return answer
+}
+
+/** Every task but those in which other accounts made digital people. */
+export const taskViews = (engine: Engine): TaskView[] =>
+  engine.state.tasks
+    .filter(
+      ({ operation, billingOwner }) =>
+        !operation.startsWith('avatar-') || !engine.account || billingOwner === engine.account.user?.id,
+    )
+    .map(task => engine.taskView(task))
+
+async function shippedVoices(engine: Engine): Promise<(CatalogVoice & { url: string })[]> {
+  const recordings = voiceReferences().voices
+  const listed = catalog().voices.map(async voice => {
+    if (voice.referenceFile) return resource(engine, voice)
+    const recording = recordings.find(({ id }) => id === voice.id)
+    const url =
+      recording && (await register(engine, `voice-${voice.id}`, 'voice-references', recording, '内置音色资源校验失败'))
+    return { ...voice, url: url ?? '' }
+  })
+  return (await Promise.all(listed)).toSorted(
+    (one, other) => Number(!!other.referencePreset) - Number(!!one.referencePreset),
+  )
+}
+
+const shippedMusic = (engine: Engine) =>
+  Promise.all(
+    catalog().music.map(async piece => ({
+      ...piece,
+      url: await register(
+        engine,
+        `bgm-${piece.id}`,
+        'bgm',
+        { ...piece, file: `${piece.id}.mp3` },
+        '内置音乐资源校验失败',
+      ),
+      kind: '音频' as const,
+      category: '预置配乐',
+    })),
+  )
+
+/** The address of a shipped file that is still as it was made. */
+async function register(
+  engine: Engine,
+  id: string,
+  folder: string,
+  { file, bytes, sha256 }: ShippedFile,
+  damaged: string,
+): Promise<string> {
+  const path = shipped(folder, file)
+  if (!(await isIntact(path, sha256, bytes).catch(() => false))) throw new Error(damaged)
+  return engine.register(id, path)
+}

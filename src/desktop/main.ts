@@ -1,0 +1,79 @@
+import { mkdirSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+import application from '../../package.json' with { type: 'json' }
+import { type BackEnd, openBackEnd } from './application.ts'
+import { MainPage } from './bridge/main-page.ts'
+import { type Dialogs, userDialogs } from './shell/dialogs.ts'
+import { install as goDirectly } from './shell/platform-network.ts'
+import { claim } from './shell/single-instance.ts'
+
+// The application from its start to its end, in order.
+
+export interface StartOptions {
+  /** Keeps everything of the application: account, library, the browser's profile. */
+  folder: string
+  /** Address of the account server. */
+  server: string
+  /** The maker's web site. */
+  website?: string
+  dialogs?: Dialogs
+  headless?: boolean
+  debuggingPort?: number
+}
+
+export interface Application {
+  /** Ends it as if the user had closed the window, which the page can refuse while a save fails. */
+  quit(): Promise<unknown>
+  ended: Promise<void>
+}
+
+const pages = fileURLToPath(new URL('../../build/page', import.meta.url))
+
+/** Opens the application; undefined when it runs already, or when it can't and the user was told why. */
+export async function start({
+  folder,
+  server,
+  website,
+  dialogs,
+  ...launch
+}: StartOptions): Promise<Application | undefined> {
+  goDirectly()
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  let page: MainPage | undefined
+  const asks = dialogs ?? userDialogs(() => page!.window!)
+  const claimed = await claim(folder, () => page?.window?.show())
+  if (!claimed) return undefined
+  try {
+    let backEnd: BackEnd | undefined
+    page = await MainPage.serve(folder, {
+      root: pages,
+      mediaFile: async id => backEnd!.mediaFile(id),
+      kestoMedia: async request => backEnd!.kestoMedia(request),
+    })
+    const { origin } = page
+    const quit = async () => page?.window?.close()
+    backEnd = await openBackEnd({
+      folder,
+      server,
+      website,
+      dialogs: asks,
+      url: id => `${origin}/media/${encodeURIComponent(id)}`,
+      push: (channel, value) => page?.push(channel, value),
+      quit,
+    })
+    const { operations, assertGenerationReady, close } = backEnd
+    const path = `/?v=${application.version}#ai`
+    const window = await page.open({ path, operations, assertGenerationReady, ...launch })
+    const ended = window.closed.then(async () => {
+      claimed.close()
+      page!.close()
+      await close()
+    })
+    return { quit, ended }
+  } catch (error) {
+    claimed.close()
+    page?.close()
+    await asks.showError('岚音启动失败', (error as Error).message)
+    return undefined
+  }
+}

@@ -1,0 +1,43 @@
+import { existsSync } from 'node:fs'
+import { rename, writeFile } from 'node:fs/promises'
+import type { MediaInfo } from '../../shared/media.ts'
+import type { Task, TaskResult } from '../../shared/task.ts'
+import { probe } from '../base/media.ts'
+import type { Engine } from '../tasks/engine.ts'
+import { acceptOutput } from '../tasks/execution.ts'
+
+// Media are written beside their final name and take it only when they have passed their check.
+
+export interface Check {
+  accepts(media: MediaInfo): boolean
+  otherwise: string
+}
+
+export const writePart = (part: string, bytes: Uint8Array): Promise<void> =>
+  writeFile(part, bytes, { mode: 0o600, flush: true })
+
+export async function checkPart(part: string, target: string, { accepts, otherwise }: Check): Promise<MediaInfo> {
+  const media = await probe(part)
+  if (!accepts(media)) throw new Error(otherwise)
+  await rename(part, target)
+  return media
+}
+
+/** Makes a finished part the output of its task. */
+export async function acceptPart(
+  engine: Engine,
+  task: Task,
+  [part, target]: [part: string, target: string],
+  check: Check,
+  extra?: Partial<Task>,
+): Promise<TaskResult> {
+  return acceptOutput(engine, task, target, await checkPart(part, target, check), extra)
+}
+
+export const sounds = ({ audio, duration }: MediaInfo): boolean => audio && duration > 0 && Number.isFinite(duration)
+
+/** Does a finished task still have the sound or video that it made? */
+export function hasMedia(engine: Engine, { status, outputId, media }: Task): boolean {
+  const file = outputId && engine.state.files[outputId]
+  return status === 'succeeded' && !!file && existsSync(file) && !!media && media.duration > 0
+}

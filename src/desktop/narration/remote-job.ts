@@ -1,0 +1,102 @@
+import { rename } from 'node:fs/promises'
+import { setTimeout } from 'node:timers/promises'
+import type { ServerResult, Task, TaskStatus } from '../../shared/task.ts'
+import type { ModelCall } from '../account/gateway.ts'
+import { hash } from '../base/digest.ts'
+import type { Engine } from '../tasks/engine.ts'
+import { makeOutputFolder, outputFile, validDownload } from '../tasks/execution.ts'
+import { type ProgressAnswer, progressSnapshot } from '../tasks/task-progress.ts'
+import { acceptPart, writePart } from './outputs.ts'
+
+// Work that a model service does for a task. It is sent once; from then on it is only asked for.
+
+const ASK_EVERY = 2_500
+const ASK_FOR = 15 * 60_000
+
+/** What the service says of a job. */
+interface ModelTaskStatus extends ProgressAnswer {
+  status: string
+  download_available?: boolean
+  result?: ServerResult
+}
+
+/** The service made a result and no longer has it. */
+export class ResultGone extends Error {}
+
+/** Sends a job to the audio service, which knows it by the task's own id. */
+export async function submitAudio(
+  engine: Engine,
+  task: Task,
+  call: Pick<ModelCall, 'body' | 'type'>,
+  { status = 'queued', ...extra }: Partial<Task> = {},
+): Promise<{ task_id?: string }> {
+  await engine.gateway.admit() // a refusal must come before the task counts as sent
+  await engine.notify(task, status, { ...extra, submitted: true, remoteId: task.id })
+  return engine.gateway.json('/v1/audio/tasks', { method: 'POST', ...call })
+}
+
+/** Waits until the task holds what its job made. */
+export async function poll(engine: Engine, task: Task): Promise<void> {
+  if (!task.remoteId) throw new Error('缺少原任务编号，不能重新提交')
+  const route = engine.kinds[task.operation]!.statusRoute + task.remoteId
+  const deadline = Date.now() + ASK_FOR
+  while (Date.now() < deadline) {
+    const answer = await ask(engine, task, route)
+    if (answer.status === 'succeeded') return fetchOutput(engine, task, route, answer)
+    if (['failed', 'interrupted', 'expired', 'downloaded'].includes(answer.status)) {
+      await engine.notify(task, 'failed', { message: `模型任务 ${answer.status}` })
+      throw new Error(`模型任务未完成：${answer.status}`)
+    }
+    if (!isOpen(answer.status)) throw new Error('任务状态未知，已保留编号')
+    await engine.notify(task, answer.status, progressSnapshot(task, answer, engine.state))
+    await setTimeout(ASK_EVERY)
+  }
+  throw new Error('查询超时，任务编号已保存，请继续查询原任务')
+}
+
+const isOpen = (status: string): status is TaskStatus => ['queued', 'running', 'downloading'].includes(status)
+
+/** A result that is known and was only lost on its way is not asked for again. */
+async function ask(engine: Engine, task: Task, route: string): Promise<ModelTaskStatus> {
+  const known = task.status === 'download-lost' && task.serverResult?.bytes
+  return known
+    ? { status: 'succeeded', download_available: true, result: task.serverResult }
+    : engine.gateway.json(route)
+}
+
+async function fetchOutput(engine: Engine, task: Task, route: string, answer: ModelTaskStatus): Promise<void> {
+  const { download_available, result = {} } = answer
+  if (!download_available) throw new ResultGone('服务端成品已不可下载，请保留任务编号核对')
+  const progress = { stage: 'downloading', progress: null, generationStartedAt: task.createdAt }
+  await engine.notify(task, 'downloading', { serverResult: result, ...progress })
+  try {
+    await takeOutput(engine, task, route, result)
+  } catch (error) {
+    const { message, status, code } = error as Error & { status?: number; code?: string }
+    await engine.notify(task, 'download-lost', { message })
+    const lost = new Error('成品下载或校验失败，已保留任务记录和本地片段；没有重复生成', { cause: error })
+    throw Object.assign(lost, { status, code })
+  }
+}
+
+async function takeOutput(engine: Engine, task: Task, route: string, told: ServerResult): Promise<void> {
+  const { resultPath, adopt } = engine.kinds[task.operation]!
+  const bytes = await engine.gateway.request(route + resultPath)
+  await makeOutputFolder(engine)
+  const target = outputFile(engine, task)
+  const part = `${target}.part`
+  await writePart(part, bytes)
+  if (told.bytes !== undefined && bytes.length !== told.bytes) throw new Error('下载大小校验不一致')
+  // A talk is judged by its streams and its length instead.
+  if (task.operation !== 'talk' && told.sha256 && hash(bytes) !== told.sha256) throw new Error('配音校验失败')
+  if (adopt) {
+    const result = adopt(engine, task as never, bytes.toString())
+    await rename(part, target)
+    return engine.notify(task, 'succeeded', result)
+  }
+  await engine.notify(task, 'downloading', { stage: 'checking' })
+  await acceptPart(engine, task, [part, target], {
+    accepts: media => validDownload(task, media, told),
+    otherwise: '生成结果音视频或口播时长与服务端不一致',
+  })
+}

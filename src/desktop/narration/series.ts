@@ -1,0 +1,45 @@
+import type { Task, TaskStatus } from '../../shared/task.ts'
+import type { Engine } from '../tasks/engine.ts'
+
+const OPEN: ReadonlySet<TaskStatus | undefined> = new Set([
+  'unknown',
+  'running',
+  'queued',
+  'downloading',
+  'download-lost',
+])
+
+/**
+ * Works through the stored parts of a long operation, one after another. Each part has a task of its own, so that a
+ * later run goes on with the part that is missing. While such a task is open at its service, the whole is open too.
+ */
+export async function series<P extends { taskId?: string }, R>(
+  engine: Engine,
+  parent: Task,
+  parts: P[],
+  work: (part: P, index: number) => Promise<R>,
+): Promise<R[]> {
+  const results: R[] = []
+  for (const [index, part] of parts.entries()) {
+    try {
+      results.push(await work(part, index))
+    } catch (error) {
+      if (OPEN.has(childOf(engine, parent, index)?.status))
+        await engine.notify(parent, 'unknown', { message: (error as Error).message })
+      throw error
+    } finally {
+      part.taskId = childOf(engine, parent, index)?.id
+      await engine.save()
+    }
+  }
+  return results
+}
+
+const childOf = (engine: Engine, { id, operation }: Task, index: number): Task | undefined =>
+  engine.state.tasks.find(
+    ({ operation: own, payload }) =>
+      own === operation &&
+      (payload.segmentOf === id || payload.alignmentParent === id) &&
+      'segmentIndex' in payload &&
+      payload.segmentIndex === index,
+  )

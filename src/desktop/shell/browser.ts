@@ -1,0 +1,143 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import type { Readable, Writable } from 'node:stream'
+import type { Protocol } from 'devtools-protocol'
+import { Connection, type Session } from './connection.ts'
+import { findBrowser } from './find-browser.ts'
+
+// One process of a Chromium-family browser with a profile of its own, driven over its debugging pipe: no other
+// program can reach that, and the browser ends with us, however we end.
+
+const FLAGS = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--hide-crash-restore-bubble',
+  '--no-proxy-server',
+  '--force-dark-mode',
+  // Nothing goes out by itself.
+  '--disable-sync',
+  '--disable-background-networking',
+  '--disable-component-update',
+  // No translation bar, and every navigation makes a new document.
+  '--disable-features=Translate,BackForwardCache',
+]
+
+export interface BrowserOptions {
+  /** Folder of the profile. */
+  profile: string
+  args?: string[]
+  /** Tests see no windows; users always do. */
+  headless?: boolean
+  /** A loopback port for test tools, in development only. */
+  debuggingPort?: number
+  /** What this sends at once takes effect before the first request of a new page or popup. */
+  prepare?(page: Session, browser: Browser): Promise<unknown>
+}
+
+export class Browser {
+  readonly pages = new Map<string, Session>()
+  readonly ended: Promise<void>
+  readonly #process: ChildProcess
+  readonly #connection: Connection
+  readonly #prepare?: BrowserOptions['prepare']
+  readonly #ready = new WeakMap<Session, Promise<void>>()
+
+  private constructor({ profile, args = [], headless, debuggingPort, prepare }: BrowserOptions) {
+    this.#prepare = prepare
+    this.#process = spawn(
+      findBrowser(),
+      [
+        ...FLAGS,
+        `--user-data-dir=${profile}`,
+        ...(headless ? ['--headless=new'] : []),
+        ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
+        // The browser refuses to run as root with its sandbox, which happens on test machines only.
+        ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+        ...args,
+      ],
+      // In a group of its own: an interrupt from the terminal is for us, who end the browser after the last save.
+      { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: process.platform !== 'win32' },
+    )
+    const [, , , commands, answers] = this.#process.stdio
+    this.#connection = new Connection(commands as Writable, answers as Readable)
+    this.ended = new Promise(resolve => {
+      const end = () => {
+        this.#connection.end()
+        resolve()
+      }
+      this.#process.once('exit', end).once('error', end)
+    })
+  }
+
+  static async start(options: BrowserOptions): Promise<Browser> {
+    const browser = new Browser(options)
+    browser.session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      if (targetInfo.type === 'page') browser.#adopt(browser.#connection.session(sessionId))
+    })
+    await browser.session.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page' }],
+    })
+    return browser
+  }
+
+  get session(): Session {
+    return this.#connection.browser
+  }
+
+  #adopt(page: Session): void {
+    const { targetId } = page.target
+    this.pages.set(targetId, page)
+    page.once('gone', () => this.pages.delete(targetId))
+    // Sent together: a page opened by a plain link answers nothing until it runs.
+    const sent = [
+      page.send('Page.enable'),
+      page.send('Runtime.enable'),
+      this.#prepare?.(page, this),
+      page.send('Runtime.runIfWaitingForDebugger'),
+    ]
+    const ready = Promise.all(sent).then(() => {})
+    ready.catch(() => {})
+    this.#ready.set(page, ready)
+  }
+
+  /** Opens a window. It is born blank: one created with an address asks for that before it can be prepared. */
+  async open(url: string, window: Omit<Protocol.Target.CreateTargetRequest, 'url'> = {}): Promise<Session> {
+    const { targetId } = await this.session.send('Target.createTarget', {
+      url: 'about:blank',
+      newWindow: true,
+      ...window,
+    })
+    const page = this.pages.get(targetId)!
+    await this.#ready.get(page)
+    const loaded = once(page, 'Page.loadEventFired')
+    await page.send('Page.navigate', { url })
+    await loaded
+    return page
+  }
+
+  /** Where a page's window is and in which state. */
+  async bounds(page: Session): Promise<Protocol.Browser.Bounds> {
+    return (await this.session.send('Browser.getWindowForTarget', { targetId: page.target.targetId })).bounds
+  }
+
+  async place(page: Session, bounds: Protocol.Browser.Bounds): Promise<void> {
+    const { windowId } = await this.session.send('Browser.getWindowForTarget', { targetId: page.target.targetId })
+    await this.session.send('Browser.setWindowBounds', { windowId, bounds })
+  }
+
+  async closePage(page: Session): Promise<void> {
+    await this.session.send('Target.closeTarget', { targetId: page.target.targetId })
+  }
+
+  /** Only an awaited end keeps logins made a moment ago. */
+  async end(): Promise<void> {
+    this.session.send('Browser.close')
+    const hung = setTimeout(() => this.#process.kill('SIGKILL'), 10_000)
+    await this.ended
+    clearTimeout(hung)
+  }
+}

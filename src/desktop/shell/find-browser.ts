@@ -1,0 +1,38 @@
+import { existsSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+// The browser that owns the application's windows: the one that a setting names, the one shipped with the
+// application, Chrome or Edge where they install themselves, else whatever the path holds.
+
+const shipped = fileURLToPath(new URL('../../../browser/', import.meta.url))
+
+const places: { [platform in NodeJS.Platform]?: string[] } = {
+  darwin: [
+    join(shipped, 'Chromium.app/Contents/MacOS/Chromium'),
+    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+    '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
+    '/Applications/Chromium.app/Contents/MacOS/Chromium',
+  ],
+  win32: [
+    join(shipped, 'chrome.exe'),
+    ...[process.env.PROGRAMFILES, process.env['PROGRAMFILES(X86)'], process.env.LOCALAPPDATA].flatMap(folder =>
+      folder
+        ? [join(folder, 'Google/Chrome/Application/chrome.exe'), join(folder, 'Microsoft/Edge/Application/msedge.exe')]
+        : [],
+    ),
+  ],
+  linux: [join(shipped, 'chrome')],
+}
+const names =
+  process.platform === 'win32'
+    ? ['chrome.exe', 'msedge.exe', 'chromium.exe']
+    : ['google-chrome', 'microsoft-edge', 'chromium', 'chromium-browser']
+
+export function findBrowser(setting = process.env.LANYIN_BROWSER): string {
+  if (setting) return setting
+  const onPath = names.flatMap(name => (process.env.PATH ?? '').split(delimiter).map(folder => join(folder, name)))
+  const found = [...(places[process.platform] ?? []), ...onPath].find(file => existsSync(file))
+  if (!found) throw new Error('没有找到可用的浏览器，请安装 Google Chrome 或 Microsoft Edge 后重试')
+  return found
+}

@@ -1,0 +1,27 @@
+import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { claim } from './single-instance.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'instance-'))
+after(() => rmSync(folder, { recursive: true }))
+
+test('later starts show the first one, and one of many takes over from a killed one', async () => {
+  // A process that dies without closing its socket leaves it behind.
+  if (process.platform !== 'win32') {
+    const socket = join(folder, 'instance')
+    const dies = 'require("net").createServer().listen(process.argv[1], () => process.kill(process.pid, "SIGKILL"))'
+    spawnSync(process.execPath, ['-e', dies, socket])
+    assert.ok(existsSync(socket))
+  }
+  let shown = 0
+  const starts = await Promise.all(Array.from({ length: 8 }, () => claim(folder, () => shown++)))
+  const [first, ...more] = starts.filter(start => start)
+  assert.ok(first && !more.length)
+  assert.equal(await claim(folder, () => {}), undefined)
+  assert.ok(shown > 0)
+  first.close()
+})

@@ -1,0 +1,37 @@
+import type { BillingCapability } from '../../shared/billing.ts'
+import type { Task } from '../../shared/task.ts'
+import type { ChargedRecord } from '../account/local-context.ts'
+import type { Engine } from './engine.ts'
+
+// Analyses that are charged and recovered like tasks without being any: batches of materials, and published works.
+
+export interface AnalysisRecord extends ChargedRecord {
+  operation: 'image' | 'video'
+  status?: string
+  localBilling?: Task['localBilling']
+  localPartial?: boolean // some materials of the batch are still to be analysed
+  analysisResult?: { description?: string } // of a work
+}
+
+export interface AnalysisKind {
+  capability(): BillingCapability
+  complete(engine: Engine, record: AnalysisRecord): boolean
+}
+
+export type AnalysisKinds = { [O in AnalysisRecord['operation']]?: AnalysisKind }
+
+function complete({ state }: Engine, { id, status, payload, analysisResult }: AnalysisRecord): boolean {
+  if (status === 'succeeded' && analysisResult?.description?.trim()) return true
+  const members = Object.keys(payload.assetUnits ?? {}).map(key =>
+    state.materials.find(material => material.id === key),
+  )
+  return (
+    members.length > 0 &&
+    members.every(one => one?.billingId === id && one.analysisStatus === 'success' && !!one.description?.trim())
+  )
+}
+
+export const analysisKinds: Required<AnalysisKinds> = {
+  image: { capability: () => 'IMAGE_UNDERSTAND', complete },
+  video: { capability: () => 'VIDEO_UNDERSTAND', complete },
+}

@@ -1,0 +1,103 @@
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Task } from '../../shared/task.ts'
+import type { Account } from '../account/account.ts'
+import { requestKey } from '../account/request-key.ts'
+import { TRANSPORT } from '../account/wire.ts'
+import type { Engine } from './engine.ts'
+
+// Tasks whose creation was removed while they were open. They are never continued: the service is asked how they ended,
+// and then what is left of the creation goes too.
+
+const ENDED = new Set(['succeeded', 'failed', 'cancelled', 'canceled', 'expired', 'interrupted'])
+const hasEnded = (status: string | undefined) => !!status && ENDED.has(status)
+const isId = (id: unknown): id is string => typeof id === 'string' && /^[\w-]{1,80}$/.test(id)
+
+/** Asks for a detached task's end and keeps it. True when the task needs no further question. */
+export async function reconcile(engine: Engine, task: Task): Promise<boolean> {
+  const { account } = engine
+  if (!account?.token || (task.billingOwner && task.billingOwner !== account.user?.id)) return false
+  const { revision } = account
+  const outcome = task.billingOwner ? await findOutcome(engine, account, task).catch(forgotten) : 'archived'
+  if (!outcome || account.revision !== revision) return false
+  const current = engine.state.tasks.find(({ id }) => id === task.id)
+  if (!current?.detached) return true
+  current.detachedOutcome = outcome
+  await engine.save()
+  return true
+}
+
+/** A service that no longer knows an id has answered too. */
+function forgotten(error: Error & { status?: number }): string {
+  if (error.status === 404 || error.status === 410) return 'unavailable'
+  throw error
+}
+
+/** How the task ended at its service, "archived" when there is nobody to ask, nothing while it is open. */
+async function findOutcome(engine: Engine, account: Account, task: Task): Promise<string | undefined> {
+  const { operation, status, payload, remoteId } = task
+  if (['succeeded', 'failed', 'cancelled'].includes(status)) return status
+  if (payload.executionMode === 'local') return task.localBilling?.phase === 'completing' ? undefined : 'archived'
+  const parts = highQualityParts(task)
+  if (parts) {
+    for (const { requestId, submitted, status: known } of parts) {
+      if (!submitted || hasEnded(known)) continue
+      if (!isId(requestId)) return 'archived'
+      if (!hasEnded(await ask(account, task.id, `/api/vocaret/avatar/tasks/${requestId}`))) return undefined
+    }
+    return 'archived'
+  }
+  const route = engine.kinds[operation]?.statusRoute
+  if (!route || !isId(remoteId)) return 'archived'
+  const state = await ask(account, task.id, route + remoteId)
+  return hasEnded(state) ? state : undefined
+}
+
+interface HighQualityPart {
+  requestId?: string
+  submitted?: boolean
+  status?: string
+}
+
+const highQualityParts = ({ payload, talkSegments }: Task): HighQualityPart[] | undefined =>
+  'quality' in payload && payload.quality === 'high' ? (talkSegments as HighQualityPart[] | undefined) : undefined
+
+/** Reads a state without a charge of its own: the question belongs to an operation that is over for the user. */
+async function ask(account: Account, task: string, route: string): Promise<string | undefined> {
+  if (route.startsWith('/api/')) {
+    const answer = await account.request<{ status?: string; state?: string } | undefined>(route)
+    return answer?.status ?? answer?.state
+  }
+  const bytes = await account.request<Buffer>(TRANSPORT, {
+    operation_key: task,
+    request_key: requestKey({ method: 'GET', route }),
+    method: 'GET',
+    path: route,
+    content_type: 'application/json',
+    body: null,
+  })
+  return (JSON.parse(bytes.toString()) as { status?: string }).status
+}
+
+/** Removes what is left of a creation, given the page's state as it is stored. */
+export type RemoveCreation = (creationId: string, frontendState: string) => Promise<unknown>
+
+/** A removed creation whose detached tasks have come to an end, once nothing else is at work. */
+export function finishedCreation(engine: Engine): string | undefined {
+  if (engine.inflight.size || engine.localManager?.jobs.size || !existsSync(pageState(engine))) return undefined
+  const payload = engine.state.tasks.find(isOver)?.payload
+  return payload?.creationId ?? payload?.projectId
+}
+
+export const sweep = async (engine: Engine, creation: string, remove: RemoveCreation) =>
+  remove(creation, await readFile(pageState(engine), 'utf8'))
+
+const pageState = (engine: Engine) => join(engine.root, 'frontend-state.json')
+
+const isOver = ({ detached, detachedShared, detachedOutcome, status, billing, localBilling }: Task): boolean =>
+  !!detached &&
+  !detachedShared &&
+  (!!detachedOutcome || ['succeeded', 'failed', 'cancelled'].includes(status)) &&
+  !billing?.pending &&
+  localBilling?.phase !== 'completing'

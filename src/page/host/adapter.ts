@@ -1,0 +1,215 @@
+import type { LibrarySettings } from '../../shared/preferences.ts'
+import { shell } from '../state/shell-state.ts'
+import { vocaretLocal } from '../state/store.ts'
+import type { Asset, Project, ProjectDraft, WorkspaceSnapshot } from '../state/types.ts'
+import { account, keepAccount, readAccount } from './account.ts'
+import { host } from './bridge.ts'
+import { deleteLocal } from './deletion.ts'
+import { vocaretLive } from './live.ts'
+import { workspaceSnapshot } from './snapshot.ts'
+
+// What the screens ask for, whether the page answers it from its own state or the back end does.
+
+const { state } = vocaretLocal
+
+/** Operations of the publishing runtime, passed on by name. */
+const PUBLISHING = [
+  'importWorks',
+  'addPlatformAccount',
+  'savePlatformAccount',
+  'saveGlobalPublishDefaults',
+  'syncGlobalPublishDefaults',
+  'savePlatformPublishDefaults',
+  'checkAllPlatformAccounts',
+  'fillPlatformCredentials',
+  'checkPlatformAccount',
+  'openPlatformBackend',
+  'loginPlatform',
+  'removePlatformAccount',
+  'savePublishDraft',
+  'choosePublishCover',
+  'capturePublishCover',
+  'importDroppedPublishCover',
+  'cropPublishCover',
+  'discardPublishCover',
+  'syncWorkName',
+  'retryWorkNameSync',
+  'generatePublishDraft',
+  'publishWork',
+  'publishBatch',
+  'cancelPublish',
+  'cancelAllPublishes',
+  'publishPreview',
+  'expandPublish',
+  'collapsePublish',
+  'approvePublish',
+  'resumePublish',
+  'reconcilePublish',
+  'refreshBilibiliPartitions',
+  'checkPublish',
+  'revealOutput',
+  'previewArchiveLibrary',
+  'archiveLibrary',
+  'libraryTrash',
+  'restoreLibrary',
+  'previewPurgeLibrary',
+  'purgeLibrary',
+] as const
+
+type PublishingOperation = <T = unknown>(...args: unknown[]) => Promise<T>
+
+const publishing = Object.fromEntries(
+  PUBLISHING.map(name => [name, (...args: unknown[]) => host.publishingCall(name, args)]),
+) as Record<(typeof PUBLISHING)[number], PublishingOperation>
+
+const PUBLISHING_ROUTES = new Set(['tasks', 'platforms', 'publishQueue'])
+
+let info: ReturnType<typeof host.appInfo> | undefined
+
+export const kesto = {
+  ...publishing,
+  platform: host.platform,
+
+  /** The open project as the screens read it. */
+  async snapshot(projectId: string): Promise<WorkspaceSnapshot> {
+    if (vocaretLive.ready) await vocaretLive.refreshTasks()
+    await knownAccount()
+    const workspace = workspaceSnapshot(state, projectId, account(), await kesto.appInfo())
+    if (PUBLISHING_ROUTES.has(shell.route)) Object.assign(workspace, await host.publishingSnapshot(projectId))
+    return workspace
+  },
+
+  /** Asked once; a failed answer is asked for again. */
+  appInfo() {
+    info ??= host.appInfo().catch(error => {
+      info = undefined
+      throw error
+    })
+    return info
+  },
+
+  accountRefresh: readAccount,
+  async accountSessionCheck() {
+    const account = await readAccount()
+    return { loggedIn: account.loggedIn, account }
+  },
+  /** The back end knows its server; the first argument is for callers that still name one. */
+  async accountLogin(_server: string, username: string, password: string, confirm?: boolean) {
+    const account = keepAccount(await host.accountLogin({ username, password, confirm }))
+    await vocaretLive.reloadLibrary().catch(() => {}) // this user's own voices; the next reload has them too
+    return account
+  },
+  accountLogout: async () => keepAccount(await host.accountLogout()),
+  accountUpdateNickname: async (nickname: string) => keepAccount(await host.accountNickname(nickname)),
+  accountHistory: (cursor?: string, limit?: number) => host.accountHistory({ cursor, limit }),
+  accountRegister: host.accountRegister,
+  accountForgotPassword: host.accountForgot,
+  registrationCode: host.registrationCode,
+
+  createProject(name: string): string {
+    const id = vocaretLocal.id()
+    state.projects.push({ id, name, created_at: Date.now() })
+    state.projectPeople[id] = []
+    vocaretLive.furnish(id)
+    vocaretLocal.persist()
+    return id
+  },
+
+  async renameProject(id: string, newName: string): Promise<Project> {
+    const name = newName.trim()
+    if (!/^[^\p{Cc}\p{Cf}<>]{1,80}$/u.test(name)) throw new Error('工程名称需为1–80个可见字符')
+    const project = state.projects.find(project => project.id === id)
+    if (!project) throw new Error('工程不存在')
+    const before = project.name
+    project.name = name
+    try {
+      await vocaretLocal.persist()
+    } catch (error) {
+      project.name = before
+      throw error
+    }
+    return project
+  },
+
+  deleteProject: (id: string) => deleteLocal('project', id),
+
+  async saveDraft(projectId: string, draft: ProjectDraft): Promise<void> {
+    state.drafts[projectId] = draft
+    await vocaretLocal.persist()
+  },
+
+  voices: () => state.voices,
+
+  async createVoice(...request: Parameters<typeof host.createVoice>): Promise<string | null> {
+    const id = await host.createVoice(...request)
+    if (id) await vocaretLive.reloadLibrary()
+    return id
+  },
+
+  async removeVoice(id: string): Promise<void> {
+    await host.removeVoice(id)
+    for (const draft of Object.values(state.creatorDrafts)) if (draft.voice === id) draft.voice = ''
+    await vocaretLive.reloadLibrary()
+  },
+
+  async saveLibrary(settings: LibrarySettings): Promise<LibrarySettings> {
+    const library = await host.saveLibrary({ ...settings, defaultVoice: settings.defaultVoice || '' })
+    state.preferences.library = library
+    await vocaretLive.reloadLibrary()
+    return library
+  },
+
+  /** Without files the back end lets the user choose some; so do the other imports. */
+  async importMusic(...request: Parameters<typeof host.importMusic>) {
+    const answer = await host.importMusic(...request)
+    vocaretLive.applyMaterials(answer.materials)
+    return answer
+  },
+
+  async generateMusic(projectId: string, input: object): Promise<string> {
+    const id = await host.generateMusic(projectId, input)
+    await vocaretLive.refreshTasks()
+    return id
+  },
+
+  resumeMusic: host.resumeMusic,
+
+  async importAssets(...request: Parameters<typeof host.importMaterials>) {
+    const answer = await host.importMaterials(...request)
+    vocaretLive.applyMaterials(answer.materials)
+    return answer
+  },
+
+  async analyzeContent(id: string): Promise<{ ok: true }> {
+    vocaretLive.applyMaterials(await host.analyzeMaterial(id))
+    return { ok: true }
+  },
+
+  async saveAsset(id: string, patch: Partial<Asset>): Promise<Asset | undefined> {
+    if (id.startsWith('material-')) await host.saveMaterial(id, patch)
+    const asset = vocaretLocal.asset(id)
+    if (asset) Object.assign(asset, patch)
+    vocaretLocal.persist()
+    return asset
+  },
+
+  async removeAsset(id: string) {
+    if (id.startsWith('sfx-')) throw new Error('内置音效不可删除')
+    return deleteLocal('material', id)
+  },
+
+  windowAction: host.windowAction,
+  windowState: host.windowState,
+  onWindowState: host.onWindowState,
+  openData: host.openData,
+  openOfficialWebsite: host.openOfficialWebsite,
+  quitApp: host.quitApp,
+  checkUpdate: () => Promise.reject(new Error('岚音口播更新服务尚未配置，请通过云帆星图官网获取新版本')),
+}
+
+/** Waits for the account only while nobody is known to be signed in; else a slow network would hold up every click. */
+async function knownAccount(): Promise<void> {
+  const reading = readAccount()
+  if (account().loggedIn) reading.catch(() => {})
+  else await reading
+}

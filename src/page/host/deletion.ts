@@ -1,0 +1,35 @@
+import { mergeCleanup } from '../state/merge.ts'
+import { vocaretLocal } from '../state/store.ts'
+import { sameUser } from './account.ts'
+import { type CleanupRequest, type CleanupResult, host } from './bridge.ts'
+import { reread, vocaretLive } from './live.ts'
+
+/** Told when something was removed but the lists could not be read again. */
+export const staleListeners: (() => void)[] = []
+
+/**
+ * Lets the back end delete something with all that belongs to it. The page may go on meanwhile: what it changed by
+ * then stays, what the deletion took is gone.
+ */
+export async function deleteLocal(
+  kind: CleanupRequest['kind'],
+  id: string,
+  extra: Pick<CleanupRequest, 'projectId' | 'archivePending'> = {},
+): Promise<CleanupResult> {
+  const stillSame = sameUser()
+  const frontendState = JSON.stringify(vocaretLocal.state)
+  const result = await host.deleteLocal({ kind, id, ...extra, frontendState })
+  if (!stillSame()) return result
+  mergeCleanup(vocaretLocal.state, JSON.parse(frontendState), result.frontendState)
+  vocaretLocal.persist()
+  const { resources } = vocaretLive
+  const { deletedCreationIds } = vocaretLocal.state
+  if (kind === 'material') resources.materials = resources.materials.filter(material => material.id !== id)
+  resources.tasks = resources.tasks.filter(
+    ({ payload }) => !deletedCreationIds.includes(payload.creationId ?? payload.projectId ?? ''),
+  )
+  reread().catch(() => {
+    for (const listener of staleListeners) listener()
+  })
+  return result
+}

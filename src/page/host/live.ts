@@ -1,0 +1,267 @@
+import type { TaskInputs, TaskView } from '../../shared/task.ts'
+import { shell } from '../state/shell-state.ts'
+import { serialize, vocaretLocal } from '../state/store.ts'
+import { vocaretTaskState } from '../state/task-state.ts'
+import type { CharacterView, FrontendState, HostResources, MaterialView } from '../state/types.ts'
+import { sameUser } from './account.ts'
+import { host, type LibraryImport, type ProgressEvent } from './bridge.ts'
+import { mirrorMusic, mirrorQueue } from './mirror.ts'
+import { applyCharacters } from './presenters.ts'
+
+// Joins the page's state to the records of the back end, and keeps it current from what the back end tells.
+
+const { state } = vocaretLocal
+
+/** What the screens above want to hear of, each in the order of its list. */
+export const liveListeners = {
+  /** The start has merged both sides; whoever keeps records of tasks brings them up to date before the first save. */
+  merged: [] as ((state: FrontendState, tasks: TaskView[]) => void)[],
+  /** Files are being imported. */
+  importing: [] as ((event: LibraryImport) => void)[],
+  /** Tasks moved; once for a burst of events. */
+  tasks: [] as (() => void)[],
+  /** The open project's library changed. */
+  library: [] as (() => void)[],
+}
+
+function tell<A extends unknown[]>(listeners: ((...args: A) => void)[], ...args: A): void {
+  for (const listener of listeners) listener(...args)
+}
+
+const nothingYet = (): HostResources => ({
+  frontendState: null,
+  tasks: [],
+  voices: [],
+  captions: [],
+  fonts: [],
+  library: { favoriteVoices: [], defaultVoice: '', captionTemplates: [] },
+  materials: [],
+  characters: [],
+  music: [],
+  soundEffects: [],
+  executionMode: 'cloud',
+})
+
+export const vocaretLive = {
+  /** Both sides are merged: from now on saves go to the back end too. */
+  ready: false,
+  /** The first load of the workspace has succeeded. */
+  uiReady: false,
+  /** The last answer of the back end; its `tasks` are kept current. */
+  resources: nothingYet(),
+
+  async initialize(): Promise<void> {
+    const resources = await host.resources(serialize(state))
+    vocaretLive.resources = resources
+    if (resources.frontendState) Object.assign(state, { creatorDrafts: {} }, resources.frontendState)
+    else draftFromLastTalk(resources.tasks)
+    if (state.exampleProjectSelectPending) {
+      shell.projectId = state.exampleProjectId
+      delete state.exampleProjectSelectPending
+    }
+    takeLibrary(resources)
+    for (const [project, assets] of Object.entries(state.assets))
+      state.assets[project] = assets.filter(({ id }) => !id.startsWith('material-') && !id.startsWith('bgm-'))
+    takeMaterials(resources.materials)
+    const example = state.projectPeople[state.exampleProjectId]
+    applyCharacters(state, resources.characters)
+    if (example?.length) state.projectPeople[state.exampleProjectId] = example
+    for (const { id } of state.projects) addMusic(id)
+    repairChoices(resources)
+    renewAddresses(resources.tasks)
+    tell(liveListeners.merged, state, resources.tasks)
+    host.onProgress(take)
+    if (host.live) vocaretLocal.backing = { save: host.saveState, saveLast: host.saveStateSync }
+    vocaretLive.ready = true
+    vocaretLocal.persist()
+  },
+
+  async refreshTasks(): Promise<TaskView[]> {
+    const known = taskIds()
+    const rows = await host.taskSnapshot()
+    const tasks = vocaretTaskState.snapshot(vocaretLive.resources.tasks, rows, known)
+    vocaretLive.resources.tasks = tasks
+    if (mirrorQueue(state.jobs, tasks)) vocaretLocal.persist()
+    vocaretLive.syncMusic()
+    return tasks
+  },
+
+  syncMusic(): void {
+    state.liveMusicJobs = mirrorMusic(vocaretLive.resources.tasks)
+  },
+
+  /** Reads everything again but persons and music; an answer for another user is dropped. */
+  async reloadLibrary(): Promise<void> {
+    if (!(await reread())) return
+    takeLibrary(vocaretLive.resources)
+    takeMaterials(vocaretLive.resources.materials)
+    vocaretLive.syncMusic()
+    vocaretLocal.persist()
+  },
+
+  paintLibrary: () => tell(liveListeners.library),
+
+  applyMaterials(materials: MaterialView[]): void {
+    takeMaterials(materials)
+    vocaretLocal.persist()
+  },
+
+  applyCharacters(characters: CharacterView[]): void {
+    vocaretLive.resources.characters = characters
+    applyCharacters(state, characters)
+    vocaretLocal.persist()
+  },
+
+  /** Gives a new project the presenters and the music that every project has. */
+  furnish(projectId: string): void {
+    applyCharacters(state, vocaretLive.resources.characters)
+    addMusic(projectId)
+  },
+
+  /** Shows imported presenters in the open project. */
+  assignImported(ids: string[]): void {
+    const members = (state.projectPeople[shell.projectId] ??= [])
+    for (const { id, appearances } of state.people)
+      if (!members.includes(id) && appearances.some(own => ids.includes(own.sourceCharacterId ?? own.id)))
+        members.push(id)
+  },
+
+  async analyzeCharacter(id: string, projectId = shell.projectId) {
+    const answer = await host.analyzeCharacter({ id, projectId })
+    vocaretLive.applyCharacters(answer.characters)
+    vocaretLive.paintLibrary()
+    return answer
+  },
+
+  /** Imports one picked presenter video; nothing comes back when the back end did not take it. */
+  async importFile(file: File): Promise<CharacterView | null> {
+    const { characters, character } = await host.importCharacter(file)
+    vocaretLive.applyCharacters(characters)
+    if (character) vocaretLive.assignImported([character.id])
+    return character ?? null
+  },
+
+  /** Lets the user choose presenter videos. */
+  async importCharacters(): Promise<CharacterView[]> {
+    const characters = await host.importCharacters()
+    if (!characters.length) return characters
+    const known = new Set(vocaretLive.resources.characters.map(({ id }) => id))
+    vocaretLive.applyCharacters(characters)
+    vocaretLive.assignImported(characters.map(({ id }) => id).filter(id => !known.has(id)))
+    return characters
+  },
+}
+
+const taskIds = () => new Set(vocaretLive.resources.tasks.map(({ id }) => id))
+
+/** Reads the resources again, keeping what events told meanwhile; false when another user is signed in by then. */
+export async function reread(): Promise<boolean> {
+  const stillSame = sameUser()
+  const known = taskIds()
+  const answer = await host.resources()
+  if (!stillSame()) return false
+  const tasks = vocaretTaskState.snapshot(vocaretLive.resources.tasks, answer.tasks, known)
+  vocaretLive.resources = { ...answer, tasks, frontendState: null }
+  return true
+}
+
+function takeLibrary({ library, voices, captions, fonts }: HostResources): void {
+  state.preferences.library = library
+  state.voices = voices
+  state.liveResources = { captions, fonts }
+}
+
+function takeMaterials(materials: MaterialView[]): void {
+  for (const material of materials) {
+    const assets = (state.assets[material.projectId] ??= [])
+    const known = assets.find(({ id }) => id === material.id)
+    if (known) Object.assign(known, material)
+    else assets.push({ ...material })
+  }
+}
+
+/** Every project but the example has the built-in music. */
+function addMusic(projectId: string): void {
+  if (projectId === state.exampleProjectId) return
+  const assets = (state.assets[projectId] ??= [])
+  for (const piece of vocaretLive.resources.music)
+    if (!piece.projectId)
+      assets.push({
+        ...piece,
+        id: `bgm-${piece.id}`,
+        kind: '音频',
+        title: piece.name,
+        metadata: { audio: true, duration: piece.duration },
+        state: '可用',
+      })
+}
+
+/** A library without page state, from before there was one: its last video is what the user goes on with. */
+function draftFromLastTalk(tasks: TaskView[]): void {
+  const talk = tasks.find(({ operation, status }) => operation === 'talk' && status === 'succeeded')
+  const speech = tasks.find(({ id }) => id === talk?.payload.speechId)
+  const project = talk?.payload.projectId
+  if (!project || !speech) return
+  const choices = talk.payload as TaskInputs['talk']
+  const narration = speech.payload as TaskInputs['speech']
+  Object.assign((state.creatorDrafts[project] ??= {}), {
+    schema: 8,
+    step: 0,
+    quality: choices.quality ?? 'standard',
+    resolution: choices.resolution ?? '1080p',
+    aspectRatio: choices.aspectRatio ?? 'source',
+    person: choices.characterId ?? '',
+    appearance: choices.characterId ?? '',
+    voice: narration.voiceId,
+    script: narration.text,
+  })
+}
+
+/**
+ * Drafts whose presenter or voice is gone get the first presenter, and no voice. The user's own voices are not in the
+ * list while nobody is signed in, so they are left alone.
+ */
+function repairChoices({ characters, voices }: HostResources): void {
+  const appearances = new Set(state.people.flatMap(person => person.appearances.map(({ id }) => id)))
+  const offered = new Set(voices.map(({ id }) => id))
+  const first = characters[0]?.id ?? ''
+  for (const draft of Object.values(state.creatorDrafts)) {
+    if (!appearances.has(draft.appearance!)) draft.person = draft.appearance = first
+    if (!offered.has(draft.voice!) && !draft.voice?.startsWith('user-')) draft.voice = ''
+  }
+}
+
+/** Media addresses hold only for one run of the application. */
+function renewAddresses(tasks: TaskView[]): void {
+  const byId = new Map(tasks.map(task => [task.id, task]))
+  for (const work of state.works) {
+    const task = byId.get(work.id)
+    if (task?.outputId)
+      Object.assign(work, {
+        url: task.url,
+        outputId: task.outputId,
+        artifacts: task.artifacts ?? {},
+        quality: task.quality,
+      })
+  }
+}
+
+let burst: ReturnType<typeof setTimeout> | undefined
+
+function take(event: ProgressEvent): void {
+  if (event.operation === 'library-import') tell(liveListeners.importing, event)
+  else if (event.operation === 'material') {
+    vocaretLive.applyMaterials(event.materials)
+    vocaretLive.paintLibrary()
+  } else if (event.payload) takeTask(event)
+}
+
+function takeTask(task: TaskView): void {
+  vocaretTaskState.event(vocaretLive.resources.tasks, task)
+  if (task.operation === 'music') {
+    vocaretLive.syncMusic()
+    vocaretLive.paintLibrary()
+  }
+  clearTimeout(burst)
+  burst = setTimeout(() => tell(liveListeners.tasks), 250)
+}

@@ -1,0 +1,72 @@
+import type { TaskLinks, TaskStatus, TaskView } from '../../shared/task.ts'
+import type { CreationJob, MusicJob } from '../state/types.ts'
+
+// Rows of the creation queue and of the music list, made from the tasks of the back end.
+
+type Shown = Pick<CreationJob, 'status' | 'stage'>
+
+const SHOWN: Partial<Record<TaskStatus, Shown>> = {
+  planned: { status: 'queued', stage: '画面安排已保存' },
+  unknown: { status: 'failed', stage: '待查询原任务' },
+  interrupted: { status: 'failed', stage: '可继续原合成' },
+  failed: { status: 'failed', stage: '操作未完成' },
+  'download-lost': { status: 'failed', stage: '下载结果待核对' },
+}
+
+/** Brings the queue up to date, newest first; tells whether anything changed. Rows only leave it by a deletion. */
+export function mirrorQueue(jobs: CreationJob[], tasks: TaskView[]): boolean {
+  const byId = new Map(tasks.map(task => [task.id, task]))
+  const rows = new Map(jobs.map(job => [job.id, job]))
+  let changed = false
+  for (const task of tasks) {
+    const { operation, payload, status } = task
+    if ((operation !== 'talk' && operation !== 'render') || task.detached || task.internal || payload.segmentOf)
+      continue
+    let job = rows.get(task.id)
+    if (!job) {
+      const talk = operation === 'talk' ? task : byId.get(payload.mainId!)
+      jobs.unshift((job = newJob(task, byId.get(talk?.payload.speechId ?? ''))))
+    }
+    const done: Shown = { status: 'success', stage: operation === 'talk' ? '口播已生成' : '成片已生成' }
+    const shown = {
+      ...(status === 'succeeded' ? done : (SHOWN[status] ?? { status: 'running', stage: '正在处理' })),
+      error: task.message ?? '',
+      progress: task.progress ?? (status === 'succeeded' ? 100 : 0),
+    }
+    const differs = (Object.keys(shown) as (keyof typeof shown)[]).some(field => job[field] !== shown[field])
+    if (differs) Object.assign(job, shown)
+    changed ||= differs
+  }
+  return changed
+}
+
+function newJob({ id, createdAt, payload }: TaskView, speech: TaskView | undefined): CreationJob {
+  const { text = '', voiceId = '' }: TaskLinks & { text?: string; voiceId?: string } = speech?.payload ?? {}
+  const title = text.slice(0, 24) || '口播创作'
+  return {
+    id,
+    projectId: payload.projectId,
+    creationId: payload.creationId,
+    title,
+    createdAt,
+    snapshot: { script: text, title, voiceId, outputFrame: payload.outputFrame },
+  } as CreationJob
+}
+
+const UNDER_WAY = new Set<TaskStatus>(['queued', 'running', 'downloading', 'new'])
+
+export const mirrorMusic = (tasks: TaskView[]): MusicJob[] =>
+  tasks
+    .filter(({ operation, detached }) => operation === 'music' && !detached)
+    .map(task => {
+      const { projectId, name, duration }: TaskLinks & { name?: string; duration?: number } = task.payload
+      return {
+        id: task.id,
+        project: projectId,
+        name,
+        targetDuration: duration,
+        status: task.status === 'succeeded' ? 'success' : UNDER_WAY.has(task.status) ? 'running' : 'paused',
+        error: task.message ?? '',
+        assetId: (task as { assetId?: string }).assetId,
+      }
+    })

@@ -1,0 +1,51 @@
+import { html, nothing } from 'lit-html'
+import { vcModal } from './dialog.ts'
+
+export interface ConfirmOptions {
+  title?: string
+  message?: string
+  detail?: string
+  type?: string // 'warning' and 'error' warn by the colour of the answers
+  buttons?: string[]
+  cancelId?: number
+}
+
+let last: Promise<unknown> = Promise.resolve()
+
+/** Asks a question; questions asked meanwhile wait for their turn. Closing the dialog counts as cancelling. */
+export function kestoConfirm(options: ConfirmOptions = {}): Promise<{ response: number }> {
+  const answer = last.then(() => ask(options))
+  last = answer
+  return answer
+}
+
+function ask({ title, message = '', detail = '', type, buttons = [], cancelId = 0 }: ConfirmOptions) {
+  const answers = buttons.length ? buttons : ['确定']
+  const cancel = answers[cancelId] === undefined ? 0 : cancelId
+  const kind = type === 'warning' || type === 'error' ? 'danger' : 'primary'
+  return new Promise<{ response: number }>(resolve => {
+    let response = cancel
+    const dialog = vcModal(
+      title || '请确认',
+      html`<p id="app-confirm-message">${message}</p>${detail ? html`<small>${detail}</small>` : nothing}`,
+      html`${answers.map(
+        (
+          text,
+          index,
+        ) => html`<button type="button" id="app-confirm-button-${index}" class=${index === cancel && answers.length > 1 ? 'plain' : kind}
+          @click=${() => {
+            response = index
+            dialog.close()
+          }}>${text}</button>`,
+      )}`,
+      {
+        id: 'app-confirm-dialog',
+        titleId: 'app-confirm-title',
+        describedBy: 'app-confirm-message',
+        closeId: 'app-confirm-close',
+        closeLabel: '关闭确认弹窗',
+        closed: () => resolve({ response }),
+      },
+    )
+  })
+}

@@ -1,0 +1,105 @@
+import { render as draw, html, nothing, type TemplateResult } from 'lit-html'
+import { $ } from './html.ts'
+import { icon } from './icon-runtime.ts'
+import { keepNotice } from './notice.ts'
+import { enhanceUI } from './ui.ts'
+
+export type Content = TemplateResult | (() => TemplateResult)
+
+export interface DialogOptions {
+  id?: string
+  titleId?: string
+  describedBy?: string
+  closeId?: string
+  closeLabel?: string
+  width?: string // 480px unless said
+  layout?: string // the class of the part between title and actions
+  closed?: () => void
+}
+
+interface Live {
+  draw: () => void
+  busy: boolean
+}
+
+const dialogs = new WeakMap<HTMLDialogElement, Live>()
+const drawnBy = (content: Content) => (typeof content === 'function' ? content() : content)
+
+let count = 0
+
+const closer = html`<button type="button" class="plain" data-vc-close>关闭</button>`
+
+/**
+ * Opens a modal dialog that goes when it closes. Its title has the focus first; a caller that wants another start
+ * focuses it afterwards. What has `data-vc-close` closes it. Content given as a function is drawn again by `redraw`.
+ */
+export function vcModal(
+  title: string,
+  content: Content,
+  actions: Content | typeof nothing = closer,
+  { id, describedBy, closeId, closeLabel = '关闭', width, layout = 'dialog-body', closed, titleId }: DialogOptions = {},
+): HTMLDialogElement {
+  const dialog = document.createElement('dialog')
+  const opener = document.activeElement
+  const heading = titleId ?? `vc-dialog-heading-${++count}`
+  const live: Live = {
+    busy: false,
+    draw: () =>
+      draw(
+        html`<header>
+            <h2 id=${heading} class="dialog-initial-title" tabindex="-1" autofocus>${title}</h2>
+            <button type="button" class="plain icon-only" id=${closeId ?? nothing} data-vc-close ?disabled=${live.busy}
+              aria-label=${closeLabel} title=${closeLabel}>${icon('x')}</button>
+          </header>
+          <div class=${layout}>${drawnBy(content)}</div>
+          ${actions === nothing ? nothing : html`<footer>${drawnBy(actions as Content)}</footer>`}`,
+        dialog,
+      ),
+  }
+  dialogs.set(dialog, live)
+  if (id) dialog.id = id
+  if (width) dialog.style.setProperty('--dialog', width)
+  dialog.setAttribute('aria-labelledby', heading)
+  if (describedBy) dialog.setAttribute('aria-describedby', describedBy)
+
+  dialog.addEventListener('click', event => {
+    const button = (event.target as Element).closest<HTMLButtonElement>('[data-vc-close]')
+    if (button?.closest('dialog') !== dialog) return
+    event.stopPropagation()
+    if (!button.disabled && button.ariaDisabled !== 'true') dialog.close()
+  })
+  dialog.addEventListener('cancel', event => live.busy && event.target === dialog && event.preventDefault())
+  dialog.addEventListener('close', event => {
+    if (event.target !== dialog) return
+    for (const media of dialog.querySelectorAll<HTMLMediaElement>('video, audio')) media.pause()
+    keepNotice(dialog)
+    dialog.remove()
+    closed?.()
+    focusBack(opener)
+  })
+
+  live.draw()
+  document.body.append(dialog)
+  dialog.showModal()
+  enhanceUI()
+  return dialog
+}
+
+/** The browser gives the focus back to the element that had it; a redrawn button is found by its action. */
+function focusBack(opener: Element | null) {
+  const action = (opener as HTMLElement | null)?.dataset?.creator
+  if (opener && !opener.isConnected && action && document.activeElement === document.body)
+    $(`[data-creator="${CSS.escape(action)}"]`)?.focus({ preventScroll: true })
+}
+
+export const redraw = (dialog: HTMLDialogElement) => dialogs.get(dialog)?.draw()
+
+/** While something runs that must not be walked away from, neither Escape nor the cross closes the dialog. */
+export function holdOpen(dialog: HTMLDialogElement, busy: boolean) {
+  const live = dialogs.get(dialog)
+  if (!live) return
+  live.busy = busy
+  dialog.setAttribute('closedby', busy ? 'none' : 'closerequest') // a second Escape goes past `cancel`
+  dialog.ariaBusy = String(busy)
+  live.draw()
+}

@@ -1,0 +1,25 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { clock, formatWorkFileSize } from './format.ts'
+
+test('clocks and sizes', () => {
+  const clocks: [number, string][] = [
+    [59.9, '0:59'],
+    [65, '1:05'],
+    [3600, '60:00'],
+    [-1, '0:00'],
+    [Number.NaN, '0:00'],
+  ]
+  for (const [value, text] of clocks) assert.equal(clock(value), text)
+  const sizes: [unknown, string][] = [
+    [0, '0 B'],
+    [1023, '1023 B'],
+    [1536, '1.5 KB'],
+    [1_048_576, '1 MB'],
+    [5 * 1024 ** 5, '5120 TB'],
+    [-1, '文件不可用'],
+    [1.5, '文件不可用'],
+    [null, '文件不可用'],
+  ]
+  for (const [value, text] of sizes) assert.equal(formatWorkFileSize(value), text)
+})

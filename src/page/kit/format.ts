@@ -1,0 +1,17 @@
+/** 75:00 after an hour and a quarter. */
+export function clock(seconds: number): string {
+  const whole = Number.isFinite(seconds) && seconds > 0 ? Math.floor(seconds) : 0
+  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`
+}
+
+export const seconds = (value?: number) => (value ?? 0).toFixed(2)
+
+const UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
+
+export function formatWorkFileSize(bytes: unknown): string {
+  if (!Number.isInteger(bytes) || (bytes as number) < 0) return '文件不可用'
+  let value = bytes as number
+  let unit = 0
+  for (; value >= 1024 && unit < UNITS.length - 1; unit++) value /= 1024
+  return `${Number(value.toFixed(2))} ${UNITS[unit]}`
+}

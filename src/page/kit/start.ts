@@ -1,0 +1,12 @@
+import { startMotion } from './motion.ts'
+import { startTooltip } from './tooltip.ts'
+import { startControls } from './ui.ts'
+import { startVoicePlayers } from './voice-player.ts'
+
+/** Everything of the kit that listens to the whole page. */
+export function startKit() {
+  startControls()
+  startTooltip()
+  startVoicePlayers()
+  startMotion()
+}

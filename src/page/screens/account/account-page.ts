@@ -1,0 +1,39 @@
+import { html } from 'lit-html'
+import { kesto } from '../../host/adapter.ts'
+import { actionButton } from '../../kit/component-runtime.ts'
+import { status } from '../../kit/notice.ts'
+import type { ActionHandler } from '../../shell/dispatch.ts'
+import { refresh, rejectLoggedOutSnapshot } from '../../shell/workspace.ts'
+import { shell } from '../../state/shell-state.ts'
+
+export function renderAccount() {
+  const { user, balance } = shell.data.account
+  return html`<header class="head"><h1>账号与设置</h1></header>
+    <div class="list-page"><div class="line"><span class="avatar">${Array.from(user?.nickname || user?.username || '岚')[0]}</span>
+      <span>${user?.nickname || '岚音用户'}<small>${user?.username}</small></span><span class="end">${balance ?? '—'} 积分</span></div></div>
+    <footer class="dock">${actionButton('account-logout', '退出登录')}</footer>`
+}
+
+/** Shows the newest account; an old one is better than none. */
+export async function enterAccount() {
+  const current = await kesto.accountRefresh().then(
+    () => true,
+    () => false,
+  )
+  await refresh()
+  if (!current) status('账号信息暂未同步，重新进入页面或网络恢复后将自动重试')
+}
+
+async function signOut() {
+  try {
+    rejectLoggedOutSnapshot({ account: await kesto.accountLogout() })
+  } finally {
+    await refresh()
+  }
+}
+
+export const accountAction: ActionHandler = async action => {
+  if (action !== 'account-logout') return false
+  await signOut()
+  return true
+}

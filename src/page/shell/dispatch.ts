@@ -1,0 +1,90 @@
+import { status } from '../kit/notice.ts'
+import type { Route } from '../state/shell-state.ts'
+import { shell } from '../state/shell-state.ts'
+import { render } from './render.ts'
+import { run, save } from './run.ts'
+import { drawing } from './screens.ts'
+
+/** Takes an event by answering with anything but false. What it does may take its time. */
+export type Taker = (target: HTMLElement, event: Event) => unknown
+
+/** Answers true when the action is its own. */
+export type ActionHandler = (
+  action: string,
+  id: string | undefined,
+  button: HTMLButtonElement,
+) => boolean | undefined | Promise<boolean | undefined>
+
+const EVENTS = ['click', 'input', 'change', 'keydown'] as const
+
+/** Who is asked about an event, in the order of the lists. `wiring.ts` fills them. */
+export const dispatch = {
+  /** Everything on the page, whether or not an operation runs. */
+  click: [] as Taker[],
+  input: [] as Taker[],
+  change: [] as Taker[],
+  keydown: [] as Taker[],
+  /** Buttons with `data-action` that don't wait for a running operation. */
+  direct: {} as Record<string, () => unknown>,
+  /** Buttons with `data-action`: one operation at a time. */
+  actions: [] as ActionHandler[],
+}
+
+/** A failure in a screen's own handler reaches the user too. */
+async function report(taken: unknown) {
+  try {
+    await taken
+  } catch (error) {
+    status((error as Error).message)
+  }
+}
+
+function take(event: Event): boolean {
+  const target = event.target
+  if (!(target instanceof HTMLElement) && !(target instanceof SVGElement)) return false
+  for (const taker of dispatch[event.type as (typeof EVENTS)[number]]) {
+    const taken = taker(target as HTMLElement, event)
+    if (taken === false) continue
+    report(taken)
+    return true
+  }
+  return false
+}
+
+function press(event: Event) {
+  const button = (event.target as Element).closest('button')
+  const { action, route, id } = button?.dataset ?? {}
+  if (!button || button.disabled || !(action || route)) return
+  if (action && dispatch.direct[action]) return void report(dispatch.direct[action]())
+  if (shell.busy) return
+  event.preventDefault() // the button of a form acts here, not by sending the form
+  run(async () => {
+    if (route) return openRoute(route as Route)
+    for (const handler of dispatch.actions) if (await handler(action!, id, button)) return
+  })
+}
+
+/** Goes to a screen. A later change of route overtakes one that still waits. */
+export async function openRoute(route: Route): Promise<void> {
+  const navigation = ++shell.appNavigationSequence
+  await save()
+  if (navigation !== shell.appNavigationSequence) return
+  shell.route = route
+  await drawing.screens[route]?.enter?.()
+  if (navigation === shell.appNavigationSequence) render()
+}
+
+function saveByKey(event: KeyboardEvent) {
+  if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 's') return
+  event.preventDefault() // the browser would save the page as a file
+  run(save)
+}
+
+export function startDispatch() {
+  for (const type of EVENTS)
+    addEventListener(type, event => {
+      if (event.defaultPrevented || take(event)) return
+      if (type === 'click') press(event)
+      if (type === 'keydown') saveByKey(event as KeyboardEvent)
+    })
+}

@@ -1,0 +1,29 @@
+import { host, UNPREPARED } from '../host/bridge.ts'
+import { vocaretLive } from '../host/live.ts'
+import { shell } from '../state/shell-state.ts'
+import { setStartupPhase } from './startup-card.ts'
+import { initializeDesktop } from './workspace.ts'
+
+/** Joins the page to the back end, loads the workspace, and lets interrupted work go on. Tells whether it could. */
+async function initializeVocaretDesktop(): Promise<boolean> {
+  vocaretLive.uiReady = false
+  try {
+    if (!vocaretLive.ready) await vocaretLive.initialize()
+    await initializeDesktop()
+    if (shell.appStartupPhase !== 'ready') return false
+    vocaretLive.uiReady = true
+    await host.activateRecovery()
+    return true
+  } catch {
+    setStartupPhase('error', UNPREPARED)
+    return false
+  }
+}
+
+/** The latest start. What needs the back end waits for it. */
+export let vocaretDesktopReady = Promise.resolve(false)
+
+export function startProduct(): Promise<boolean> {
+  vocaretDesktopReady = initializeVocaretDesktop()
+  return vocaretDesktopReady
+}

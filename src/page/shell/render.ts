@@ -1,0 +1,30 @@
+import { render as draw } from 'lit-html'
+import { emptyDraft, shell } from '../state/shell-state.ts'
+import { drawFrame } from './frame.ts'
+import { updateAccountHeader } from './header.ts'
+import { drawing } from './screens.ts'
+import { setStartupPhase } from './startup-card.ts'
+
+/** Draws the current route. Whoever changes what the page shows calls it; what stays the same is left alone. */
+export function render(): void {
+  if (!shell.data.account.loggedIn) forgetProject()
+  for (const step of drawing.before) step()
+  if (!drawing.screens[shell.route]) shell.route = 'ai' // an address may name a screen that there isn't
+  setStartupPhase('ready')
+  drawFrame()
+  updateAccountHeader()
+  const content = document.getElementById('content')!
+  content.dataset.page = shell.route
+  draw(drawing.screens[shell.route]?.view(), content)
+  for (const step of drawing.after) step()
+  if (location.hash !== `#${shell.route}`) history.replaceState(history.state, '', `#${shell.route}`)
+}
+
+/** Without an account there is nothing but the login page. */
+function forgetProject() {
+  shell.route = 'account'
+  shell.projectId = shell.loadedProject = shell.outputPreview = ''
+  shell.dirty = false
+  shell.draft = emptyDraft()
+  shell.selectedWorkIds.clear()
+}

@@ -1,0 +1,87 @@
+import type { AccountSnapshot } from '../../shared/account.ts'
+import type { ProjectDraft, WorkspaceSnapshot } from './types.ts'
+
+export type Route = 'persona' | 'assets' | 'ai' | 'creationQueue' | 'tasks' | 'publishQueue' | 'platforms' | 'account'
+
+export const emptyDraft = (): ProjectDraft => ({ clips: [], resolution: '1080p', ratio: '16:9', mute: false })
+
+/** The account while none is signed in. */
+export const nobody: AccountSnapshot = {
+  server: '',
+  loggedIn: false,
+  user: null,
+  sessionRevision: 0,
+  balance: null,
+  pricing: [],
+  avatarVideoPrices: [],
+  publishingPricing: { configured: false },
+  access: {},
+  ledger: [],
+  calls: [],
+  credentialStorage: { locked: false, reauthenticationRequired: false },
+  musicCapabilities: { max_duration: 0, durations: [] },
+  capabilities: { copy: false, vision: false, select: false, tts: false, asr: false, music: false },
+}
+
+const emptyWorkspace = (): WorkspaceSnapshot => ({
+  version: '',
+  projects: [],
+  account: nobody,
+  preferences: {
+    mode: 'cloud',
+    creation: { resolution: '1080p' },
+    library: { favoriteVoices: [], defaultVoice: '', captionTemplates: [] },
+  },
+  assets: [],
+  personas: [],
+  activePersonaId: '',
+  draft: emptyDraft(),
+  tasks: [],
+  works: [],
+  sounds: [],
+  calls: [],
+  templates: [],
+  batches: [],
+  videoTemplates: [],
+  platformLogins: [],
+  creationQueue: [],
+  musicJobs: [],
+  platformAccounts: [],
+  subtitlePresets: [],
+  subtitleFonts: [],
+  publishQueue: { drafts: [], deliveries: [] },
+  publishing: { drafts: [], deliveries: [], generations: [] },
+  publishDefaultsCatalog: { fields: {} },
+  trash: { assets: [], sounds: [], works: [] },
+  storage: null,
+  dataDirectory: null,
+  creation: null,
+})
+
+/** What is left of a workspace when nobody is signed in: nothing of the user. */
+export const signedOutWorkspace = (account: AccountSnapshot, version = ''): WorkspaceSnapshot => ({
+  ...emptyWorkspace(),
+  version,
+  account: { ...account, user: null, balance: null, pricing: [] },
+})
+
+/** What the page shows and does right now. Screens write its fields and then call `render`. */
+export const shell = {
+  /** The open project as the screens see it; replaced whole at every `refresh`. */
+  data: emptyWorkspace(),
+  route: 'persona' as Route,
+  projectId: '',
+  /** The project whose editing state is loaded; another `projectId` resets that state at the next `refresh`. */
+  loadedProject: '',
+  /** One operation at a time: while it runs, clicks are ignored. */
+  busy: false,
+  draft: emptyDraft(),
+  dirty: false,
+  outputPreview: '',
+  selectedWorkIds: new Set<string>(),
+  workSelectionProject: '',
+  appStartupSequence: 0,
+  appStartupPhase: 'loading' as 'loading' | 'ready' | 'error',
+  /** Number of the latest change of route; an earlier one that still waits gives way. */
+  appNavigationSequence: 0,
+}

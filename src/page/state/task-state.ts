@@ -1,0 +1,49 @@
+import type { TaskView } from '../../shared/task.ts'
+
+// Task views reach the page by two ways that overtake each other: single events, and whole lists that it asked for.
+
+const ENDED = new Set(['succeeded', 'failed', 'download-lost', 'cancelled'])
+
+/** The copy to keep of two of one task: progress is never undone within an attempt. */
+export function merge(previous: TaskView | undefined, incoming: TaskView): TaskView {
+  if (!previous) return { ...incoming }
+  const newer = (incoming.progressAttempt ?? 0) - (previous.progressAttempt ?? 0)
+  if (newer < 0 || (!newer && isLate(previous, incoming))) return previous
+  const kept = { ...previous, ...incoming }
+  if (!newer && Number.isFinite(previous.progress) && Number.isFinite(incoming.progress))
+    kept.progress = Math.max(previous.progress!, incoming.progress!)
+  return kept
+}
+
+function isLate(previous: TaskView, incoming: TaskView): boolean {
+  const [before, now] = [previous.eventSequence ?? 0, incoming.eventSequence ?? 0]
+  if (now < before || (ENDED.has(previous.status) && !ENDED.has(incoming.status))) return true
+  return !now && !before && (incoming.updatedAt ?? 0) < (previous.updatedAt ?? 0)
+}
+
+export const vocaretTaskState = {
+  merge,
+
+  /** Takes one event into the list. */
+  event(tasks: TaskView[], incoming: TaskView): void {
+    const at = tasks.findIndex(({ id }) => id === incoming.id)
+    if (at < 0) tasks.unshift(merge(undefined, incoming))
+    else tasks[at] = merge(tasks[at], incoming)
+  },
+
+  /**
+   * Takes a whole list that was asked for while `known` were in the current one. A task that is missing from it was
+   * deleted if it was known then, and is too new for it otherwise.
+   */
+  snapshot(current: TaskView[], rows: TaskView[], known: ReadonlySet<string> = new Set()): TaskView[] {
+    const listed = new Set(rows.map(({ id }) => id))
+    const held = new Map(current.map(task => [task.id, task]))
+    const newer = current.filter(({ id }) => !listed.has(id) && !known.has(id))
+    return [...newer.reverse(), ...rows.map(row => merge(held.get(row.id), row))]
+  },
+
+  /** Does the task wait for the user? */
+  attention: (task: Pick<TaskView, 'attentionRequired' | 'executing' | 'recoveryPaused' | 'status'>): boolean =>
+    task.attentionRequired ||
+    (!task.executing && (!!task.recoveryPaused || task.status === 'unknown' || task.status === 'interrupted')),
+}

@@ -1,0 +1,47 @@
+import { $ } from './kit/html.ts'
+import { accountAction, enterAccount, renderAccount } from './screens/account/account-page.ts'
+import { openLegal } from './screens/login/legal.ts'
+import { renderAccountLogin, signIn, togglePassword } from './screens/login/login-page.ts'
+import { openPasswordRecovery } from './screens/login/recovery.ts'
+import { openRegistration } from './screens/login/registration.ts'
+import { type ActionHandler, dispatch } from './shell/dispatch.ts'
+import { keepChoices } from './shell/product.ts'
+import { startProduct } from './shell/product-start.ts'
+import { newProject, openProject, redrawManager } from './shell/projects.ts'
+import { drawing } from './shell/screens.ts'
+import { shellAction, tickWorks } from './shell/works.ts'
+import { shell } from './state/shell-state.ts'
+
+// Who draws what, who is asked first, and what runs when: the only module that knows every screen.
+
+const loginAction: ActionHandler = async action => {
+  if (action !== 'account-login') return false
+  await signIn()
+  return true
+}
+
+export function connect() {
+  drawing.screens = {
+    account: {
+      name: '账号与设置',
+      everywhere: true,
+      view: () => (shell.data.account.loggedIn ? renderAccount() : renderAccountLogin(shell.data.account)),
+      enter: enterAccount,
+    },
+  }
+  drawing.before = [keepChoices]
+  drawing.after = [redrawManager]
+
+  dispatch.direct = {
+    'startup-retry': startProduct,
+    'account-password-toggle': togglePassword,
+    'account-register': openRegistration,
+    'account-forgot-password': () => openPasswordRecovery($<HTMLInputElement>('#account-username')?.value),
+  }
+  dispatch.actions = [loginAction, accountAction, shellAction]
+  dispatch.click = [openLegal, target => !!target.closest('[data-vc="project-new"]') && newProject()]
+  dispatch.change = [
+    tickWorks,
+    target => target instanceof HTMLSelectElement && target.id === 'project' && openProject(target.value),
+  ]
+}

@@ -1,0 +1,57 @@
+import { existsSync } from 'node:fs'
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { extname, join } from 'node:path'
+import { type Browser, chromium } from 'playwright-core'
+import { buildPage } from '../../dev/build-page.ts'
+import { demoMedia } from './demo-media.ts'
+
+const TYPES: Record<string, string> = {
+  '.html': 'text/html',
+  '.js': 'text/javascript',
+  '.css': 'text/css',
+  '.svg': 'image/svg+xml',
+  '.jpg': 'image/jpeg',
+  '.mp4': 'video/mp4',
+  '.m4a': 'audio/mp4',
+}
+
+const program = () =>
+  [process.env.LANYIN_BROWSER, '/usr/bin/chromium', '/usr/bin/google-chrome'].find(path => path && existsSync(path))
+
+/** Builds the page from one entry and serves it to a browser without the application around it. */
+export async function openBrowser(entry?: string) {
+  const folder = await mkdtemp(join(tmpdir(), 'lanyin-page-'))
+  await buildPage(folder, entry)
+  const browser: Browser = await chromium.launch({ executablePath: program(), args: ['--no-sandbox'] })
+  let media: Promise<string> | undefined
+  const server = createServer(async ({ url = '/', headers }, answer) => {
+    const { pathname } = new URL(url, 'http://page')
+    const isMedia = pathname.startsWith('/media/')
+    if (isMedia) media ??= demoMedia(browser)
+    const file = isMedia
+      ? join((await media)!, pathname.slice('/media/'.length))
+      : join(folder, pathname === '/' ? 'index.html' : pathname)
+    const content = await readFile(file).catch(() => undefined)
+    const type = { 'content-type': TYPES[extname(file)] ?? 'application/octet-stream' }
+    const [, from] = /^bytes=(\d+)-/.exec(headers.range ?? '') ?? []
+    if (!content || !from) {
+      answer.writeHead(content ? 200 : 404, type).end(content)
+      return
+    }
+    const range = { 'content-range': `bytes ${from}-${content.length - 1}/${content.length}`, 'accept-ranges': 'bytes' }
+    answer.writeHead(206, { ...type, ...range }).end(content.subarray(Number(from)))
+  })
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+    browser,
+    async close() {
+      await browser.close()
+      server.close()
+      await rm(folder, { recursive: true })
+    },
+  }
+}

@@ -1,0 +1,70 @@
+import { existsSync } from 'node:fs'
+import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { Browser } from 'playwright-core'
+import { command, ffmpeg } from '../../src/desktop/base/media.ts'
+
+// The pictures, films and sounds that the stand-in back end speaks of, drawn once and kept in `build`.
+
+const root = fileURLToPath(new URL('../..', import.meta.url))
+const drawings = new URL('pictures.svg', import.meta.url)
+
+const PICTURES = {
+  xiaoman: 'florist',
+  window: 'window',
+  tea: 'tea',
+  trim: 'trim',
+  vase: 'vase',
+  fruit: 'fruit',
+  bouquet: 'bouquet',
+  finished: 'finished',
+}
+const FILMS = ['xiaoman', 'window', 'tea', 'trim', 'finished']
+
+const chord = (...tones: number[]) => `(${tones.map(tone => `sin(2*PI*${tone}*t)`).join('+')})*0.08*exp(-mod(t,1.5))`
+const murmur = (tone: number) => `0.3*sin(2*PI*${tone}*t+4*sin(2*PI*0.8*t))*abs(sin(2*PI*2.2*t))`
+const SOUNDS = {
+  narration: [murmur(210), 38],
+  'voice-morning': [murmur(230), 6],
+  'voice-calm': [murmur(120), 6],
+  'voice-story': [murmur(190), 6],
+  'voice-user-xiaoman': [murmur(215), 6],
+  'music-sunny': [chord(262, 330, 392), 12],
+  'music-breeze': [chord(220, 262, 330), 12],
+  song: [chord(294, 370, 440), 12],
+  'sfx-soft': [chord(880, 1320), 0.4],
+} as const
+
+const run = (...args: string[]) => command(ffmpeg, ['-v', 'error', '-y', ...args])
+const sound = (wave: string, seconds: number) => [
+  '-f',
+  'lavfi',
+  '-i',
+  `aevalsrc=${wave.replaceAll(',', '\\,')}:d=${seconds}`,
+]
+
+/** Answers the folder with all of them. */
+export async function demoMedia(browser: Browser): Promise<string> {
+  const folder = join(root, 'build/demo-media')
+  if (existsSync(folder)) return folder
+  await mkdir(join(root, 'build'), { recursive: true })
+  const work = await mkdtemp(`${folder}-`)
+  const page = await browser.newPage({ viewport: { width: 360, height: 640 }, deviceScaleFactor: 1.5 })
+  for (const [name, drawing] of Object.entries(PICTURES)) {
+    await page.goto('about:blank')
+    await page.goto(`${drawings}#${drawing}`)
+    await page.screenshot({ path: join(work, `${name}.jpg`), quality: 88 })
+  }
+  await page.close()
+  for (const [name, [wave, seconds]] of Object.entries(SOUNDS))
+    await run(...sound(wave, seconds), join(work, `${name}.m4a`))
+  for (const name of FILMS) {
+    const picture = ['-loop', '1', '-framerate', '25', '-i', join(work, `${name}.jpg`)]
+    const nearer = "zoompan=z='1+on/2500':x='iw/2-iw/zoom/2':y='ih/2-ih/zoom/2':d=1:s=540x960:fps=25"
+    const film = ['-vf', nearer, '-t', '8', '-c:v', 'libx264', '-preset', 'veryfast', '-pix_fmt', 'yuv420p']
+    await run(...picture, ...sound(murmur(210), 8), ...film, '-movflags', '+faststart', join(work, `${name}.mp4`))
+  }
+  await rename(work, folder).catch(() => rm(work, { recursive: true })) // another test was faster
+  return folder
+}

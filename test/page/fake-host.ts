@@ -1,0 +1,338 @@
+import type { CreatorHost, HostError, ProgressEvent, WindowState } from '../../src/page/host/bridge.ts'
+import type { FrontendState } from '../../src/page/state/types.ts'
+import type { AccountSnapshot } from '../../src/shared/account.ts'
+import type { SubtitleCue } from '../../src/shared/subtitle-types.ts'
+import type { Operation, TaskResult, TaskView } from '../../src/shared/task.ts'
+import { demoData } from './demo-data.ts'
+import { character, FRAME, material, outcome, planOf, secondsOf, task } from './demo-work.ts'
+
+// Stands in for the back end, so that the whole page runs in any browser and in tests: it keeps what is saved, takes
+// its time, tells of progress, and fails on request.
+
+/** How the next call of an operation goes, instead of at once and well. */
+export interface Turn {
+  delay?: number
+  refuse?: Partial<HostError>
+  /** The answer waits for `release`. */
+  hold?: boolean
+  /** Paid work whose end nobody knows: the task becomes "unknown" and can be asked for with `resumeTask`. */
+  open?: boolean
+}
+
+interface Edits {
+  kind?: string
+  title?: string
+  cues?: SubtitleCue[]
+}
+
+type Name = keyof {
+  [N in keyof CreatorHost as CreatorHost[N] extends (...args: never[]) => Promise<unknown> ? N : never]: 1
+}
+
+export interface FakeOptions {
+  /** Milliseconds between two steps of long work. */
+  pace?: number
+}
+
+export function fakeHost({ pace = 0 }: FakeOptions = {}) {
+  const { account: signedIn, resources } = demoData()
+  let account = signedIn
+  let closingFails = false
+  const calls: { name: string; args: unknown[] }[] = []
+  const turns = new Map<string, (Turn & { released?: Promise<void> })[]>()
+  const held = new Map<string, () => void>()
+  const listeners = {
+    progress: new Set<(event: ProgressEvent) => void>(),
+    account: new Set<(account: AccountSnapshot) => void>(),
+    window: new Set<(state: WindowState) => void>(),
+  }
+  const pause = (time: number) => new Promise(resolve => setTimeout(resolve, time))
+  const copy = <T>(value: T): T => structuredClone(value)
+
+  function subscribe<T>(to: Set<(value: T) => void>) {
+    return (listener: (value: T) => void) => {
+      to.add(listener)
+      return () => void to.delete(listener)
+    }
+  }
+  function push<T>(to: Set<(value: T) => void>, value: T) {
+    for (const listener of to) listener(copy(value))
+  }
+  const setAccount = (next: AccountSnapshot) => {
+    account = next
+    push(listeners.account, account)
+    return account
+  }
+
+  const notify = (changed: TaskView, fields: Partial<TaskView>) => {
+    Object.assign(changed, fields, { updatedAt: Date.now(), eventSequence: (changed.eventSequence ?? 0) + 1 })
+    push(listeners.progress, changed)
+  }
+  const scriptOf = ({ payload }: TaskView): string => {
+    const { text, mainId, speechId } = payload as { text?: string; mainId?: string; speechId?: string }
+    const source = resources.tasks.find(({ id }) => id === (speechId ?? mainId))
+    return text ?? (source ? scriptOf(source) : '')
+  }
+  const resultOf = (done: TaskView): TaskResult => ({
+    id: done.id,
+    subtitleMode: done.payload.subtitleMode ?? 'burned',
+    outputId: done.outputId,
+    url: done.url,
+    outputFrame: done.payload.outputFrame,
+    plan: done.plan,
+    quality: done.quality,
+    warnings: done.warnings ?? [],
+    artifacts: done.artifacts,
+    ...done.media,
+  })
+
+  /** Paid work in its steps. */
+  async function run(work: TaskView, turn: Turn = {}, ending: Partial<TaskView> = {}): Promise<TaskResult> {
+    for (const progress of [null, 20, 55, 90]) {
+      notify(work, { status: 'running', executing: true, attentionRequired: false, progress })
+      await pause(pace)
+    }
+    if (turn.open) {
+      const message = '连接中断，任务结果待核对'
+      notify(work, { status: 'unknown', executing: false, attentionRequired: true, message })
+      throw new Error(message)
+    }
+    notify(work, { ...outcome(work, scriptOf(work)), message: '', executing: false, ...ending })
+    return resultOf(work)
+  }
+  const start = (operation: Operation, payload: object) => {
+    const work = task(operation, { outputFrame: FRAME, ...payload })
+    resources.tasks.unshift(work)
+    return work
+  }
+  const begin =
+    (operation: Operation, ending?: Partial<TaskView>) =>
+    (payload: object, turn?: Turn): Promise<TaskResult> =>
+      run(start(operation, payload), turn, ending)
+  const planned = begin('render', { status: 'planned', url: undefined, outputId: undefined })
+  const find = (id: string) => resources.tasks.find(candidate => candidate.id === id)!
+  /** Another video from the plan of an earlier one. */
+  const again =
+    (subtitleMode: string) =>
+    ({ planId, edits, ...owner }: { planId: string; edits?: Edits }, turn?: Turn) => {
+      const { plan, payload } = find(planId)
+      const { kind, cues, title } = edits ?? {}
+      const changes = kind === 'subtitles' ? { subtitleCues: cues, subtitleEdited: true } : title ? { title } : {}
+      return run(start('render', { ...payload, ...owner, subtitleMode }), turn, { plan: { ...plan!, ...changes } })
+    }
+  const batchOf = (batch: TaskView): TaskView => {
+    const { creationIds } = batch.payload as { creationIds?: string[] }
+    const total = creationIds?.length ?? 0
+    return Object.assign(batch, { counts: { total, completed: 0, failed: 0, pending: total } })
+  }
+
+  const operations: Record<string, (...args: never[]) => unknown> = {
+    account: () => account,
+    accountLogin: ({ username, password }: { username: string; password: string }) => {
+      if (password === 'wrong')
+        throw { code: 'INVALID_CREDENTIALS', message: '邮箱或密码有误，请重新输入', status: 401 }
+      return setAccount({ ...signedIn, user: { ...signedIn.user!, username } })
+    },
+    accountLogout: () => setAccount({ ...account, loggedIn: false, user: null, balance: null }),
+    accountNickname: (nickname: string) => setAccount({ ...account, user: { ...account.user!, nickname } }),
+    accountHistory: () => ({ items: [], total: 0 }),
+    appInfo: () => ({ name: '岚音', version: '0.0.0', dataDirectory: '/岚音口播/Library' }),
+    windowState: () => ({ maximized: false, fullscreen: false }),
+    windowAction: () => ({ maximized: false, fullscreen: false }),
+    activateRecovery: () => true,
+
+    resources: (firstState?: string) => {
+      if (firstState) resources.frontendState ??= JSON.parse(firstState)
+      return resources
+    },
+    saveState: (serialized: string) => {
+      resources.frontendState = JSON.parse(serialized)
+      return true
+    },
+    deleteLocal: ({ kind, id, frontendState }: { kind: string; id: string; frontendState: string }) => {
+      const state: FrontendState = JSON.parse(frontendState)
+      const others = <T extends { id: string }>(list: T[]) => list.filter(entry => entry.id !== id)
+      if (kind === 'project') state.projects = others(state.projects)
+      if (kind === 'work') state.works = others(state.works)
+      if (kind === 'creation') {
+        state.creations = others(state.creations)
+        state.deletedCreationIds.push(id)
+        delete state.creatorDrafts[id]
+      }
+      if (kind === 'material') {
+        resources.materials = others(resources.materials)
+        for (const [project, assets] of Object.entries(state.assets)) state.assets[project] = others(assets)
+      }
+      resources.frontendState = state
+      return { frontendState: state, removedBytes: 1, removedFiles: 1 }
+    },
+    publishingSnapshot: (projectId: string) => {
+      const works = resources.frontendState?.works?.filter(work => work.projectId === projectId) ?? []
+      return { tasks: works, works, platformAccounts: [], platformLogins: [] }
+    },
+    publishingCall: (name: string) => {
+      throw new Error(name === 'importWorks' ? '请先登录岚音口播账号' : '发布操作无效')
+    },
+
+    videoCapabilities: () => ({
+      ready: true,
+      resolutions: ['720p', '1080p', '2k', '4k'],
+      routes: {},
+      qualities: {
+        standard: { available: true, resolutions: ['720p', '1080p', '2k', '4k'] },
+        high: { available: true, resolutions: ['768p', '2k'], configVersion: 1 },
+        cloud_standard: true,
+        hardware_supported: false,
+        resources_ready: false,
+        hardware_state: 'unsupported',
+        allowed: ['standard', 'high'],
+      },
+    }),
+    avatarCapabilities: () => {
+      const rule = (credits: number) => ({ credits, quantity: 1, version: 1, configured: true, unit: 'SECOND' })
+      const resolutions = [
+        { id: '768P', available: true, price: rule(6) },
+        { id: '2K', available: true, price: rule(12) },
+      ]
+      return { video: { available: true, config_version: 1, resolutions } }
+    },
+    localSnapshot: () => ({ ...resources.routing, mode: 'cloud' }),
+
+    write: async ({ direction, ...owner }: { direction: string }, turn?: Turn) => {
+      const work = start('write', { direction, ...owner })
+      await run(work, turn)
+      const text = `很多人问我：${direction}。其实答案很简单，先做对第一步，剩下的就顺了。\n我是小满，下次见。`
+      return { text, model: 'demo', taskId: work.id }
+    },
+    speech: begin('speech'),
+    talk: begin('talk'),
+    talkPlan: ({ speechId }: { speechId: string }) => {
+      const duration = secondsOf(scriptOf(find(speechId)))
+      const segment = { index: 0, start: 0, end: duration, duration, generationDuration: Math.ceil(duration) }
+      return { version: 1, duration, count: 1, segments: [segment], fingerprint: 'f'.repeat(64) }
+    },
+    render: begin('render', { renderIntent: 'render' } as Partial<TaskView>),
+    preparePackaging: planned,
+    recompose: again('overlay'),
+    editPackaging: again('overlay'),
+    editablePreview: again('overlay'),
+    finalizePackaging: again('burned'),
+    retryPlanning: (id: string, turn?: Turn) => again('overlay')({ planId: id }, turn),
+    previewStyle: async (config: object, turn?: Turn) => {
+      const { id, plan } = await planned(config, turn)
+      return { id, plan: plan ?? planOf(''), duration: 8, url: '/media/finished.mp4', width: 432, height: 768 }
+    },
+    previewOption: () => ({ url: '/media/finished.mp4', duration: 8 }),
+    autopilotBatch: (input: object) => {
+      const batch = start('autopilot-batch', input)
+      notify(batch, { status: 'running', executing: true, progress: 0, message: '正在创作第 1 条' })
+      return batchOf(batch)
+    },
+    autopilotBatchControl: ({ id, action }: { id: string; action: string }) => {
+      const paused = action === 'pause'
+      const message = paused ? '批量创作已暂停' : '正在创作第 1 条'
+      notify(find(id), { status: paused ? 'paused' : 'running', executing: !paused, message })
+      return batchOf(find(id))
+    },
+    resumeTask: (id: string, turn?: Turn) => run(find(id), turn),
+    taskSnapshot: () => resources.tasks,
+    exportMedia: () => ({ saved: true }),
+    exportBundle: () => ({ saved: true, files: ['郁金香.mp4', '郁金香.jpg'] }),
+
+    saveLibrary: (settings: typeof resources.library) => (resources.library = settings),
+    createVoice: (name: string) => {
+      const voice = { id: `user-${name}`, name, description: '我的音色', url: '/media/voice-morning.m4a' }
+      resources.voices.push(voice)
+      return voice.id
+    },
+    removeVoice: (id: string) => void (resources.voices = resources.voices.filter(voice => voice.id !== id)),
+    generateMusic: (projectId: string, input: object) => {
+      const work = start('music', { projectId, ...input })
+      run(work)
+      return work.id
+    },
+    resumeMusic: () => true,
+    importMusic: (projectId: string) => {
+      resources.materials.push(material(projectId, `${Date.now()}`, '新导入的音乐', 'song.m4a'))
+      return { imported: 1, materials: resources.materials }
+    },
+    importMaterials: (projectId: string, kind = 'video') => {
+      const file = kind === 'image' ? 'bouquet.jpg' : 'trim.mp4'
+      resources.materials.push(material(projectId, `${Date.now()}`, '新导入的素材', file))
+      return { imported: 1, skipped: 0, analysisPending: 0, materials: resources.materials }
+    },
+    saveMaterial: (id: string, patch: object) => {
+      const saved = resources.materials.find(known => known.id === id)
+      return saved ? Object.assign(saved, patch) : null
+    },
+    analyzeMaterial: (id: string) => {
+      Object.assign(resources.materials.find(known => known.id === id)!, { analysisStatus: 'success' })
+      return resources.materials
+    },
+    importCharacter: (file: File) => {
+      const imported = character(`${Date.now()}`, file.name.replace(/\.\w+$/, ''), 'window', { fileName: file.name })
+      resources.characters = [...resources.characters, imported]
+      return { characters: resources.characters, character: imported }
+    },
+    importCharacters: () => [],
+    analyzeCharacter: ({ id }: { id: string }) => ({
+      characters: resources.characters,
+      character: resources.characters.find(known => known.id === id),
+    }),
+  }
+
+  /** Every operation takes its turn: it waits, refuses or stays open as asked for, and answers with a copy. */
+  async function call(name: string, args: unknown[]): Promise<unknown> {
+    calls.push({ name, args })
+    const turn = turns.get(name)?.shift() ?? {}
+    await pause(turn.delay ?? 0)
+    await turn.released
+    if (turn.refuse) throw Object.assign(new Error(turn.refuse.message), turn.refuse)
+    const operation = operations[name] as ((...args: unknown[]) => unknown) | undefined
+    if (!operation) throw new Error('此功能暂不可用，请更新岚音口播后重试')
+    return copy(await operation(...args, ...(turn.open ? [turn] : [])))
+  }
+
+  const fixed = {
+    live: true,
+    platform: 'linux',
+    nativeTitlebar: true,
+    onProgress: subscribe(listeners.progress),
+    onAccountSynced: subscribe(listeners.account),
+    onWindowState: subscribe(listeners.window),
+    saveStateSync(serialized: string) {
+      calls.push({ name: 'saveStateSync', args: [serialized] })
+      if (closingFails) throw new Error('草稿未能写入本机，请检查磁盘空间后重试')
+      resources.frontendState = JSON.parse(serialized)
+      return true
+    },
+  }
+  const creatorHost = new Proxy(fixed, {
+    get: (known, name: string) => Reflect.get(known, name) ?? ((...args: unknown[]) => call(name, args)),
+  }) as unknown as CreatorHost
+
+  return {
+    creatorHost,
+    /** Everything that was asked of the back end, in order. */
+    calls,
+    /** What the back end holds; change it freely. */
+    resources,
+    next(name: Name, turn: Turn): void {
+      const released = turn.hold ? new Promise<void>(resolve => held.set(name, resolve)) : undefined
+      turns.set(name, [...(turns.get(name) ?? []), { ...turn, released }])
+    },
+    release: (name: Name): void => held.get(name)?.(),
+    tell: (event: ProgressEvent): void => push(listeners.progress, event),
+    setAccount,
+    failClosing: (fails: boolean): void => void (closingFails = fails),
+    /** Lets the work that is under way go on for as long as the page is open. */
+    keepMoving(every = 2000): void {
+      setInterval(() => {
+        for (const moving of resources.tasks)
+          if (moving.status === 'running' && moving.progress! < 97) notify(moving, { progress: moving.progress! + 1 })
+      }, every)
+    },
+  }
+}
+
+export type FakeHost = ReturnType<typeof fakeHost>

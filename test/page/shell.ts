@@ -1,0 +1,23 @@
+import './in-page.ts'
+import { html } from 'lit-html'
+import { kesto } from '../../src/page/host/adapter.ts'
+import { startProduct } from '../../src/page/shell/product-start.ts'
+import { failureTakers, run } from '../../src/page/shell/run.ts'
+import { drawing } from '../../src/page/shell/screens.ts'
+import { checkDesktopSession, refresh, startWorkspace } from '../../src/page/shell/workspace.ts'
+import { shell } from '../../src/page/state/shell-state.ts'
+import { vocaretLocal } from '../../src/page/state/store.ts'
+
+// The start and the life of the shell, with two screens that hold nothing.
+
+const parts = { checkDesktopSession, failureTakers, kesto, refresh, run, shell, startProduct, vocaretLocal }
+export type Parts = typeof parts
+Object.assign(globalThis, { parts })
+
+drawing.screens = {
+  ai: { name: 'AI 创作', view: () => html`<h1>${shell.data.creationQueue.length}</h1>` },
+  account: { name: '账号与设置', view: () => html`<h1>${shell.data.account.loggedIn ? '账号' : '登录'}</h1>` },
+}
+shell.route = 'ai'
+startWorkspace()
+startProduct()

@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import type { Page } from 'playwright-core'
+import { openBrowser } from './browser.ts'
+
+let stage: Awaited<ReturnType<typeof openBrowser>>
+let page: Page
+const faults: string[] = []
+
+before(async () => {
+  stage = await openBrowser('test/page/whole-page.ts')
+  page = await stage.browser.newPage({ viewport: { width: 1440, height: 700 } })
+  page.on('pageerror', error => faults.push(error.message))
+  await page.goto(`${stage.url}?pace=0`)
+  await page.waitForSelector('#header-account:text("林小满")')
+})
+after(() => stage.close())
+
+const keys = async (...names: string[]) => {
+  for (const name of names) await page.keyboard.press(name)
+}
+const called = (name: string) =>
+  page.evaluate(name => fake.calls.filter(call => call.name === name).map(({ args }) => args), name)
+const openProject = () => page.textContent('#project-current-name')
+const message = (text: string) => page.waitForSelector(`#status:has-text("${text}")`)
+
+test('signing out shows the login page and nothing of the user; signing in works by keyboard alone', async () => {
+  await page.click('#header-account')
+  await page.click('text=退出登录')
+  await page.waitForSelector('.login')
+  assert.equal(await page.isVisible('.sidebar'), false)
+  assert.equal(await page.evaluate(() => document.body.textContent!.includes('春季上新')), false)
+
+  await page.focus('#account-username')
+  await keys('Enter')
+  assert.equal(await page.textContent('#account-username-error'), '请输入邮箱')
+  await page.keyboard.type('xiaoman')
+  assert.equal(await page.locator('#account-username-error').count(), 0, 'typing clears it')
+  await keys('Tab')
+  await page.keyboard.type('wrong')
+  await keys('Enter')
+  assert.equal(await page.textContent('#account-username-error'), '请输入有效邮箱')
+  await page.keyboard.type('@huajian.example')
+  await keys('Enter')
+  assert.equal(await page.textContent('#login-consent-error'), '请先阅读并同意服务条款和隐私政策')
+  assert.deepEqual(await called('accountLogin'), [], 'nothing was sent so far')
+  await keys('Space', 'Shift+Tab', 'Shift+Tab', 'Enter')
+  await page.waitForSelector('.login [role=alert]:text("邮箱或密码有误")')
+  assert.equal(await page.inputValue('#account-password'), 'wrong', 'what was typed stays')
+  await keys('Tab')
+  await page.keyboard.type('right')
+  await page.evaluate(() =>
+    fake.next('accountLogin', { refuse: { code: 'CONFIRM_SWITCH', message: '已在其他设备登录' } }),
+  )
+  await keys('Enter')
+  await page.click('#app-confirm-button-1')
+  await message('已登录统一账号')
+  assert.equal(await openProject(), '春季上新', 'the project that was open last')
+  assert.equal(new URL(page.url()).hash, '#ai')
+})
+
+test('projects are made, named, opened and deleted by keyboard alone', async () => {
+  await page.focus('#project-manager-toggle')
+  await keys('Enter', 'Tab', 'Tab')
+  assert.equal(await page.getAttribute(':focus', 'data-engineering-switch'), 'spring')
+  await page.focus('#new-project')
+  await keys('Enter')
+  await page.keyboard.type('<秋季>')
+  await keys('Enter')
+  await page.waitForSelector('#project-current-name:text("<秋季>")')
+
+  await page.focus('#project-manager-toggle')
+  await keys('Enter')
+  await page.focus('li:has-text("茶室日常") [data-engineering-rename]')
+  await keys('Enter')
+  await page.keyboard.type('  ')
+  await keys('Enter')
+  await message('工程名称需为1–80个可见字符')
+  assert.equal(await page.getAttribute('[data-engineering-name]', 'aria-invalid'), 'true')
+  await page.keyboard.type('茶')
+  await keys('Enter')
+  await page.waitForSelector('[data-engineering-switch=tea]:has-text("茶"):not(:has-text("日常"))')
+  await keys('Escape')
+  await page.waitForSelector('dialog', { state: 'detached' })
+
+  await page.click('#project-manager-toggle')
+  await page.click('[data-engineering-switch=tea]')
+  await page.waitForSelector('#project-current-name:text("茶")')
+  await page.reload()
+  await page.waitForSelector('#project-current-name:text("茶")')
+
+  await page.click('#project-manager-toggle')
+  await page.click('li:has-text("茶") [data-engineering-delete]')
+  await page.click('[data-engineering-delete-confirm]')
+  await message('工程已删除，原始素材和已导出成片已保留')
+  assert.equal(await openProject(), '春季上新')
+})
+
+test('a project keeps what was chosen in it, and many projects come in pages', async () => {
+  await keys('Escape')
+  await page.evaluate(() => {
+    for (let number = 1; number < 10; number++) window.kesto.createProject(`工程 ${number}`)
+  })
+  await page.click('#header-account') // reads the workspace again
+  await page.click('#project-manager-toggle')
+  assert.equal(await page.textContent('#project-manager-dialog output'), '1 / 3')
+  await page.click('[aria-label=下一页工程]')
+  await page.click('[aria-label=下一页工程]')
+  assert.equal(await page.evaluate(() => document.activeElement?.textContent), '3 / 3', 'the last page has no next')
+  await page.setViewportSize({ width: 1440, height: 660 })
+  await page.waitForSelector('#project-manager-dialog output:text("3 / 4")')
+})
+
+test('nothing failed on the way', () => assert.deepEqual(faults, []))

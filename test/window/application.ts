@@ -1,0 +1,49 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium, type Page } from 'playwright-core'
+import { buildPage } from '../../dev/build-page.ts'
+import { type Application, start } from '../../src/desktop/main.ts'
+import type { Dialogs } from '../../src/desktop/shell/dialogs.ts'
+
+// The whole application in this process, with its real window unseen and in the hands of the test.
+
+export interface Running extends Application {
+  page: Page
+}
+
+/** Every dialog is a surprise unless the test answers it. */
+const unexpected = new Proxy({} as Dialogs, {
+  get: (_, name) => async (question: unknown) => {
+    throw new Error(`nobody answers ${String(name)}: ${JSON.stringify(question)}`)
+  },
+})
+
+export interface Given {
+  /** The application's data; keep it to start again. */
+  folder: string
+  /** Origin of the development services. */
+  server?: string
+  /** Answers in the user's place. */
+  dialogs?: Partial<Dialogs>
+}
+
+let built: Promise<unknown> | undefined
+
+export async function startApplication({ folder, server = '', dialogs }: Given): Promise<Running | undefined> {
+  await (built ??= buildPage())
+  const answers = Object.assign(Object.create(unexpected), dialogs) as Dialogs
+  const application = await start({ folder, server, dialogs: answers, headless: true, debuggingPort: 0 })
+  if (!application) return undefined
+  const [port] = readFileSync(join(folder, 'Browser', 'DevToolsActivePort'), 'utf8').split('\n')
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  const [page] = browser.contexts()[0]!.pages()
+  page!.on('dialog', () => {}) // the application answers for itself
+  return { ...application, page: page! }
+}
+
+export function dataFolder(t: { after(clean: () => void): void }): string {
+  const folder = mkdtempSync(join(tmpdir(), 'application-'))
+  t.after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  return folder
+}

@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { openFixture, until } from './fixture.ts'
+
+test('the window closes when its last state is saved, and not before', async t => {
+  let diskFull = true
+  let saved = ''
+  const { window, page } = await openFixture(t, {
+    'save-state': {
+      async run(state) {
+        if (diskFull) throw new Error('ENOSPC')
+        saved = String(state)
+      },
+    },
+  })
+  const notice = () => page.run(() => document.title)
+  const message = '草稿未能写入本机，请检查磁盘空间后重试'
+
+  page.send('Page.close') // what the close button does
+  await until(async () => (await notice()) === message)
+  await page.run(() => void (document.title = '岚音'))
+  assert.equal(await window.close(), false)
+  assert.equal(await notice(), message)
+
+  diskFull = false
+  await page.run(() => {
+    state.notes = '文'.repeat(3e6)
+    location.reload()
+  })
+  await until(() => page.run(() => state.notes === '').catch(() => false))
+  assert.equal(JSON.parse(saved).notes.length, 3e6, 'a reload saves, too')
+
+  await page.run(() => void (state.notes = '最后一句'))
+  page.send('Page.close')
+  await window.closed
+  assert.equal(JSON.parse(saved).notes, '最后一句')
+})

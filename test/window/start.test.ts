@@ -1,0 +1,31 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { dataFolder, startApplication } from './application.ts'
+
+test('a second start shows the first window and ends', async t => {
+  const folder = dataFolder(t)
+  const first = await startApplication({ folder })
+  assert.equal(await first!.page.title(), '岚音')
+  assert.equal(await startApplication({ folder }), undefined)
+  await first!.quit()
+  await first!.ended
+
+  const again = await startApplication({ folder })
+  assert.equal(new URL(again!.page.url()).origin, new URL(first!.page.url()).origin, 'local storage stays')
+  await again!.quit()
+  await again!.ended
+})
+
+test('damaged task records stop the start and stay as they are', async t => {
+  const folder = dataFolder(t)
+  const file = join(folder, 'Library', 'media-tasks.json')
+  mkdirSync(join(folder, 'Library'))
+  writeFileSync(file, '{"tasks": [')
+  const shown: string[] = []
+  const dialogs = { showError: async (...texts: string[]) => void shown.push(...texts) }
+  assert.equal(await startApplication({ folder, dialogs }), undefined)
+  assert.deepEqual(shown, ['岚音启动失败', '本机任务记录无法读取，请保留原文件后修复'])
+  assert.equal(readFileSync(file, 'utf8'), '{"tasks": [')
+})
