@@ -10,7 +10,7 @@ export interface ChatRequest {
   model: string
   temperature: number
   max_tokens: number
-  messages: { role: 'system' | 'user'; content: string }[]
+  messages: { role: 'system' | 'user' | 'assistant'; content: string }[]
   [option: string]: unknown
 }
 

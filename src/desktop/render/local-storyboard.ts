@@ -1,5 +1,11 @@
 import type { Material } from '../../shared/library.ts'
-import type { ChatReply, ChatRequest, LocalPlanningAttempt, LocalStoryboardChunk, PlanReply } from '../../shared/storyboard-chunks.ts'
+import type {
+  ChatReply,
+  ChatRequest,
+  LocalPlanningAttempt,
+  LocalStoryboardChunk,
+  PlanReply,
+} from '../../shared/storyboard-chunks.ts'
 import type { SubtitleCue } from '../../shared/subtitle-types.ts'
 import type { Task } from '../../shared/task.ts'
 import type { VisualElementSelection } from '../../shared/visual-elements.ts'

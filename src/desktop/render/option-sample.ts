@@ -84,7 +84,10 @@ function sampleInsert({ id, kind, duration = 0 }: Material, length: number): Mat
 }
 
 function sampleGraphic(kind: string, text: string, cues: PlanCue[], duration: number): PlanGraphic {
-  const spoken = cues.map(cue => cue.text).join('').match(/\d+(?:\.\d+)?%?/)?.[0]
+  const spoken = cues
+    .map(cue => cue.text)
+    .join('')
+    .match(/\d+(?:\.\d+)?%?/)?.[0]
   const number = kind === 'numbers' ? (spoken ?? '100') : ''
   return { kind, text, number, start: 0.3, end: duration - 0.2 } as PlanGraphic
 }

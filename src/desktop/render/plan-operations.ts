@@ -1,12 +1,12 @@
-import type { RenderPlan } from '../../shared/render-plan.ts'
 import type { RenderInput } from '../../shared/render-config.ts'
+import type { RenderPlan } from '../../shared/render-plan.ts'
 import { fromCues, validate } from '../../shared/subtitle-track.ts'
 import type { Task, TaskResult } from '../../shared/task.ts'
 import { packagingDigest as digest } from '../base/digest.ts'
-import { withPictureTime } from '../library/material-import.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { resume } from '../tasks/execution.ts'
 import { compose, creationOf } from './compose.ts'
+import { withPictureTime } from './materials.ts'
 import { editPlan, type PlanEdit } from './packaging.ts'
 import { SUBTITLE_VERSION } from './planning.ts'
 import { refreshTiming } from './storyboard.ts'
@@ -147,7 +147,8 @@ export async function editPackaging(
   return engine.result(task)
 }
 
-const planPayload = (engine: Engine, planId: string) => engine.state.tasks.find(({ id }) => id === planId)?.payload ?? {}
+const planPayload = (engine: Engine, planId: string) =>
+  engine.state.tasks.find(({ id }) => id === planId)?.payload ?? {}
 
 const materialsOf = (engine: Engine, { payload }: Render) =>
   engine.state.materials.filter(({ id }) => payload.materials.includes(id)).map(withPictureTime)

@@ -8,10 +8,10 @@ import type { Task } from '../../shared/task.ts'
 import { type VisualElementSelection, visualElementGroups } from '../../shared/visual-elements.ts'
 import { hash } from '../base/digest.ts'
 import { replaceFile } from '../base/files.ts'
-import { usable } from '../library/material-import.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { captionPresets, creationOf, findSpeech, preparePackaging } from './compose.ts'
 import { animationLibrary } from './composition/document.ts'
+import { usable } from './materials.ts'
 import { type Sample, samplePlan, withOption } from './option-sample.ts'
 import { visualAsset } from './planning.ts'
 import { arrange } from './sound-effects.ts'
@@ -36,7 +36,8 @@ async function externalized(engine: Engine, owner: Task, html: string): Promise<
     return engine.register(id, join(folder, `${id}.js`))
   })
   await mkdir(folder, { recursive: true })
-  for (const [id, script] of scripts) if (!existsSync(join(folder, `${id}.js`))) await replaceFile(join(folder, `${id}.js`), script)
+  for (const [id, script] of scripts)
+    if (!existsSync(join(folder, `${id}.js`))) await replaceFile(join(folder, `${id}.js`), script)
   owner.previewScriptIds = [...new Set([...(owner.previewScriptIds ?? []), ...scripts.keys()])]
   await engine.save()
   return text
@@ -92,11 +93,13 @@ export async function previewOption(engine: Engine, request: OptionPreviewReques
   const talk = tasks.find(({ id, operation }) => id === mainId && operation === 'talk') as Task<'talk'> | undefined
   const own = talk?.payload.projectId === projectId && creationOf(talk.payload) === creationId
   if (!own || talk.status !== 'succeeded') throw new Error('当前口播不可用')
-  if (!visualElementGroups.find(({ id }) => id === key)?.options.some(({ id }) => id === value))
+  if (!visualElementGroups.find(group => group.key === key)?.options.some(([id]) => id === value))
     throw new Error('效果选项无效')
 
   const selection = withOption(request.visualElements, key, value)
-  const example = tasks.find(({ operation, payload, plan }) => operation === 'render' && payload.mainId === mainId && plan)
+  const example = tasks.find(
+    ({ operation, payload, plan }) => operation === 'render' && payload.mainId === mainId && plan,
+  )
   const materials = usable(engine, request.materials ?? [], projectId)
   const sample: Sample = {
     selection,

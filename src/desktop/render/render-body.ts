@@ -6,12 +6,12 @@ import type { RenderPlan } from '../../shared/render-plan.ts'
 import { fromCues } from '../../shared/subtitle-track.ts'
 import type { Task, TaskResult } from '../../shared/task.ts'
 import { ffmpeg, ffprobe, probe } from '../base/media.ts'
-import { usable } from '../library/material-import.ts'
 import { align } from '../narration/align.ts'
 import { type Engine, startAttempt } from '../tasks/engine.ts'
 import { findSpeech, MISSING_MATERIALS } from './compose.ts'
 import { cuesFromAlignment } from './composition/render-composition.ts'
 import { type LayoutReport, layoutCheck } from './layout-check.ts'
+import { usable } from './materials.ts'
 import { planRender, SUBTITLE_VERSION } from './planning.ts'
 import { artifacts, inspect } from './quality.ts'
 import { candidate, commit } from './render-receipt.ts'
@@ -87,8 +87,7 @@ function renderedPlan(engine: Engine, task: Task<'render'>, materials: Material[
   const { payload } = task
   const plan = task.plan!
   const inserts = plan.inserts.filter(({ materialId }) => materials.some(({ id }) => id === materialId))
-  if (inserts.length < plan.inserts.length)
-    task.warnings = [...new Set([...(task.warnings ?? []), MISSING_MATERIALS])]
+  if (inserts.length < plan.inserts.length) task.warnings = [...new Set([...(task.warnings ?? []), MISSING_MATERIALS])]
   const known = engine.state.materials.filter(({ id }) => payload.materials.includes(id))
   return {
     ...plan,
@@ -154,7 +153,10 @@ async function finish(
     renderReceipt: sha256 ? { sha256, bytes } : null,
   }
   const base = output.replace(/\.mp4$/, '')
-  const files = { ...(await artifacts(ffmpeg, { file: rendered, base, plan: task.plan! })), report: join(folder, 'quality.json') }
+  const files = {
+    ...(await artifacts(ffmpeg, { file: rendered, base, plan: task.plan! })),
+    report: join(folder, 'quality.json'),
+  }
   await writeFile(files.report, JSON.stringify(quality, null, 2))
   if (rendered !== output) await rename(rendered, output)
   const outputId = `output-${task.id}`

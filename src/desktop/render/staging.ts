@@ -4,8 +4,8 @@ import type { Task } from '../../shared/task.ts'
 import { command, ffmpeg } from '../base/media.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { captionPresets } from './compose.ts'
-import { compositionHTML, stageFile } from './composition/render-composition.ts'
 import { animationLibrary } from './composition/document.ts'
+import { compositionHTML, stageFile } from './composition/render-composition.ts'
 import { register, stage } from './sound-effects.ts'
 
 interface Sources {

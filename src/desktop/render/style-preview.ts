@@ -52,7 +52,10 @@ export function previewHTML(options: PreviewOptions): string {
   const html = compositionHTML({ plan: shown, width, height, preset, musicVolume })
   const theme = plan.visualTheme ?? colorThemes.sage!
   const player = playerHTML({ width, height, duration, theme, autoplay, muted, loop })
-  return withSources(startAt(html, plan.sourceOffset), sources).replace(/<\/body>(?![\s\S]*<\/body>)/, () => `${player}</body>`)
+  return withSources(startAt(html, plan.sourceOffset), sources).replace(
+    /<\/body>(?![\s\S]*<\/body>)/,
+    () => `${player}</body>`,
+  )
 }
 
 /** Files of inserts are named by position, and positions move when inserts are left out. */
