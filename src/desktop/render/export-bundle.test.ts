@@ -21,7 +21,7 @@ test('a title becomes a name that every file system takes', () => {
 test('a bundle is written whole under one free name, or not at all', async t => {
   const folder = mkdtempSync(join(tmpdir(), 'bundle-'))
   const target = mkdtempSync(join(tmpdir(), 'bundle-target-'))
-  t.after(() => [folder, target].forEach(path => rmSync(path, { recursive: true })))
+  for (const path of [folder, target]) t.after(() => rmSync(path, { recursive: true }))
   const engine = {
     file(id?: string) {
       if (id === 'lost') throw new Error('本机媒体文件已失联，请重新导入')
