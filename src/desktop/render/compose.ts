@@ -1,10 +1,5 @@
 import { enabled } from '../../shared/generated-motion.ts'
-import type { OutputFrame } from '../../shared/output-frame.ts'
 import type { RenderConfig, RenderInput } from '../../shared/render-config.ts'
-import { deriveOutputFrame } from '../../shared/single-creation-model.ts'
-import { presets } from '../../shared/subtitle-styles.ts'
-import type { SubtitlePreset } from '../../shared/subtitle-types.ts'
-import { mediaFrame } from '../../shared/talk-format.ts'
 import type { Task, TaskResult } from '../../shared/task.ts'
 import { normalizeVisualElements } from '../../shared/visual-elements.ts'
 import { catalog } from '../base/resources.ts'
@@ -15,6 +10,7 @@ import { configMatches } from './packaging.ts'
 import { renderBody } from './render-body.ts'
 import { RENDERER } from './renderer-version.ts'
 import { arrange } from './sound-effects.ts'
+import { captionPresets, creationOf, findSpeech, frameOf, MISSING_MATERIALS } from './sources.ts'
 
 // Turns a talking video into the finished video of a creation, or only into its plan.
 
@@ -22,7 +18,6 @@ import { arrange } from './sound-effects.ts'
 const COMPOSITION_VERSION = 15
 const OLDEST_USABLE = 13
 const STYLES = ['clean', 'title', 'highlight', 'product', 'elements']
-export const MISSING_MATERIALS = '部分插入素材不可用，已保留人物画面继续制作'
 
 export async function compose(engine: Engine, config: RenderConfig): Promise<TaskResult> {
   const { planOnly = false, subtitleMode = 'overlay', previewSeconds = 0 } = config
@@ -54,9 +49,6 @@ export async function compose(engine: Engine, config: RenderConfig): Promise<Tas
 
 export const preparePackaging = (engine: Engine, config: RenderConfig): Promise<TaskResult> =>
   compose(engine, { ...config, planOnly: true })
-
-export const creationOf = ({ creationId, projectId }: { creationId?: string; projectId?: string }) =>
-  creationId ?? projectId
 
 function findTalk(engine: Engine, { mainId, projectId, creationId }: RenderConfig): Task<'talk'> {
   const talk = engine.state.tasks.find(
@@ -105,22 +97,6 @@ function joinActive(engine: Engine, active: Task<'render'>, planId?: string): Pr
     throw new Error('原成片任务仍待核对，请查看原任务；没有重复合成')
   return undefined
 }
-
-/** The frame in which a talk is composed: that of its video. */
-export const frameOf = (talk: Task<'talk'>): OutputFrame =>
-  talk.payload.resolution ? mediaFrame(talk.media!) : deriveOutputFrame({ metadata: talk.media })
-
-export function findSpeech(engine: Engine, { payload }: Task<'talk'>): Task<'speech'> {
-  const speech = engine.state.tasks.find(({ id, operation }) => id === payload.speechId && operation === 'speech')
-  if (speech?.payload.projectId !== payload.projectId) throw new Error('口播配音不属于当前工程')
-  return speech as Task<'speech'>
-}
-
-/** Caption presets that ship, then the user's own. */
-export const captionPresets = (engine: Engine): SubtitlePreset[] => [
-  ...presets,
-  ...(engine.libraryPreferences?.get().library.captionTemplates ?? []),
-]
 
 function renderInput(engine: Engine, talk: Task<'talk'>, config: RenderConfig): RenderInput {
   findSpeech(engine, talk)

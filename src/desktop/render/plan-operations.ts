@@ -5,10 +5,11 @@ import type { Task, TaskResult } from '../../shared/task.ts'
 import { packagingDigest as digest } from '../base/digest.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { resume } from '../tasks/execution.ts'
-import { compose, creationOf } from './compose.ts'
+import { compose } from './compose.ts'
 import { withPictureTime } from './materials.ts'
 import { editPlan, type PlanEdit } from './packaging.ts'
 import { SUBTITLE_VERSION } from './planning.ts'
+import { creationOf } from './sources.ts'
 import { refreshTiming } from './storyboard.ts'
 
 // Work on a finished plan. The render that it comes from is never changed: each operation derives a new one, and
@@ -16,7 +17,7 @@ import { refreshTiming } from './storyboard.ts'
 
 type Render = Task<'render'>
 
-interface PlanRequest {
+export interface PlanRequest {
   planId: string
   projectId: string
   creationId?: string
@@ -34,7 +35,7 @@ export const derive = (engine: Engine, source: Render, changes: Partial<RenderIn
   engine.task('render', { ...source.payload, ...changes })
 
 /** Renders a derived task in full, from the plan that it holds. */
-export const renderDerived = ({ engine, task }: { engine: Engine; task: Render }): Promise<TaskResult> =>
+export const renderDerived = (engine: Engine, task: Render): Promise<TaskResult> =>
   compose(engine, {
     ...task.payload,
     materials: task.payload.requestedMaterials ?? task.payload.materials,
@@ -42,12 +43,12 @@ export const renderDerived = ({ engine, task }: { engine: Engine; task: Render }
   })
 
 /** Plans anew, as the user asked for after an answer that was lost or failed. */
-export async function retryPlanning(engine: Engine, id: string): Promise<unknown> {
+export async function retryPlanning(engine: Engine, id: string): Promise<TaskResult> {
   const source = engine.state.tasks.find(task => task.id === id && task.operation === 'render') as Render | undefined
   const needed = source && (source.plan ? source.plan.generatedArtworkFallback : source.planningAttempt)
   if (!needed) throw new Error('该任务无需重新编排')
   if (engine.inflight.has(id)) throw new Error('原任务仍在处理，请稍后查询')
-  if (source.retryTaskId) return resume(engine, source.retryTaskId)
+  if (source.retryTaskId) return resume(engine, source.retryTaskId) as Promise<TaskResult>
   const task = await derive(engine, source, { revision: `retry-${id}`, planningRetryOf: id })
   source.retryTaskId = task.id
   if (source.plan) {
@@ -59,7 +60,7 @@ export async function retryPlanning(engine: Engine, id: string): Promise<unknown
     )
   }
   await engine.save()
-  return renderDerived({ engine, task })
+  return renderDerived(engine, task)
 }
 
 /** Renders a finished video again with fresh timing; no model is asked. */
@@ -85,7 +86,7 @@ export async function recompose(engine: Engine, request: PlanRequest & { request
     task.warnings = [...(source.warnings ?? [])]
     await engine.save()
   }
-  return renderDerived({ engine, task })
+  return renderDerived(engine, task)
 }
 
 /** The video without burned-in subtitles, over which the page draws and edits them. */
@@ -101,7 +102,7 @@ export async function editablePreview(engine: Engine, request: PlanRequest): Pro
   const task = await derive(engine, source, { revision: digest(plan), subtitleMode: 'overlay' })
   task.plan = plan
   await engine.save()
-  return renderDerived({ engine, task })
+  return renderDerived(engine, task)
 }
 
 function scriptOf(engine: Engine, { payload }: Render): string {
@@ -119,7 +120,7 @@ export async function finalizePackaging(engine: Engine, request: PlanRequest): P
     task.plan = structuredClone(source.plan)
     await engine.save()
   }
-  return renderDerived({ engine, task })
+  return renderDerived(engine, task)
 }
 
 export type PackagingEdit = PlanEdit | { kind: 'subtitles'; cues: unknown }

@@ -3,10 +3,10 @@ import { join } from 'node:path'
 import type { Task } from '../../shared/task.ts'
 import { command, ffmpeg } from '../base/media.ts'
 import type { Engine } from '../tasks/engine.ts'
-import { captionPresets } from './compose.ts'
 import { animationLibrary } from './composition/document.ts'
 import { compositionHTML, stageFile } from './composition/render-composition.ts'
 import { register, stage } from './sound-effects.ts'
+import { captionPresets } from './sources.ts'
 
 interface Sources {
   talk: Task<'talk'>

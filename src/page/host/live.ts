@@ -18,6 +18,8 @@ export const liveListeners = {
   merged: [] as ((state: FrontendState, tasks: TaskView[]) => void)[],
   /** Files are being imported. */
   importing: [] as ((event: LibraryImport) => void)[],
+  /** A task moved; it comes as the list now holds it. */
+  task: [] as ((task: TaskView) => void)[],
   /** Tasks moved; once for a burst of events. */
   tasks: [] as (() => void)[],
   /** The open project's library changed. */
@@ -262,6 +264,8 @@ function takeTask(task: TaskView): void {
     vocaretLive.syncMusic()
     vocaretLive.paintLibrary()
   }
+  const { tasks } = vocaretLive.resources
+  tell(liveListeners.task, tasks.find(({ id }) => id === task.id)!)
   clearTimeout(burst)
   burst = setTimeout(() => tell(liveListeners.tasks), 250)
 }
