@@ -1,4 +1,4 @@
-import { hasMedia } from '../tasks/execution.ts'
+import { hasMedia } from '../narration/outputs.ts'
 import type { TaskKind } from '../tasks/kinds.ts'
 import { renderDerived } from './plan-operations.ts'
 
@@ -13,6 +13,5 @@ export const renderKind: TaskKind<'render'> = {
     const wanted = renderIntent === 'render' || CAPTURING.includes(stage!)
     return ['interrupted', 'unknown'].includes(status) && !!plan && wanted
   },
-  complete: (engine, task) =>
-    task.status === 'planned' ? (task.plan?.duration ?? 0) > 0 : task.status === 'succeeded' && hasMedia(engine, task),
+  complete: (engine, task) => (task.status === 'planned' ? (task.plan?.duration ?? 0) > 0 : hasMedia(engine, task)),
 }
