@@ -8,6 +8,7 @@ import { parseArgs } from 'node:util'
 import { openBackEnd } from '../src/desktop/application.ts'
 import type { Dialogs } from '../src/desktop/shell/dialogs.ts'
 import { createDefaultVisualElements } from '../src/shared/visual-elements.ts'
+import { hostOf } from './host.ts'
 import { startServices } from './services/start.ts'
 import { DEMO_USER } from './services/store.ts'
 
@@ -49,25 +50,25 @@ const backEnd = await openBackEnd({
   url: id => `/media/${encodeURIComponent(id)}`,
   push: (channel, value) => channel === 'vocaret:progress' && show(value),
 })
-const { operations } = backEnd
+const host = hostOf(backEnd.operations)
 try {
   const started = Date.now()
-  await operations['account-login'].run({ username: DEMO_USER.email, password: DEMO_USER.password })
+  await host.accountLogin({ username: DEMO_USER.email, password: DEMO_USER.password })
   const own = { projectId: 'demo', creationId: 'demo' }
   const first = JSON.stringify({ projects: [{ id: 'demo', name: '演示', created_at: started }], works: [] })
-  const { characters, music } = await operations.resources.run(first)
+  const { characters, music } = await host.resources(first)
   const presenter = characters.find(({ name }) => name === values.presenter) ?? characters[0]!
-  const written = await operations.write.run({ ...own, direction: subject, duration: Number(values.seconds) })
+  const written = await host.write({ ...own, direction: subject, duration: Number(values.seconds) })
   console.log(`\n${written.text}\n`)
-  const speech = await operations.speech.run({ ...own, text: written.text, voiceId: presenter.voiceId })
-  const talk = await operations.talk.run({
+  const speech = await host.speech({ ...own, text: written.text, voiceId: presenter.voiceId })
+  const talk = await host.talk({
     ...own,
     speechId: speech.id,
     characterId: presenter.id,
     resolution: '1080p',
     aspectRatio: values.ratio,
   })
-  const video = await operations.render.run({
+  const video = await host.render({
     ...own,
     mainId: talk.id,
     style: 'elements',
@@ -79,7 +80,7 @@ try {
   })
   for (const { label, status, detail } of video.quality!.checks)
     if (status !== 'pass') console.log(`${label}：${detail}`)
-  const { files } = (await operations['export-bundle'].run({ taskId: video.id, title: subject })) as { files: string[] }
+  const { files = [] } = await host.exportBundle({ taskId: video.id, title: subject })
   const seconds = Math.round((Date.now() - started) / 1000)
   console.log(`\n${seconds} 秒完成，成片 ${Math.round(video.duration!)} 秒：`)
   for (const file of files) console.log(`  ${relative('.', join(target, file))}`)

@@ -2,7 +2,11 @@ import type { CompositionPlan } from '../src/desktop/render/composition/composit
 import { colorThemeCatalog } from '../src/shared/color-themes.ts'
 import type { MaterialInsert, StoryboardScene, VisualAsset } from '../src/shared/render-plan.ts'
 import { fromCues } from '../src/shared/subtitle-track.ts'
-import { normalizeVisualElements, type VisualElementSelection } from '../src/shared/visual-elements.ts'
+import {
+  normalizeVisualElements,
+  type VisualElementSelection,
+  visualElementGroups,
+} from '../src/shared/visual-elements.ts'
 import { resolveVisualTheme } from '../src/shared/visual-theme.ts'
 import type { MATERIALS } from './look-media.ts'
 
@@ -231,9 +235,9 @@ function singles(): Look[] {
 
 /** Scenes one second apart and further: how one gives way to the next. */
 function transitions(): Look[] {
-  const planned = [scene('process', 2), scene('price', 8), scene('statement', 16, { presenter: 'full' })]
+  const planned = [scene('process', 2), scene('price', 8), scene('statement', 14, { presenter: 'full' })]
   const times = [
-    1.9, 2.08, 2.24, 2.4, 2.6, 2.8, 3.2, 4.2, 6.6, 7.2, 7.9, 8.1, 8.4, 9, 12.2, 12.4, 12.6, 12.8, 12.96, 13.04,
+    1.9, 2.08, 2.24, 2.4, 2.6, 3.2, 6.6, 7.9, 8.1, 8.4, 12.2, 13.9, 14.1, 14.3, 14.5, 14.8, 15.6, 18.6, 18.8, 19.1,
   ]
   return (['sage', 'light'] as const).map(theme => {
     const plan = elements(theme, 24, { scenes: planned })
@@ -291,7 +295,43 @@ function palettes(): Look[] {
     })
 }
 
+/** Every motion on its own: on its way and at rest, for a material, a card and a caption. */
+function motions(): Look[] {
+  return visualElementGroups
+    .find(({ key }) => key === 'motion')!
+    .options.map(([motion]) => {
+      const card = {
+        kind: 'numbers' as const,
+        text: '每天节省了35%的时间',
+        number: '35%',
+        start: 9,
+        end: 13,
+        cueIndex: 0,
+      }
+      const picture: MaterialInsert = { ...cardInsert, start: 2, end: 6.5 }
+      const choice = {
+        motion,
+        motionMode: 'fixed',
+        motionChoices: [motion],
+        materials: 'card',
+        materialsMode: 'fixed',
+        materialsChoices: ['card'],
+      }
+      const plan = { title: '三个误区', inserts: [picture], graphics: [card], visualAssets: ASSETS }
+      return {
+        name: `motion-${motion}`,
+        plan: elements('tech', 15, plan, choice),
+        ...sized('portrait'),
+        preset: 'bold',
+        materials: ['screen' as const],
+        times: [0.2, 2.24, 4.5, 9.24, 11.5],
+      }
+    })
+}
+const cardInsert = { cueIndex: 0, materialId: 'screen', kind: 'image', sourceStart: 0, layout: 'cover' } as const
+
 export const looks: Look[] = [
+  ...motions(),
   ...palettes(),
   ...longTexts(),
   ...transitions(),

@@ -44,6 +44,8 @@ function faults(): string[] {
     if (!within(box, frame)) found.push(`outside the frame: ${text.textContent}`)
     if (holder && !within(box, holder.getBoundingClientRect())) found.push(`outside its box: ${text.textContent}`)
   }
+  for (const block of shown('.story-scene,.graphic'))
+    if (block.scrollHeight > block.clientHeight + 1) found.push(`too high: ${block.textContent}`)
   const cards = shown('.story-card,.graphic-card,.panel')
   for (const caption of shown('.caption-content')) {
     const a = caption.getBoundingClientRect()

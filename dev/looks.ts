@@ -17,7 +17,7 @@ async function photograph(page: Page, look: Look): Promise<void> {
     await seek(page, time)
     pictures.push((await page.screenshot({ type: 'jpeg', quality: 88 })).toString('base64'))
   }
-  const across = times.length > 10 ? 8 : 4
+  const across = times.length > 10 ? 8 : times.length === 5 ? 5 : 4
   const shown = (height > width ? 1728 : 3072) / across
   await page.setViewportSize({ width: Math.min(across, times.length) * (shown + 8), height: 400 })
   const frames = pictures.map(

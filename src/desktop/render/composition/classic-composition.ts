@@ -101,10 +101,11 @@ export function classicComposition({ plan, width, height, preset, musicVolume = 
   }
 }
 
+/** A small window in the shape of the frame, so that its round corners are those of the picture. */
 const cornerWindow = (width: number, height: number) => ({
-  left: 0.74 * width,
+  left: 0.78 * width,
   top: 0.69 * height,
-  width: 0.2 * width,
+  width: 0.16 * width,
   height: 0.16 * height,
   borderRadius: 18,
 })
@@ -119,9 +120,9 @@ const CSS = `${CAPTION_CSS}
 .insert{position:absolute;object-fit:cover;z-index:2}
 .cover{left:0;top:0;width:100%;height:100%}
 .pip{right:6%;bottom:24%;width:43%;height:25%;border-radius:calc(2.5*var(--u))}
-.product-label{position:absolute;left:7%;right:7%;top:9%;font-size:calc(4.4*var(--u));line-height:1.5;z-index:3}`
+.product-label{position:absolute;left:7%;right:7%;top:9%;font-size:calc(4.4*var(--u));line-height:1.5;-webkit-text-stroke:.14em #17201C;paint-order:stroke fill;z-index:3}`
 
 const PRODUCT_CSS = `
 .cover{left:5%;top:24%;width:90%;height:43%;object-fit:contain;background:#fff;border-radius:calc(2.5*var(--u))}
 #main-video{z-index:3}
-.product-label{z-index:4}`
+:is(.pip,.product-label){z-index:4}`

@@ -46,7 +46,20 @@ export interface Count {
   duration: number
 }
 
-export interface Composition {
+/** Blocks with the steps that move them. */
+export interface Drawn {
+  blocks: Block[]
+  steps: Step[]
+  counts?: Count[]
+}
+
+export const join = (parts: Drawn[]): Required<Drawn> => ({
+  blocks: parts.flatMap(({ blocks }) => blocks),
+  steps: parts.flatMap(({ steps }) => steps),
+  counts: parts.flatMap(({ counts = [] }) => counts),
+})
+
+export interface Composition extends Drawn {
   width: number
   height: number
   duration: number
@@ -56,9 +69,6 @@ export interface Composition {
   presenter?: Style // how the talk stands before anything moves it
   musicVolume: number
   soundEffects?: SoundEffectEvent[]
-  blocks: Block[]
-  steps: Step[]
-  counts?: Count[]
 }
 
 const libraryName = 'gsap.min.js'

@@ -4,15 +4,15 @@ import * as motion from './block-motion.ts'
 import { captionInk } from './caption-ink.ts'
 import { CAPTION_CSS, captionBlock, displayCues } from './captions.ts'
 import type { CompositionRequest } from './composition-plan.ts'
-import type { Composition } from './document.ts'
+import { type Composition, type Drawn, join } from './document.ts'
 import { part, unitOf } from './geometry.ts'
 import * as cards from './graphic-cards.ts'
-import * as headlines from './headlines.ts'
+import { drawHeadline, css as headlineCSS } from './headlines.ts'
 import { element } from './markup.ts'
 import * as panels from './material-panel.ts'
 import { chooseMotion } from './option-choice.ts'
 import { basePresenter, presenterMoves } from './presenter-moves.ts'
-import { type Drawn, drawScene, css as sceneCSS } from './scene-blocks.ts'
+import { drawScene, css as sceneCSS } from './scene-blocks.ts'
 import { type PlottedScene, plotScenes, type Stage } from './scene-plot.ts'
 import * as storyboard from './storyboard-composition.ts'
 
@@ -36,12 +36,12 @@ export function elementComposition({ plan, width, height, preset, musicVolume = 
     captions: shown,
   }
   const scenes = plotScenes(stage)
-  const drawn = [
+  const { blocks, steps, counts } = join([
     captionBlocks(stage),
     openingTitle(stage),
     keywords(stage, scenes),
     ...scenes.map(scene => drawScene(scene, stage)),
-  ]
+  ])
   return {
     width,
     height,
@@ -58,7 +58,7 @@ export function elementComposition({ plan, width, height, preset, musicVolume = 
     },
     css: [
       CAPTION_CSS,
-      headlines.css,
+      headlineCSS,
       motion.css,
       panels.css,
       cards.css,
@@ -69,9 +69,9 @@ export function elementComposition({ plan, width, height, preset, musicVolume = 
     presenter: basePresenter(stage),
     musicVolume,
     soundEffects: plan.soundEffects,
-    blocks: drawn.flatMap(({ blocks }) => blocks),
-    steps: [...drawn.flatMap(({ steps }) => steps), ...captionInk(scenes, stage), ...presenterMoves(scenes, stage)],
-    counts: drawn.flatMap(({ counts = [] }) => counts),
+    blocks,
+    steps: [...steps, ...captionInk(scenes, stage), ...presenterMoves(scenes, stage)],
+    counts,
   }
 }
 
@@ -90,53 +90,31 @@ function captionBlocks({ captions, frame, preset, selection, pace }: Stage): Dra
   }
 }
 
-function openingTitle({ plan, frame, unit, selection, pace }: Stage): Drawn {
-  const { title, duration } = plan
-  if (!title) return { blocks: [], steps: [] }
-  const end = Math.min(3, duration)
-  const chosen = chooseMotion(selection, 0, 'text')
-  const style = headlines.headlineStyle(title, part(frame, 7, 5, 86, 12), 8, unit)
-  return {
-    blocks: [
-      {
-        id: 'opening',
-        kind: `opening headline motion-${chosen}`,
-        track: 3,
-        start: 0,
-        end,
-        style,
-        content: headlines.headline(title, chosen),
-      },
-    ],
-    steps: motion.animate({ id: 'opening', start: 0.05, end, kind: 'text', motion: chosen, longest: pace, frame }),
-  }
+function openingTitle(stage: Stage): Drawn {
+  const { title: text, duration } = stage.plan
+  if (!text) return { blocks: [], steps: [] }
+  const box = part(stage.frame, 7, 5, 86, 12)
+  return drawHeadline(stage, {
+    id: 'opening',
+    kind: 'opening',
+    text,
+    box,
+    start: 0,
+    end: Math.min(3, duration),
+    delay: 0.05,
+  })
 }
 
 /** Keywords stand alone: not beside a scene that says more. */
-function keywords({ plan, frame, unit, selection, pace }: Stage, scenes: PlottedScene[]): Drawn {
-  const free = plan.emphasis
-    .map((mark, n) => ({ ...mark, n, end: Math.min(mark.end, mark.start + 3) }))
-    .filter(({ start, end }) => !scenes.some(({ entry, until }) => start < until && end > entry.start))
-  return {
-    blocks: free.map(({ n, keyword, start, end }) => {
-      const chosen = chooseMotion(selection, n + 1, 'text')
-      const style = headlines.headlineStyle(keyword, part(frame, 7, 8, 86, 10), 8, unit)
-      const content = [element('i', { class: 'emphasis-rule' }), headlines.headline(keyword, chosen)]
-      return {
-        id: `emphasis-${n}`,
-        kind: `emphasis headline motion-${chosen}`,
-        track: 3,
-        start,
-        end,
-        style,
-        content,
-      }
-    }),
-    steps: free.flatMap(({ n, start, end }) => {
-      const chosen = chooseMotion(selection, n + 1, 'text')
-      return motion.animate({ id: `emphasis-${n}`, start, end, kind: 'text', motion: chosen, longest: pace, frame })
-    }),
-  }
+function keywords(stage: Stage, scenes: PlottedScene[]): Drawn {
+  const box = part(stage.frame, 7, 8, 86, 10)
+  const above = element('i', { class: 'emphasis-rule' })
+  const shown = stage.plan.emphasis.flatMap(({ keyword: text, start, end: last }, n): Drawn[] => {
+    const end = Math.min(last, start + 3)
+    if (scenes.some(({ entry, until }) => start < until && end > entry.start)) return []
+    return [drawHeadline(stage, { id: `emphasis-${n}`, kind: 'emphasis', text, box, start, end, turn: n + 1, above })]
+  })
+  return join(shown)
 }
 
 /** What a finish adds to every card. */

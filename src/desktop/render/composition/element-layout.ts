@@ -60,7 +60,7 @@ function freeArea({ frame, presenter, floor }: Situation, window: Box): Box {
   }
   // Beside the presenter where there is room, else below the face.
   const bottom = floor - gap
-  const top = (wide ? 0.12 : 0.58) * height
+  const top = Math.min((wide ? 0.12 : 0.58) * height, bottom - 0.1 * height)
   return { left, top, width: wide ? 0.29 * width : width - 2 * left, height: bottom - top }
 }
 

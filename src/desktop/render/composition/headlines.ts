@@ -1,8 +1,9 @@
-import type { Motion } from '../../../shared/visual-elements.ts'
-import { lettered } from './block-motion.ts'
-import type { Style } from './document.ts'
+import { animate, lettered } from './block-motion.ts'
+import type { Drawn } from './document.ts'
 import type { Box } from './geometry.ts'
 import { type Content, element } from './markup.ts'
+import { chooseMotion } from './option-choice.ts'
+import type { Stage } from './scene-plot.ts'
 import { largestSize, lineCount } from './typography.ts'
 
 // Large type that stands freely over the talk: edged in the colour it would stand on, so that it is legible on anything.
@@ -15,14 +16,43 @@ const linesOf = (text: string): string[] => {
   return name && rest ? [name.trim(), rest.trim()] : [text]
 }
 
-export const headline = (text: string, motion: Motion): Content =>
-  linesOf(text).map(line => element('span', { class: 'headline-line' }, lettered(line, motion, 'text')))
+export interface Headline {
+  id: string
+  kind: string
+  text: string
+  box: Box
+  start: number
+  end: number
+  turn?: number // which of the motions in play it takes
+  delay?: number
+  above?: Content
+}
 
-/** The place of a headline with the largest type that fits into it. */
-export function headlineStyle(text: string, box: Box, most: number, unit: number): Style {
-  const fits = (size: number) =>
-    linesOf(text).reduce((sum, line) => sum + lineCount(line, box.width / size), 0) * 1.25 * size <= box.height
-  return { ...box, fontSize: largestSize(most * unit, 3 * unit, fits) }
+/** The text with the largest type that fits into its place. */
+export function drawHeadline(
+  { selection, frame, unit, pace }: Stage,
+  { id, kind, text, box, start, end, turn = 0, delay = 0, above }: Headline,
+): Drawn {
+  const chosen = chooseMotion(selection, turn, 'text')
+  const lines = linesOf(text)
+  const fontSize = largestSize(8 * unit, 3 * unit, size => {
+    return lines.reduce((sum, line) => sum + lineCount(line, box.width / size), 0) * 1.25 * size <= box.height
+  })
+  const content = lines.map(line => element('span', { class: 'headline-line' }, lettered(line, chosen, 'text')))
+  return {
+    blocks: [
+      {
+        id,
+        kind: `${kind} headline motion-${chosen}`,
+        track: 3,
+        start,
+        end,
+        style: { ...box, fontSize },
+        content: [above, content],
+      },
+    ],
+    steps: animate({ id, start: start + delay, end, kind: 'text', motion: chosen, longest: pace, frame }),
+  }
 }
 
 export const css = `

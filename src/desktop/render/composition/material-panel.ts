@@ -104,8 +104,8 @@ export const css = `
 .panel{position:absolute;overflow:hidden;background:var(--panel);border-radius:var(--radius);z-index:2}
 .panel.bare{background:none;border-radius:0}
 .asset{display:block;width:100%;height:100%;object-fit:contain}
-.motion-stack{box-shadow:calc(1.1*var(--u)) calc(1.1*var(--u)) 0 var(--accent-soft),calc(2.2*var(--u)) calc(2.2*var(--u)) 0 var(--panel)}
-.motion-parallax{box-shadow:0 calc(1.7*var(--u)) calc(4*var(--u)) #00000038}
+.panel.motion-stack{box-shadow:calc(1.1*var(--u)) calc(1.1*var(--u)) 0 var(--accent-soft),calc(2.2*var(--u)) calc(2.2*var(--u)) 0 var(--panel)}
+.panel.motion-parallax{box-shadow:0 calc(1.7*var(--u)) calc(4*var(--u)) #00000038}
 .gallery-main{position:absolute;left:0;right:0;top:0;bottom:20%}
 .gallery-slide{position:absolute;inset:0}
 .gallery-strip{position:absolute;left:5%;right:5%;bottom:3%;height:14%;display:flex;justify-content:center;gap:3%}

@@ -34,22 +34,23 @@ export function presenterMoves(scenes: PlottedScene[], stage: Stage): Step[] {
   let now = usual
   const same = (a: Place, b: Place) =>
     a.presenter === b.presenter && (a.presenter === 'full' || inlineStyle(a.window) === inlineStyle(b.window))
-  const move = (to: Place, at: number, duration: number) => {
+  const move = (to: Place, at: number, duration: number, home: boolean) => {
     if (same(to, now)) return
-    // Over the scene as long as it is a window or still grows out of one.
+    // A window lies over the scene, and so does the talk while it grows back over all of it.
+    const over = to.presenter === 'circle' || home
     steps.push(
-      { target, to: { zIndex: OVER }, at },
+      { target, to: { zIndex: over ? OVER : UNDER }, at },
       { target, to: presenterStyle(to.presenter, frame, to.window), at, duration, ease: 'power2.inOut' },
     )
-    if (to.presenter === 'full') steps.push({ target, to: { zIndex: UNDER }, at: at + duration })
+    if (over && to.presenter === 'full') steps.push({ target, to: { zIndex: UNDER }, at: at + duration })
     now = to
   }
   for (const { entry, presenter, layout, moves, returns } of scenes) {
     if (!moves) continue
     const { start, end } = entry
     const duration = Math.min(pace, (end - start) / 2)
-    move({ presenter, window: layout.window }, start, duration)
-    if (returns) move(usual, end - duration, duration)
+    move({ presenter, window: layout.window }, start, duration, false)
+    if (returns) move(usual, end - duration, duration, true)
   }
   return steps
 }

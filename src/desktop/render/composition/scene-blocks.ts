@@ -1,9 +1,9 @@
 import type { PlanGraphic, StoryboardScene } from '../../../shared/render-plan.ts'
 import * as motion from './block-motion.ts'
-import type { Block, Count, Step } from './document.ts'
+import { type Count, type Drawn, join } from './document.ts'
 import type { Box } from './geometry.ts'
 import * as cards from './graphic-cards.ts'
-import { headline, headlineStyle } from './headlines.ts'
+import { drawHeadline } from './headlines.ts'
 import { element } from './markup.ts'
 import * as panels from './material-panel.ts'
 import { type BlockKind, chooseMotion } from './option-choice.ts'
@@ -11,19 +11,7 @@ import type { PlottedScene, Stage } from './scene-plot.ts'
 import * as storyboard from './storyboard-composition.ts'
 import { largestSize, rowCount, textWidth } from './typography.ts'
 
-/** Blocks with the steps that move them. */
-export interface Drawn {
-  blocks: Block[]
-  steps: Step[]
-  counts?: Count[]
-}
-
 const NOTHING: Drawn = { blocks: [], steps: [] }
-const join = (...parts: Drawn[]): Drawn => ({
-  blocks: parts.flatMap(({ blocks }) => blocks),
-  steps: parts.flatMap(({ steps }) => steps),
-  counts: parts.flatMap(({ counts = [] }) => counts),
-})
 
 export function drawScene(scene: PlottedScene, stage: Stage): Drawn {
   const { entry } = scene
@@ -35,32 +23,36 @@ export function drawScene(scene: PlottedScene, stage: Stage): Drawn {
     case 'graphic':
       return card(entry.graphic, scene, stage)
     case 'material':
-      return join(backdrop(scene, stage), panel(scene, stage), texts(scene, stage))
+      return join([backdrop(scene, stage), panel(scene, stage), texts(scene, stage)])
   }
 }
 
-/** The motion of a block over the time of its scene. */
-function entrance(
-  { entry, until, position }: PlottedScene,
-  stage: Stage,
-  id: string,
-  kind: BlockKind,
-  turn = position,
-) {
+/** The motion of a block over the time of its scene; what has no single letters can't bring them one by one. */
+function entrance({ entry, until, position }: PlottedScene, { selection, frame, pace }: Stage, block: Moved) {
+  const { id, kind, lettered } = block
   const focus = 'scene' in entry ? entry.scene?.focus : undefined
-  const chosen = chooseMotion(stage.selection, turn, kind, focus)
-  const { frame, pace } = stage
-  const timing = { id, start: entry.start, end: until, kind, motion: chosen, longest: pace, frame }
-  return { chosen, steps: motion.animate(timing) }
+  const asked = chooseMotion(selection, position, kind, focus)
+  const chosen = !lettered && (asked === 'typewriter' || asked === 'word') ? 'fade' : asked
+  const steps = motion.animate({ id, start: entry.start, end: until, kind, motion: chosen, longest: pace, frame })
+  return { chosen, steps }
 }
 
+interface Moved {
+  id: string
+  kind: BlockKind
+  lettered?: boolean
+}
+
+/** A type that a model named freely, as one class. */
+const named = (name: string) => `story-${name.trim().replace(/\s+/g, '-')}`
+
 function story(planned: StoryboardScene, scene: PlottedScene, stage: Stage): Drawn {
-  const { layout, position, presenter, until } = scene
+  const { layout, position, until } = scene
   const { unit, selection } = stage
   const { type, layout: arrangement, start, items } = planned
   const id = `graphic-${position}`
-  const { chosen, steps } = entrance(scene, stage, id, 'text')
-  const kind = `story-scene story-${type} story-${arrangement} story-beside-${presenter} motion-${chosen} graphic-story`
+  const { chosen, steps } = entrance(scene, stage, { id, kind: 'text' })
+  const kind = `story-scene ${named(type)} ${named(arrangement)} motion-${chosen}`
   return {
     blocks: [
       {
@@ -81,7 +73,7 @@ function story(planned: StoryboardScene, scene: PlottedScene, stage: Stage): Dra
 function card(graphic: PlanGraphic, scene: PlottedScene, stage: Stage): Drawn {
   const { layout, position, until } = scene
   const id = `graphic-${position}`
-  const { chosen, steps } = entrance(scene, stage, id, 'text')
+  const { chosen, steps } = entrance(scene, stage, { id, kind: 'text', lettered: true })
   const content = cards.content(graphic, layout.room, stage.unit, chosen)
   const { start, kind } = graphic
   const block = {
@@ -127,7 +119,7 @@ function panel(scene: PlottedScene, stage: Stage): Drawn {
   const { plan } = stage
   const insert = plan.inserts[entry.insert]!
   const id = `insert-${entry.insert}`
-  const { chosen, steps } = entrance(scene, stage, id, 'material')
+  const { chosen, steps } = entrance(scene, stage, { id, kind: 'material' })
   const gallery =
     plan.gallerySources ?? plan.inserts.flatMap(({ kind }, i) => (kind === 'image' ? [`insert-${i}.png`] : []))
   const shown: panels.Panel = {
@@ -161,54 +153,21 @@ function panel(scene: PlottedScene, stage: Stage): Drawn {
 
 /** The headline over a material and the short notes beneath it. */
 function texts(scene: PlottedScene, stage: Stage): Drawn {
-  const { entry, layout, position, until, heading } = scene
+  const { entry, layout, position, until: end, heading: text } = scene
   if (entry.kind !== 'material') return NOTHING
-  const { unit, selection, frame, pace } = stage
-  const { start } = entry
-  const drawn: Drawn[] = []
-  if (heading) {
-    const id = `${entry.scene ? 'story-material-title' : 'scene-headline'}-${position}`
-    const chosen = chooseMotion(selection, 0, 'text')
-    const steps = motion.animate({
-      id,
-      start: start + 0.08,
-      end: until,
-      kind: 'text',
-      motion: chosen,
-      longest: pace,
-      frame,
-    })
-    drawn.push({
-      blocks: [
-        {
-          id,
-          kind: `headline scene-headline motion-${chosen}${layout.light ? ' on-white' : ''}`,
-          track: 3,
-          start,
-          end: until,
-          style: headlineStyle(heading, layout.headline!, 7.6, unit),
-          content: headline(heading, chosen),
-        },
-      ],
-      steps,
-    })
-  }
-  if (entry.scene && layout.notes) drawn.push(notes(entry.scene, scene, layout.notes, unit))
-  return join(...drawn)
+  const id = `${entry.scene ? 'story-material-title' : 'scene-headline'}-${position}`
+  const kind = layout.light ? 'scene-headline on-white' : 'scene-headline'
+  const box = layout.headline!
+  return join([
+    text ? drawHeadline(stage, { id, kind, text, box, start: entry.start, end, delay: 0.08 }) : NOTHING,
+    entry.scene && layout.notes ? notes(entry.scene, scene, layout.notes, stage.unit) : NOTHING,
+  ])
 }
 
 function notes({ items, start }: StoryboardScene, { position, until }: PlottedScene, box: Box, unit: number): Drawn {
   const id = `story-annotations-${position}`
-  const fits = (size: number) =>
-    rowCount(
-      items.map(text => textWidth(text) + 2),
-      box.width / size,
-    ) *
-      2.6 *
-      size <=
-    box.height
-  const { left, top, width, height } = box
-  const fontSize = largestSize(3.6 * unit, 2 * unit, fits)
+  const widths = items.map(text => textWidth(text) + 2)
+  const fits = (size: number) => rowCount(widths, box.width / size) * 2.6 * size <= box.height
   return {
     blocks: [
       {
@@ -217,7 +176,7 @@ function notes({ items, start }: StoryboardScene, { position, until }: PlottedSc
         track: 3,
         start,
         end: until,
-        style: { left, top, width, height, fontSize },
+        style: { ...box, fontSize: largestSize(3.6 * unit, 2 * unit, fits) },
         content: items.map(text => element('span', {}, text)),
       },
     ],

@@ -51,9 +51,7 @@ function entriesOf({ scenes = [], artworkLayer, artworkSceneIds, inserts, graphi
   if (!scenes.length)
     return [
       ...inserts.map((insert, i): Entry => ({ ...insert, kind: 'material', insert: i })),
-      ...graphics.map(
-        ({ start, end, ...graphic }): Entry => ({ start, end, kind: 'graphic', graphic: { start, end, ...graphic } }),
-      ),
+      ...graphics.map((graphic): Entry => ({ start: graphic.start, end: graphic.end, kind: 'graphic', graphic })),
     ]
   return scenes.flatMap((scene): Entry[] => {
     const { start, end, materialId } = scene
@@ -100,7 +98,7 @@ export function plotScenes(stage: Stage): PlottedScene[] {
       presenter,
       moves: moves(entry),
       returns,
-      until: returns || presenter === 'full' ? entry.end : next!.start,
+      until: returns || presenter === 'full' ? entry.end : entries[position + 1]!.start,
       style,
       asset,
       heading,

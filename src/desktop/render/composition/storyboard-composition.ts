@@ -166,7 +166,7 @@ export const css = `
 .story-items{display:grid;gap:${ITEM.gap}em}
 .story-item{display:flex;align-items:center;min-width:0;padding:${ITEM.padY}em ${ITEM.padX}em;background:var(--background);border-radius:calc(.7*var(--radius))}
 .story-item strong{font-weight:600;line-height:${ITEM.line}}
-.story-marker{flex:none;width:${ITEM.marker}em;color:var(--accent);font-weight:700}
+.story-marker{flex:none;width:${ITEM.marker}em;color:var(--accent);font-weight:700;line-height:1.2}
 .story-marker .icon{display:block;width:1em;height:1em;stroke-width:2}
 .story-statement .story-heading{color:var(--accent)}
 :is(.story-price,.story-statement,.story-closing) .story-item{padding:${PLAIN_ITEM.padY}em 0;background:none}
