@@ -8,6 +8,7 @@ import { fileURLToPath } from 'node:url'
 import configuration from '../config/cloud-services.json' with { type: 'json' }
 import { buildDesktop } from './build.ts'
 import { buildPage } from './build-page.ts'
+import { rememberIn } from './models/memory.ts'
 import { startServices } from './services/start.ts'
 import { DEMO_USER } from './services/store.ts'
 
@@ -20,6 +21,7 @@ if (platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
 const root = fileURLToPath(new URL('..', import.meta.url))
 const kept = join(root, 'build', 'services')
 mkdirSync(kept, { recursive: true })
+rememberIn(join(kept, 'models')) // so that jobs outlive the application
 const [services] = await Promise.all([
   configuration.server ? undefined : startServices({ file: join(kept, 'store.json') }),
   buildPage(),

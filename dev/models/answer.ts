@@ -1,11 +1,12 @@
 import { jsonReply, type ModelFamily, type ModelReply, type ModelRequest } from './family.ts'
 import { languageModel } from './language/chat.ts'
+import { musicModel } from './music.ts'
 import { speechModel } from './speech.ts'
 import { talkModel } from './talk.ts'
 
 // The models behind the development services. Each computes a valid answer from what it is asked.
 
-const families: ModelFamily[] = [languageModel, speechModel, talkModel]
+const families: ModelFamily[] = [languageModel, speechModel, talkModel, musicModel]
 
 export async function answerModel(call: ModelRequest): Promise<ModelReply> {
   const family = families.find(({ matches }) => matches(call.path))

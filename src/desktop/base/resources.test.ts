@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { hash } from './digest.ts'
-import { catalog, isIntact, presenterManifest, shipped, voiceReferences } from './resources.ts'
+import { catalog, isIntact, presenterManifest, shipped, soundEffects, voiceReferences } from './resources.ts'
 
 test('every shipped file is the one that its list names', async () => {
   const { voices, music } = catalog()
@@ -18,6 +18,7 @@ test('every shipped file is the one that its list names', async () => {
         : [],
     ),
     ...music.map(({ id, sha256 }): [string, string] => [shipped('bgm', `${id}.mp3`), sha256]),
+    ...soundEffects().map(({ file, sha256 }): [string, string] => [shipped('sfx', file), sha256]),
     ...voiceReferences().voices.map(({ file, sha256 }): [string, string] => [
       shipped('voice-references', file),
       sha256,

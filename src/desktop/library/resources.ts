@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import type { CatalogVoice, ShippedFile } from '../../shared/catalog.ts'
 import { fonts, presets } from '../../shared/subtitle-styles.ts'
 import type { TaskView } from '../../shared/task.ts'
@@ -69,7 +68,7 @@ const shippedMusic = (engine: Engine) =>
 
 const shippedSounds = (engine: Engine) =>
   Promise.all(
-    (existsSync(shipped('sfx', 'catalog.json')) ? soundEffects() : []).map(async sound => ({
+    soundEffects().map(async sound => ({
       ...sound,
       url: await register(engine, sound.id, 'sfx', sound, '内置音效资源校验失败'),
     })),
