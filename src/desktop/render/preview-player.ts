@@ -1,4 +1,5 @@
 import type { VisualTheme } from '../../shared/color-themes.ts'
+import { callOf } from '../shell/connection.ts'
 
 // The small player that turns a composition document into something to look at: it seeks the one timeline.
 
@@ -21,7 +22,7 @@ export function playerHTML({ theme, ...options }: PlayerOptions): string {
     `border-radius:8px;padding:10px 20px;background:${panel};color:${text};font:14px sans-serif;cursor:pointer` +
     `${options.autoplay ? ';display:none' : ''}}</style>` +
     '<button id="preview-play" type="button">播放试看</button>' +
-    `<script>(${play})(${JSON.stringify(options)})</script>`
+    `<script>${callOf(play, options)}</script>`
   )
 }
 
