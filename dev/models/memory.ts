@@ -11,13 +11,15 @@ export function rememberIn(path: string): void {
   folder = path
 }
 
+/** Names come with requests: none of them leaves the folder. */
+const place = (name: string) => join(folder!, name.replace(/[^\w.-]/g, '_'))
+
 export function keep(name: string, content: string | Uint8Array): void {
-  if (folder) writeFileSync(join(folder, name), content)
+  if (folder) writeFileSync(place(name), content)
 }
 
 export function recollect(name: string): Buffer | undefined {
-  const file = folder && join(folder, name)
-  return file && existsSync(file) ? readFileSync(file) : undefined
+  return folder && existsSync(place(name)) ? readFileSync(place(name)) : undefined
 }
 
 export const recollectAll = (extension: string): Buffer[] =>

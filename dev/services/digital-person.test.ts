@@ -9,6 +9,7 @@ import { narrationKinds } from '../../src/desktop/narration/kinds.ts'
 import { speech } from '../../src/desktop/narration/speech.ts'
 import { talkPlan } from '../../src/desktop/narration/talk.ts'
 import { pictures } from '../models/talk.ts'
+import { PRICES } from './prices.ts'
 import { openWorkshop } from './workshop.ts'
 
 pictures.small = true
@@ -24,7 +25,7 @@ test('a high-quality talk of two segments is made and charged once, also when an
   assert.equal(segments.length, 2)
 
   const request = { characterId: character!.id, speechId: speechId!, projectId, quality: 'high', resolution: '768p' }
-  const confirmed = { ...request, priceVersion: 3, configVersion: 1, planFingerprint: fingerprint }
+  const confirmed = { ...request, priceVersion: PRICES.version, configVersion: 1, planFingerprint: fingerprint }
   const make = () => highQualityTalk(engine, confirmed, () => setTimeout(200))
   await fault({ endpoint: '/api/vocaret/avatar/talks', how: 'drop', done: true })
   await assert.rejects(make)

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { defaultPerson, normalizePerson, profileFields, validateNarration } from './avatar-profile.ts'
+import { applyAvatarField, defaultPerson, normalizePerson, profileFields, validateNarration } from './avatar-profile.ts'
 
 test('a person is complete, or the first field to correct is named', () => {
   const person = defaultPerson()
@@ -24,4 +24,10 @@ test('a clip holds so many characters, white space aside', () => {
   assert.throws(() => validateNarration('字'.repeat(41), 10), { message: '10秒旁白最多40字，请缩短旁白或增加时长' })
   assert.throws(() => validateNarration('hello', 10), { message: '请填写中文口播旁白' })
   assert.throws(() => validateNarration('字', 7), { message: '请选择5秒、10秒或15秒' })
+})
+
+test('a choice in the form is stored as the service takes it', () => {
+  assert.deepEqual(applyAvatarField({ name: '小满' }, 'duration', '15'), { name: '小满', duration: 15 })
+  assert.throws(() => applyAvatarField({}, 'duration', '20'), { message: '请选择视频时长' })
+  assert.throws(() => applyAvatarField({}, 'resolution', '768p'), { message: '请选择视频清晰度' })
 })

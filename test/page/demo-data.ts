@@ -15,6 +15,7 @@ const characters = [
   character('a1', '小满 · 店内暖光', 'xiaoman'),
   character('a2', '小满 · 窗边', 'window'),
   character('a3', '阿程 · 茶室', 'tea', { voiceId: 'calm' }),
+  character('a4', '阿程 · 长桌横拍', 'tea-wide', { voiceId: 'calm', width: 1920, height: 1080 }),
 ]
 
 const voices = [

@@ -20,7 +20,7 @@ const PICTURES = {
   bouquet: 'bouquet',
   finished: 'finished',
 }
-const FILMS = ['xiaoman', 'window', 'tea', 'trim', 'finished']
+const FILMS = ['xiaoman', 'window', 'tea', 'trim', 'finished', 'tea-wide', 'finished-wide']
 
 const chord = (...tones: number[]) => `(${tones.map(tone => `sin(2*PI*${tone}*t)`).join('+')})*0.08*exp(-mod(t,1.5))`
 const murmur = (tone: number) => `0.3*sin(2*PI*${tone}*t+4*sin(2*PI*0.8*t))*abs(sin(2*PI*2.2*t))`
@@ -46,7 +46,7 @@ const sound = (wave: string, seconds: number) => [
 
 /** Answers the folder with all of them. */
 export async function demoMedia(browser: Browser): Promise<string> {
-  const folder = join(root, 'build/demo-media')
+  const folder = join(root, 'build/demo-films')
   if (existsSync(folder)) return folder
   await mkdir(join(root, 'build'), { recursive: true })
   const work = await mkdtemp(`${folder}-`)
@@ -59,9 +59,13 @@ export async function demoMedia(browser: Browser): Promise<string> {
   await page.close()
   for (const [name, [wave, seconds]] of Object.entries(SOUNDS))
     await run(...sound(wave, seconds), join(work, `${name}.m4a`))
+  const wide = ['-vf', 'scale=960:-1,crop=960:540:0:ih*0.3']
+  for (const name of ['tea', 'finished'])
+    await run('-i', join(work, `${name}.jpg`), ...wide, join(work, `${name}-wide.jpg`))
   for (const name of FILMS) {
+    const size = name.endsWith('-wide') ? '960x540' : '540x960'
     const picture = ['-loop', '1', '-framerate', '25', '-i', join(work, `${name}.jpg`)]
-    const nearer = "zoompan=z='1+on/2500':x='iw/2-iw/zoom/2':y='ih/2-ih/zoom/2':d=1:s=540x960:fps=25"
+    const nearer = `zoompan=z='1+on/2500':x='iw/2-iw/zoom/2':y='ih/2-ih/zoom/2':d=1:s=${size}:fps=25`
     const film = ['-vf', nearer, '-t', '8', '-c:v', 'libx264', '-preset', 'veryfast', '-pix_fmt', 'yuv420p']
     await run(...picture, ...sound(murmur(210), 8), ...film, '-movflags', '+faststart', join(work, `${name}.mp4`))
   }

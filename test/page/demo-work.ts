@@ -51,9 +51,41 @@ export function task(operation: Operation, payload: object, fields: Partial<Task
   }
 }
 
+type Step = Partial<TaskView>
+const frames = { stage: 'capture', message: '正在合成画面' }
+
+/** How work goes on between its start and its end. */
+const STEPS: Partial<Record<Operation, Step[]>> = {
+  speech: [
+    { stage: 'speech-planning' },
+    { stage: 'speech-segments', message: '正在生成配音 1/3' },
+    { stage: 'speech-segments', message: '正在生成配音 3/3' },
+    { stage: 'speech-joining' },
+  ],
+  talk: [
+    { stage: 'uploading' },
+    ...[12, 38, 62, 88].map(progress => ({ stage: 'generating', progress })),
+    { stage: 'downloading', progress: 96 },
+  ],
+  render: [
+    { stage: 'alignment' },
+    { stage: 'planning' },
+    ...[8, 31, 54, 83].map(progress => ({ ...frames, progress })),
+    { stage: 'checking', progress: 99 },
+  ],
+}
+
+export const stepsOf = ({ operation }: TaskView): Step[] =>
+  (STEPS[operation] ?? [{}, { progress: 50 }]).map(step => ({ progress: null, ...step }))
+
 /** What each operation leaves on its task when it is done. */
-export function outcome({ id, operation, payload }: TaskView, script: string): Partial<TaskView> {
-  const picture = { width: 1080, height: 1920, video: true, audio: true, fps: '25/1' }
+export function outcome(
+  { id, operation, payload }: TaskView,
+  script: string,
+  presenter?: CharacterView,
+): Partial<TaskView> {
+  const { width, height, video } = presenter ?? { width: 1080, height: 1920, video: media('xiaoman.mp4') }
+  const picture = { width, height, video: true, audio: true, fps: '25/1' }
   const duration = secondsOf(script)
   const output = (name: string, kind: object, bytes: number): Partial<TaskView> => ({
     status: 'succeeded',
@@ -63,11 +95,11 @@ export function outcome({ id, operation, payload }: TaskView, script: string): P
     media: { duration, bytes, width: 0, height: 0, video: false, audio: true, ...kind },
   })
   if (operation === 'speech') return output('narration.m4a', {}, 480_000)
-  if (operation === 'talk') return output('xiaoman.mp4', picture, 12_400_000)
+  if (operation === 'talk') return { ...output('', picture, 12_400_000), url: video }
   if (operation !== 'render') return { status: 'succeeded', progress: 100 }
   const kinds = ['cover', 'srt', 'vtt', 'report']
   return {
-    ...output('finished.mp4', picture, 18_620_000),
+    ...output(width > height ? 'finished-wide.mp4' : 'finished.mp4', picture, 18_620_000),
     plan: planOf(script, payload.subtitleMode === 'burned'),
     artifacts: Object.fromEntries(kinds.map(kind => [kind, `${kind}-${id}`])),
     artifactURLs: Object.fromEntries(kinds.map(kind => [kind, media('florist.jpg')])),
@@ -150,9 +182,11 @@ export function tasksOf({ stage, script, title, minutesAgo, ...payload }: Starte
   const done = (made: TaskView) => Object.assign(made, outcome(made, script))
   const underWay = { status: 'running', executing: true } as const
 
-  const speech = done(task('speech', { ...owner, text: script, voiceId, segmentation: 'semantic-v1' }, at(0)))
+  const manner = { segmentation: 'semantic-v1', emotionPolicy: 'semantic', pronunciationVersion: 1 }
+  const speech = done(task('speech', { ...owner, ...manner, text: script, voiceId }, at(0)))
   const format = { quality: 'standard', resolution: '1080p', aspectRatio: 'source', outputFrame: FRAME }
   const talk = task('talk', { ...owner, ...format, characterId, speechId: speech.id }, at(1))
+  Object.assign(talk, { submitted: true, remoteId: `job-${talk.id}` })
   if (stage === 'talking') {
     Object.assign(talk, underWay, { stage: 'generating', progress: 62, message: '正在分段生成口播' })
     return [talk, speech]

@@ -1,11 +1,13 @@
 import type { CreatorHost, ProgressEvent } from '../../src/page/host/bridge.ts'
-import type { FrontendState } from '../../src/page/state/types.ts'
+import type { CharacterView, FrontendState } from '../../src/page/state/types.ts'
 import type { AccountSnapshot } from '../../src/shared/account.ts'
 import type { HostFailure, WindowState } from '../../src/shared/host-operations.ts'
+import type { RenderConfig } from '../../src/shared/render-config.ts'
 import type { SubtitleCue } from '../../src/shared/subtitle-types.ts'
+import { mediaFrame } from '../../src/shared/talk-format.ts'
 import type { Operation, TaskResult, TaskView } from '../../src/shared/task.ts'
 import { demoData } from './demo-data.ts'
-import { character, FRAME, material, outcome, planOf, secondsOf, task } from './demo-work.ts'
+import { character, FRAME, material, outcome, planOf, secondsOf, stepsOf, task } from './demo-work.ts'
 
 // Stands in for the back end, so that the whole page runs in any browser and in tests: it keeps what is saved, takes
 // its time, tells of progress, and fails on request.
@@ -18,6 +20,10 @@ export interface Turn {
   hold?: boolean
   /** Paid work whose end nobody knows: the task becomes "unknown" and can be asked for with `resumeTask`. */
   open?: boolean
+  /** Paid work that fails on the way, with this message. */
+  fail?: string
+  /** The call of paid work fails, and the work goes on. */
+  breaks?: boolean
 }
 
 interface Edits {
@@ -59,9 +65,10 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
   function push<T>(to: Set<(value: T) => void>, value: T) {
     for (const listener of to) listener(copy(value))
   }
-  const setAccount = (next: AccountSnapshot) => {
+  /** The page may hear of it only when it asks. */
+  const setAccount = (next: AccountSnapshot, tell = true) => {
     account = next
-    push(listeners.account, account)
+    if (tell) push(listeners.account, account)
     return account
   }
 
@@ -73,6 +80,14 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     const { text, mainId, speechId } = payload as { text?: string; mainId?: string; speechId?: string }
     const source = resources.tasks.find(({ id }) => id === (speechId ?? mainId))
     return text ?? (source ? scriptOf(source) : '')
+  }
+  const presenterOf = ({ payload }: TaskView): CharacterView | undefined => {
+    const { characterId, mainId } = payload
+    return characterId
+      ? resources.characters.find(({ id }) => id === characterId)
+      : mainId
+        ? presenterOf(find(mainId))
+        : undefined
   }
   const resultOf = (done: TaskView): TaskResult => ({
     id: done.id,
@@ -89,20 +104,33 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
 
   /** Paid work in its steps. */
   async function run(work: TaskView, turn: Turn = {}, ending: Partial<TaskView> = {}): Promise<TaskResult> {
-    for (const progress of [null, 20, 55, 90]) {
-      notify(work, { status: 'running', executing: true, attentionRequired: false, progress })
+    const known = { estimate: { low: 110, high: 160, samples: 12 }, remoteId: turn.open ? undefined : `job-${work.id}` }
+    for (const step of stepsOf(work)) {
+      notify(work, { status: 'running', executing: true, attentionRequired: false, ...known, ...step })
       await pause(pace)
     }
+    if (turn.fail) {
+      notify(work, { status: 'failed', executing: false, message: turn.fail })
+      throw new Error(turn.fail)
+    }
+    const message = '连接中断，任务结果待核对'
     if (turn.open) {
-      const message = '连接中断，任务结果待核对'
       notify(work, { status: 'unknown', executing: false, attentionRequired: true, message })
       throw new Error(message)
     }
-    notify(work, { ...outcome(work, scriptOf(work)), message: '', executing: false, ...ending })
+    if (turn.breaks) {
+      notify(work, { status: 'unknown', executing: true, message })
+      pause(pace * 4).then(() => run(work))
+      throw new Error(message)
+    }
+    notify(work, { ...outcome(work, scriptOf(work), presenterOf(work)), message: '', executing: false, ...ending })
     return resultOf(work)
   }
   const start = (operation: Operation, payload: object) => {
-    const work = task(operation, { outputFrame: FRAME, ...payload })
+    const form = operation === 'render' ? { compositionVersion: 15 } : {}
+    const work = task(operation, { ...form, ...payload })
+    const presenter = presenterOf(work)
+    work.payload.outputFrame ??= presenter ? mediaFrame(presenter) : FRAME
     resources.tasks.unshift(work)
     return work
   }
@@ -208,11 +236,23 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     speech: begin('speech'),
     talk: begin('talk'),
     talkPlan: ({ speechId }: { speechId: string }) => {
-      const duration = secondsOf(scriptOf(find(speechId)))
-      const segment = { index: 0, start: 0, end: duration, duration, generationDuration: Math.ceil(duration) }
-      return { version: 1, duration, count: 1, segments: [segment], fingerprint: 'f'.repeat(64) }
+      const seconds = secondsOf(scriptOf(find(speechId)))
+      const count = Math.ceil(seconds / 14)
+      const duration = seconds / count
+      const part = {
+        duration,
+        audioDuration: Math.max(2, duration),
+        generationDuration: Math.max(4, Math.ceil(duration)),
+      }
+      const segments = Array.from({ length: count }, (_, index) => ({ index, start: index * duration, ...part }))
+      return { version: 1, duration: seconds, count, segments, fingerprint: 'f'.repeat(64) }
     },
-    render: begin('render', { renderIntent: 'render' } as Partial<TaskView>),
+    render: ({ planId = '', ...config }: RenderConfig, turn?: Turn) => {
+      const { plan, payload } = find(planId) ?? {}
+      if (payload && payload.mainId !== config.mainId) throw new Error('画面配置已变化，请重新预览')
+      const work = Object.assign(start('render', config), { renderIntent: 'render' })
+      return run(work, turn, plan && { plan })
+    },
     preparePackaging: planned,
     recompose: again('overlay'),
     editPackaging: again('overlay'),
@@ -235,7 +275,11 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
       notify(find(id), { status: paused ? 'paused' : 'running', executing: !paused, message })
       return batchOf(find(id))
     },
-    resumeTask: (id: string, turn?: Turn) => run(find(id), turn),
+    resumeTask: (id: string, turn?: Turn) => {
+      const work = find(id)
+      work.progressAttempt = (work.progressAttempt ?? 0) + 1
+      return run(work, turn)
+    },
     taskSnapshot: () => resources.tasks,
     exportMedia: () => ({ saved: true }),
     exportBundle: () => ({ saved: true, files: ['郁金香.mp4', '郁金香.jpg'] }),
@@ -291,7 +335,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     if (turn.refuse) throw Object.assign(new Error(turn.refuse.message), turn.refuse)
     const operation = operations[name] as ((...args: unknown[]) => unknown) | undefined
     if (!operation) throw new Error('此功能暂不可用，请更新岚音口播后重试')
-    return copy(await operation(...args, ...(turn.open ? [turn] : [])))
+    return copy(await operation(...args, ...(turn.open || turn.fail || turn.breaks ? [turn] : [])))
   }
 
   const fixed = {

@@ -1,5 +1,6 @@
 import { setTimeout } from 'node:timers/promises'
 import type { MediaInfo } from '../../shared/media.ts'
+import * as musicDuration from '../../shared/music-duration.ts'
 import type { MusicInput, Task, TaskResult } from '../../shared/task.ts'
 import { hash } from '../base/digest.ts'
 import { checkPart, hasMedia, writePart } from '../narration/outputs.ts'
@@ -14,7 +15,6 @@ import { importMusic } from './music.ts'
 const ROUTE = '/music/tasks'
 const ASK_EVERY = 2_500
 const ASK_FOR = 15 * 60_000
-const DURATIONS = [30, 60, 90, 120]
 
 export const musicKind: TaskKind<'music'> = {
   capability: () => 'MUSIC',
@@ -31,7 +31,7 @@ export async function generateMusic(engine: Engine, projectId: string, input: Mu
     return trimmed.length <= longest ? trimmed : ''
   }
   const [name, prompt] = [text(input?.name, 60), text(input?.prompt, 1800)]
-  if (!projectId || !name || !prompt || !DURATIONS.includes(input.duration))
+  if (!projectId || !name || !prompt || !musicDuration.allowed(input.duration))
     throw new Error('请填写音乐名称、描述并选择时长')
   if (engine.state.tasks.some(({ id, operation }) => operation === 'music' && engine.inflight.has(id)))
     throw new Error('请等待当前音乐生成完成')

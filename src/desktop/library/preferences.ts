@@ -1,12 +1,11 @@
 import { copyFileSync, existsSync, readFileSync } from 'node:fs'
 import { isAbsolute, join, resolve } from 'node:path'
+import { validResolution } from '../../shared/output-format.ts'
 import type { CaptionTemplate, LibrarySettings, Preferences, PreferencesStore } from '../../shared/preferences.ts'
 import { subtitleStyle } from '../../shared/subtitle-styles.ts'
 import { replaceFile } from '../base/files.ts'
 
 // A small settings file per data folder: the library's own, and that of publishing.
-
-const RESOLUTIONS = ['720p', '1080p', '1440p', '2160p']
 
 /** How each part is checked, whether it comes from the file or from the page. */
 const checks: { [P in keyof Preferences]: (value: unknown) => Preferences[P] } = {
@@ -22,7 +21,7 @@ const checks: { [P in keyof Preferences]: (value: unknown) => Preferences[P] } =
   },
   creation(value) {
     const { resolution, ...rest } = (value ?? {}) as { resolution?: unknown }
-    if (!RESOLUTIONS.includes(resolution as string) || Object.keys(rest).length) throw new Error('新创作默认分辨率无效')
+    if (!validResolution(resolution) || Object.keys(rest).length) throw new Error('新创作默认分辨率无效')
     return { resolution: resolution as string }
   },
 }

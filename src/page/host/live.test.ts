@@ -13,7 +13,7 @@ import { liveListeners, vocaretLive } from './live.ts'
 const { state } = vocaretLocal
 const { resources } = fake
 const saved = () => resources.frontendState!
-const [first, second] = resources.characters.map(({ id }) => id)
+const [first] = resources.characters.map(({ id }) => id)
 
 before(async () => {
   Object.assign(saved(), { removedAppearances: { spring: [first] }, exampleProjectSelectPending: true })
@@ -43,7 +43,10 @@ test('the start joins what both sides know, and from then on saves reach the bac
 
 test('a new project has presenters and music at once', () => {
   const id = kesto.createProject('夏天')
-  assert.deepEqual(state.projectPeople[id], [first, second, resources.characters[2]!.id])
+  assert.deepEqual(
+    state.projectPeople[id],
+    resources.characters.map(({ id }) => id),
+  )
   assert.ok(state.assets[id]!.length)
 })
 

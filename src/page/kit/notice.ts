@@ -9,8 +9,8 @@ const SILENT = ['', '本地数据已保存', '拼接草稿已保存']
 const PROGRESS = /^正在(生成|整理|构思|下载|校验|同步)/
 const TROUBLE = /失败|错误|未完成|无法/
 
-const iconOf = (text: string): IconName =>
-  PROGRESS.test(text) ? 'loader-circle' : TROUBLE.test(text) ? 'info' : 'circle-check'
+const iconOf = (text: string, failed: boolean): IconName =>
+  PROGRESS.test(text) ? 'loader-circle' : failed ? 'info' : 'circle-check'
 
 let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -20,21 +20,24 @@ export function hideNotice() {
   if (notice?.matches(':popover-open')) notice.hidePopover()
 }
 
-/** Tells the user something, one message at a time. Progress stays until the next one, trouble longer than success. */
-export function status(message: string) {
+/**
+ * Tells the user something, one message at a time. Progress stays until the next one, trouble longer than success. Who
+ * passes on somebody else's failure says so: not every one sounds like it.
+ */
+export function status(message: string, failed = TROUBLE.test(message)) {
   const notice = $('#status')
   hideNotice()
   if (!notice) return
   draw(
-    SILENT.includes(message) ? '' : html`${icon(iconOf(message))}<span>${kestoErrors.message(message)}</span>`,
+    SILENT.includes(message) ? '' : html`${icon(iconOf(message, failed))}<span>${kestoErrors.message(message)}</span>`,
     notice,
   )
   if (SILENT.includes(message)) return
-  notice.classList.toggle('failed', TROUBLE.test(message))
+  notice.classList.toggle('failed', failed)
   // Inside an open dialog it is read out too: all else is shut off then.
   if (notice.parentElement !== topLayer()) topLayer().append(notice)
   notice.showPopover()
-  if (!PROGRESS.test(message)) timer = setTimeout(hideNotice, TROUBLE.test(message) ? 10_000 : 5_000)
+  if (!PROGRESS.test(message)) timer = setTimeout(hideNotice, failed ? 10_000 : 5_000)
 }
 
 /** A dialog that goes must not take the message with it. */

@@ -35,7 +35,7 @@ async function report(taken: unknown) {
   try {
     await taken
   } catch (error) {
-    status((error as Error).message)
+    status((error as Error).message, true)
   }
 }
 

@@ -11,7 +11,6 @@ import { kestoProjectMemory } from '../state/project-memory.ts'
 import { emptyDraft, shell, signedOutWorkspace } from '../state/shell-state.ts'
 import { vocaretLocal } from '../state/store.ts'
 import type { WorkspaceSnapshot } from '../state/types.ts'
-import { updateAccountHeader } from './header.ts'
 import { render } from './render.ts'
 import { showSaveNotice } from './save-notice.ts'
 import { setStartupPhase } from './startup-card.ts'
@@ -133,8 +132,7 @@ function takeAccount(account: AccountSnapshot): void {
   const same = account.user?.id === shown.user?.id && account.server === shown.server
   if (!shown.loggedIn || !account.loggedIn || !same) return
   shell.data.account = account
-  updateAccountHeader()
-  if (shell.route === 'account') render()
+  if (shell.appStartupPhase === 'ready') render() // prices and the balance stand on many buttons
 }
 
 /** Redraws the library for what the back end told of it, unless a dialog is being filled in. */

@@ -9,7 +9,7 @@ import { vcProjectPeople } from '../../shell/product.ts'
 import type { Appearance, Person } from '../../state/types.ts'
 import { choose, chosen, draft } from './draft.ts'
 import { pendingStandardMigration } from './quality.ts'
-import { creator, whileOpen } from './state.ts'
+import { creator, messageOf, whileOpen } from './state.ts'
 
 const divisor = (a: number, b: number): number => (b ? divisor(b, a % b) : a)
 
@@ -48,7 +48,7 @@ export function chooseAppearance(): void {
       dialog.close()
       if (isOpen()) chooseAppearance()
     } catch (error) {
-      status((error as Error).message)
+      status(messageOf(error), true)
     }
   }
   const manage = () => {
@@ -71,7 +71,7 @@ export function chooseAppearance(): void {
     row: ({ appearance }, pick) =>
       html`<button type="button" class="card" ${pick}>${
         appearance.poster ? html`<img src=${appearance.poster} alt="" loading="lazy">` : icon('user')
-      }<span>${appearance.name}<small>${appearanceMetadata(appearance)}</small></span>${icon('check')}</button>`,
+      }<span class="cut">${appearance.name}</span><small>${appearanceMetadata(appearance)}</small>${icon('check')}</button>`,
     actions: html`${
       host.live ? html`<button type="button" class="plain" @click=${importMore}>从文件夹选择</button>` : nothing
     }<button type="button" class="plain" @click=${manage}>管理素材库</button><button type="button" data-vc-close>关闭</button>`,

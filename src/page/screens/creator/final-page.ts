@@ -83,9 +83,9 @@ function qualityMarkup() {
 function showReport() {
   const rows = report()?.checks.map(
     ({ status, label, detail }) =>
-      html`<li class="setting" data-status=${status}>${icon(status === 'pass' ? 'circle-check' : 'info')}<span>${label}<small>${detail}</small></span></li>`,
+      html`<li data-status=${status}>${icon(status === 'pass' ? 'circle-check' : 'info')}<div>${label}<p><small>${detail}</small></p></div></li>`,
   )
-  vcModal('成片检查报告', html`<ul class="report">${rows}</ul>`)
+  vcModal('成片检查报告', html`<ul class="rows">${rows}</ul>`)
 }
 
 const exports = html`<button type="button" class="end" data-creator="export-bundle">${icon('download')}导出完整文件</button>
@@ -97,7 +97,7 @@ async function exported(answer: Promise<{ saved: boolean }>, message = ''): Prom
     const { saved } = await answer
     if (saved && message) status(message)
   } catch (error) {
-    status(messageOf(error, '导出未完成，请重试'))
+    status(messageOf(error, '导出未完成，请重试'), true)
   }
 }
 

@@ -13,6 +13,7 @@ import {
   creator,
   isShown,
   liveTasks,
+  messageOf,
   projectOf,
   redrawBackground,
 } from './state.ts'
@@ -103,7 +104,7 @@ function settle(own: CreatorSession, owner: string): void {
     if (task.operation === 'talk') draft().step = 0
     save()
   } else {
-    const error = task.message || '生成未完成，请查看任务详情'
+    const error = messageOf(task, '生成未完成，请查看任务详情')
     Object.assign(own, { error, errorTarget: BUSY[task.operation] })
   }
 }

@@ -12,7 +12,7 @@ import { percentOf, phaseOf } from './phases.ts'
 import { missingCredits, primary, stepIsOpen } from './primary.ts'
 import { vocaretCreations } from './records.ts'
 import { session } from './session.ts'
-import { type CreatorSession, messageOf } from './state.ts'
+import type { CreatorSession } from './state.ts'
 
 // What the three steps have in common: the head with the way through them, the video, and the bar with the next thing
 // to do.
@@ -86,11 +86,13 @@ export const titleActions = {
 /** The last row: on the left what one can go back to, on the right other ways and then the next thing to do. */
 export function footer({ back = note(), others }: { back?: unknown; others?: unknown } = {}) {
   const { label, action, disabled } = primary()
-  const pays = action === 'main' ? talkFee() : action === 'finish' ? packagingFee() : ''
+  const { busy } = session()
+  const isPaid = (action === 'main' || action === 'finish') && !(busy && busy !== 'checking')
+  const fee = !isPaid ? '' : action === 'main' ? talkFee() : packagingFee()
   const onward = action === 'style-next'
   return html`<footer class="dock">${back}<div class="end">${others ?? nothing}<button type="button"
-    class="primary ${onward ? '' : 'kx-ai-action'}" data-creator=${action ?? nothing} ?disabled=${disabled}
-    aria-busy=${session().busy === 'checking' || nothing}>${onward ? nothing : icon('sparkles')}${label}${cost(pays)}${onward ? icon('arrow-right') : nothing}</button></div></footer>`
+    class="primary ${isPaid ? 'kx-ai-action' : ''}" data-creator=${action ?? nothing} ?disabled=${disabled}
+    aria-busy=${busy === 'checking' || nothing}>${isPaid ? icon('sparkles') : nothing}${label}${cost(fee)}${onward ? icon('arrow-right') : nothing}</button></div></footer>`
 }
 
 const note = () => {
@@ -166,7 +168,7 @@ export function videoErrorMarkup() {
   const { error, errorTarget } = session()
   if (!error || (errorTarget !== 'main' && errorTarget !== 'final')) return nothing
   const { title, step, way } = FAILED[errorTarget]
-  return html`<div class="video-error" role="alert">${icon('circle-x')}<b>${title}</b><p>${messageOf({ message: error })}</p>
+  return html`<div class="video-error" role="alert">${icon('circle-x')}<b>${title}</b><p>${error}</p>
     <div class="line"><button type="button" data-creator="step" data-step=${step}>${way}</button>
     <button type="button" class="plain" data-creator="recover-tasks">查看详情</button></div></div>`
 }

@@ -10,7 +10,7 @@ import { stopAudition } from './audition.ts'
 import { completeDraft, draft, newDraft, save } from './draft.ts'
 import { refreshTalkCapabilities } from './quality.ts'
 import { session } from './session.ts'
-import { creator, recordOf } from './state.ts'
+import { creator, messageOf, recordOf } from './state.ts'
 
 const { state } = vocaretLocal
 
@@ -52,7 +52,7 @@ export async function newCreation(): Promise<void> {
   opening = true
   const navigation = ++shell.appNavigationSequence
   try {
-    if (host.live && !(await vocaretDesktopReady)) return status('创作空间尚未准备完成，请重新加载')
+    if (host.live && !(await vocaretDesktopReady)) return status('创作空间尚未准备完成，请重新加载', true)
     if (navigation !== shell.appNavigationSequence) return
     if (!shell.projectId) {
       status('请先新建工程')
@@ -61,7 +61,7 @@ export async function newCreation(): Promise<void> {
     openCreation(addCreation(newDraft()))
     save()
   } catch (error) {
-    status((error as Error).message || '创作未能打开，请重试')
+    status(messageOf(error, '创作未能打开，请重试'), true)
   } finally {
     opening = false
   }

@@ -1,7 +1,9 @@
+import type { HostFailure } from '../../../shared/host-operations.ts'
 import type { TaskView } from '../../../shared/task.ts'
 import { readAccount } from '../../host/account.ts'
 import { vocaretLive } from '../../host/live.ts'
 import { render } from '../../shell/render.ts'
+import { failureTakers } from '../../shell/run.ts'
 import { save } from './draft.ts'
 import { assertFunds, type PaidAction } from './fees.ts'
 import { follow } from './follow.ts'
@@ -63,6 +65,7 @@ export async function operation<R extends object>(wanted: Operation<R>): Promise
     endJob(own.activeJob, 'success', kept ? job?.done : '原任务已完成，可在任务恢复中查看')
   } catch (error) {
     const message = messageOf(error, otherwise)
+    failureTakers.some(takes => takes(error as HostFailure)) // such as the way to more credits
     const task = pays && (await stillOpen(own.activeTaskId))
     if (task) follow(own, task, busy)
     else {

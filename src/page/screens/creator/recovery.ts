@@ -79,7 +79,7 @@ export async function recoverTasks(): Promise<void> {
 
   async function settle(task: TaskView, anew: boolean) {
     if (anew && !(await confirmNewCall())) return
-    running = task.id
+    running = `${task.id} ${anew}`
     error = ''
     redraw(dialog)
     try {
@@ -100,14 +100,14 @@ export async function recoverTasks(): Promise<void> {
       error = messageOf(failure, '生成未完成，请重试')
       running = ''
       if (dialog.open) redraw(dialog)
-      else status(error) // it took long, and the user went on
+      else status(error, true) // it took long, and the user went on
     }
   }
 
   const row = (task: TaskView) => {
     const { id, operation, message, remoteId, executing } = task
     const button = (anew: boolean, label: string) =>
-      html`<button type="button" ?disabled=${!!running} aria-busy=${running === id || nothing} @click=${() => settle(task, anew)}>${label}</button>`
+      html`<button type="button" ?disabled=${!!running} aria-busy=${running === `${id} ${anew}` || nothing} @click=${() => settle(task, anew)}>${label}</button>`
     return html`<li><div><h3>${NAMES[operation]} · ${STATUSES[task.status] ?? '进行中'}</h3>
       <p>${inputOf(task).text?.slice(0, 60) || message || '继续处理原任务，不重复提交'}</p><small>任务 ${remoteId ?? id}</small></div>${
         executing
@@ -117,7 +117,7 @@ export async function recoverTasks(): Promise<void> {
   }
   const dialog = vcModal(
     '任务详情',
-    () => html`${rows().length ? html`<ul class="tasks">${rows().map(row)}</ul>` : html`<p>没有待恢复任务。</p>`}
+    () => html`${rows().length ? html`<ul class="rows">${rows().map(row)}</ul>` : html`<p>没有待恢复任务。</p>`}
       <p class="error" role="alert" data-recover-error>${error}</p>`,
     undefined,
     { width: '640px' },

@@ -8,7 +8,16 @@ import { invalidate } from './invalidation.ts'
 import { packagingMatches, renderConfig } from './packaging.ts'
 import { inputOf, isSegment, ownerOf, vocaretCreations } from './records.ts'
 import { snapshot, speechIsLocal } from './snapshot.ts'
-import { type Busy, type CreatorSession, creator, type ErrorTarget, liveTasks, newSession, projectOf } from './state.ts'
+import {
+  type Busy,
+  type CreatorSession,
+  creator,
+  type ErrorTarget,
+  liveTasks,
+  messageOf,
+  newSession,
+  projectOf,
+} from './state.ts'
 import { finalRecord, resultOf } from './work-records.ts'
 
 // A session says what there is of a creation. Finished tasks that fit its draft tell it, so that it can be told again.
@@ -121,7 +130,7 @@ function restore(owner: string): void {
   // The last attempt may have failed, whatever came of those before it.
   const failure = [render, talks[0], speeches[0]].find(task => task && needsUser(task))
   if (failure) {
-    const error = failure.message || '生成未完成，请查看任务详情'
+    const error = messageOf(failure, '生成未完成，请查看任务详情')
     Object.assign(own, { error, errorTarget: BUSY[failure.operation] })
   }
   const furthest = own.final ? 2 : own.main ? 1 : 0

@@ -1,3 +1,4 @@
+import { kestoErrors } from '../../../shared/error-texts.ts'
 import type { QualityReport, RenderPlan } from '../../../shared/render-plan.ts'
 import type { TalkPlan } from '../../../shared/talk-cuts.ts'
 import type { TaskResult } from '../../../shared/task.ts'
@@ -128,6 +129,5 @@ export function whileOpen(): () => boolean {
 export const isSaved = (id?: string) =>
   !!id && vocaretLocal.state.works.some(work => work.id === id && work.saveState !== 'pending')
 
-/** The words of a failure, without what the bridge puts before them. */
-export const messageOf = (error: unknown, otherwise = ''): string =>
-  ((error as Error | undefined)?.message ?? '').replace(/^Error invoking remote method .*?Error: /, '') || otherwise
+/** What the user is told of a failure. */
+export const messageOf = (failure: unknown, otherwise = ''): string => kestoErrors.message(failure) || otherwise

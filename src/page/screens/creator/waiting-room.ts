@@ -24,7 +24,7 @@ export function waitingRoom({ name, title, failed, first, below }: Waiting) {
     about: html`<span class="end">${draft().resolution.toUpperCase()}</span>`,
     poster: a?.poster,
     size: own.main ?? a,
-    making: { done: (percent ?? 0) / 100 },
+    making: { done: own.busy ? (percent ?? 0) / 100 : 0.2 },
   })
   const progress = html`<h2>${title}</h2>
     <output data-main-percent ?hidden=${percent === undefined}>${percent}%</output>

@@ -89,7 +89,7 @@ async function saveFinalWork(): Promise<void> {
     },
     failed(message) {
       own.error = message
-      status(message)
+      status(message, true)
     },
   })
   if (saved && isShown(creationId)) await showSavedWork(own.final!.id)

@@ -1,0 +1,127 @@
+import assert from 'node:assert/strict'
+import { before, test } from 'node:test'
+import { fake } from '../../../../test/page/connect.ts'
+import type { TaskView } from '../../../shared/task.ts'
+import { vocaretLive } from '../../host/live.ts'
+import { shell } from '../../state/shell-state.ts'
+import { vocaretLocal } from '../../state/store.ts'
+import type { CreatorDraft } from '../../state/types.ts'
+import { completeDraft, draft } from './draft.ts'
+import { operationCredits, packagingFee, speechFee, talkFee } from './fees.ts'
+import { invalidate, type Level } from './invalidation.ts'
+import { renderConfig, reusablePlan } from './packaging.ts'
+import { session, take } from './session.ts'
+import { creator, liveTasks } from './state.ts'
+
+const { state } = vocaretLocal
+
+before(async () => {
+  Object.assign(globalThis, { document: {}, getComputedStyle: () => ({ getPropertyValue: () => '' }) })
+  vocaretLocal.load()
+  await vocaretLive.initialize()
+  shell.data.account = await fake.creatorHost.account()
+})
+
+/** Opens a creation of the demonstration by its title, as if for the first time. */
+function open(title: string) {
+  const record = state.creations.find(({ id }) => state.creatorDrafts[id]?.title?.startsWith(title))!
+  Object.assign(creator, { creationId: record.id, sessions: new Map() })
+  shell.projectId = record.projectId
+  completeDraft(state.creatorDrafts[record.id]!)
+  return session()
+}
+
+test('an opened creation has what its tasks have made, and says what went wrong last', () => {
+  const shown = (title: string) => {
+    const { voiceURL, main, final, errorTarget } = open(title)
+    return [!!voiceURL, !!main, !!final, errorTarget, draft().step]
+  }
+  assert.deepEqual(shown('三十块钱'), [false, false, false, '', 0])
+  assert.deepEqual(shown('新茶上市'), [true, true, false, '', 1])
+  assert.deepEqual(shown('郁金香'), [true, true, true, '', 2])
+  assert.deepEqual(shown('剪根这件小事'), [true, false, false, 'main', 1])
+  draft().script += '。'
+  creator.sessions.clear()
+  assert.equal(session().voiceURL, '', 'another script, another narration')
+})
+
+test('a finished video stays when the library grows, but its plan is paid for anew', () => {
+  const { main, planTaskId } = open('郁金香')
+  const render = liveTasks().find(({ id }) => id === planTaskId)!
+  const { materials, ...config } = renderConfig(main!.id)
+  const made = { ...config, compositionVersion: 15, materials: [], requestedMaterials: materials }
+  render.payload = { ...render.payload, ...made } as TaskView['payload']
+  assert.equal(reusablePlan(main!.id, planTaskId), planTaskId)
+  assert.deepEqual([operationCredits('finish'), packagingFee()], [0, '合成免费'])
+
+  const asset = state.assets[shell.projectId]!.find(({ analysisStatus }) => analysisStatus === 'running')!
+  Object.assign(asset, { analysisStatus: 'success', description: '一束花' })
+  creator.sessions.clear()
+  assert.ok(session().final)
+  assert.equal(reusablePlan(main!.id, planTaskId), '')
+  assert.ok(operationCredits('finish')! > 0)
+})
+
+test('a new talking video leaves nothing of the one before it', () => {
+  const { main } = open('别把花放在果盘旁边')
+  assert.ok(draft().planId)
+  take.talk(creator.creationId, { ...main!, id: 'new' })
+  const { main: talk, plan, planTaskId, final } = session()
+  assert.deepEqual([talk!.id, plan, planTaskId, final, draft().planId], ['new', undefined, '', undefined, ''])
+})
+
+test('a change drops what was built on it and nothing else', () => {
+  const left = (level: Level) => {
+    const own = open('郁金香')
+    Object.assign(draft(), { retainedMainId: 'kept' })
+    const { revision } = own
+    invalidate(level)
+    assert.equal(own.revision, revision + 1)
+    return [!!own.voiceURL, !!own.main, !!own.final, !!draft().planId, !!draft().retainedMainId]
+  }
+  assert.deepEqual(left('packaging'), [true, true, false, false, true])
+  assert.deepEqual(left('main'), [true, false, false, false, false])
+  assert.deepEqual(left('voice'), [false, false, false, false, false])
+})
+
+test('drafts of any age are completed once, so that their videos come out as they were meant', () => {
+  const completed = (stored: Partial<CreatorDraft>) => {
+    const draft = structuredClone(completeDraft(stored))
+    assert.deepEqual(completeDraft(stored), draft, 'a second time changes nothing')
+    return draft
+  }
+  const old = completed({ resolution: '768p', script: '旧', materials: ['m'] })
+  assert.deepEqual(
+    [old.quality, old.emotionPreset, old.materialMode, old.soundMode],
+    ['high', 'original', 'manual', 'light'],
+  )
+  assert.equal(completed({ resolution: '2k' }).quality, 'standard')
+  const broken = { emotionPreset: 'gone', durationFactor: 9, visualElements: { theme: 'gone' } }
+  const { emotionPreset, durationFactor, visualElements } = completed(broken as unknown as CreatorDraft)
+  assert.deepEqual([emotionPreset, durationFactor, visualElements!.theme], ['original', 1, 'smart'])
+})
+
+test('a step tells its price before and after there is something to measure', () => {
+  open('三十块钱')
+  draft().script = '字'.repeat(40)
+  assert.deepEqual([speechFee(), talkFee(), operationCredits('main')], ['4积分', '20积分', null])
+  Object.assign(session(), { voiceURL: 'u', voiceDuration: 12.4, speechTaskId: 's' })
+  assert.deepEqual([talkFee(), operationCredits('main')], ['25积分', 25])
+  draft().quality = 'high'
+  assert.deepEqual([talkFee(), operationCredits('main')], ['费用待确认', null])
+  shell.data.account.creationPricing = undefined
+  assert.equal(speechFee(), '费用待确认')
+})
+
+test('narrations of another manner are not taken for this one', () => {
+  open('新茶上市')
+  for (const change of [{ durationFactor: 0.9 }, { emotionPreset: 'happy' }, { voice: 'calm' }]) {
+    const before = { ...draft() }
+    Object.assign(draft(), change)
+    creator.sessions.clear()
+    assert.equal(session().voiceURL, '')
+    Object.assign(draft(), before)
+  }
+  creator.sessions.clear()
+  assert.ok(session().voiceURL)
+})

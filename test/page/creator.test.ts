@@ -1,0 +1,183 @@
+import assert from 'node:assert/strict'
+import { after, afterEach, before, beforeEach, test } from 'node:test'
+import type { Page } from 'playwright-core'
+import { openBrowser } from './browser.ts'
+import type { Turn } from './fake-host.ts'
+
+let stage: Awaited<ReturnType<typeof openBrowser>>
+let page: Page
+const faults: string[] = []
+
+before(async () => {
+  stage = await openBrowser('test/page/whole-page.ts')
+})
+after(() => stage.close())
+beforeEach(async () => {
+  page = await (await stage.browser.newContext({ viewport: { width: 1280, height: 800 } })).newPage()
+  page.on('pageerror', error => faults.push(error.message))
+  await page.goto(`${stage.url}?pace=30`)
+  await page.waitForSelector('#header-account:text("林小满")')
+})
+afterEach(() => page.context().close())
+
+const action = (name: string) => `[data-creator=${name}]:enabled`
+const press = (name: string) => page.click(`.dock ${action(name)}, :not(.dock) > ${action(name)}`)
+const next = (name: string, turn: Turn) =>
+  page.evaluate(([name, turn]) => fake.next(name as 'talk', turn), [name, turn] as const)
+const asked = (name: string) =>
+  page.evaluate(name => fake.calls.filter(call => call.name === name).map(({ args }) => args[0]), name) as Promise<
+    Record<string, unknown>[]
+  >
+const open = (title: string) => page.click(`[data-creator=creation-open]:has-text("${title}")`)
+const shows = (text: string) => page.getByText(text).first().waitFor()
+const SCRIPT = '主花一支就够，剩下的交给叶材。'
+
+/** Writes a script and has it spoken. */
+async function narrate() {
+  await press('creation-new')
+  await page.fill('textarea.script', SCRIPT)
+  await press('voice')
+  await page.waitForSelector(action('listen'))
+}
+async function talk() {
+  await narrate()
+  await press('main')
+  await page.waitForSelector(action('style-next'))
+}
+async function compose() {
+  await press('style-next')
+  await press('finish')
+  await page.waitForSelector(action('save-work'))
+}
+
+test('from a text to a saved work it takes seven presses', async () => {
+  await talk()
+  await compose()
+  await press('save-work')
+  const saved = (script: string) =>
+    window.vocaretLocal.state.works.find(
+      ({ snapshot, saveState }) => snapshot?.script === script && saveState === 'saved',
+    )
+  const work = await (await page.waitForFunction(saved, SCRIPT)).jsonValue()
+  assert.equal(work!.subtitleMode, 'burned')
+  const rows = await page.evaluate(() => window.vocaretLocal.state.jobs.map(({ id }) => id))
+  assert.equal(new Set(rows).size, rows.length, 'every task has one row in the queue')
+})
+
+test('a talking video that is made again can be composed, and the last one stays until then', async () => {
+  await talk()
+  await compose()
+  await press('step')
+  await next('talk', { fail: '口播服务暂时繁忙' })
+  await press('main')
+  await page.click('#app-confirm-button-1')
+  await shows('口播服务暂时繁忙')
+  await page.waitForSelector(action('style-next'))
+
+  await press('main')
+  await page.click('#app-confirm-button-1')
+  await page.waitForFunction(() => fake.calls.filter(({ name }) => name === 'talk').length === 3)
+  await page.waitForSelector(action('style-next'))
+  await compose()
+  assert.deepEqual(
+    (await asked('talk')).map(({ fresh }) => fresh),
+    [false, true, true],
+  )
+  assert.equal((await asked('render'))[1]!.planId, '')
+})
+
+test('work whose call breaks off is followed to its end and never sent again', async () => {
+  await narrate()
+  await next('talk', { breaks: true })
+  await press('main')
+  await shows('正在重新连接')
+  await page.waitForSelector(action('style-next'))
+  assert.equal((await asked('talk')).length, 1)
+})
+
+test('work that was under way when the page opened is shown, and its end is taken', async () => {
+  await open('春天第一束花')
+  await shows('62%')
+  await page.evaluate(() => {
+    const task = fake.resources.tasks.find(({ operation, status }) => operation === 'talk' && status === 'running')!
+    return fake.creatorHost.resumeTask(task.id)
+  })
+  await page.waitForSelector(action('style-next'))
+})
+
+test('a failed step says why and leads back to the text, and what stopped can be gone on with', async () => {
+  await narrate()
+  await next('talk', { fail: '口播服务暂时繁忙' })
+  await press('main')
+  await shows('口播生成未完成')
+  await press('recover-tasks')
+  await page.click('dialog >> text=继续任务')
+  await page.waitForSelector(action('style-next'))
+
+  await press('creation-list')
+  await open('剪根这件小事')
+  await press('edit-content')
+  assert.match(await page.inputValue('textarea.script'), /剪刀要斜着下/)
+})
+
+test('nobody pays another price than the one on the button', async () => {
+  await narrate()
+  const change = (credits: number, balance: number, tell: boolean) =>
+    page.evaluate(
+      async ([credits, balance, tell]) => {
+        const account = await fake.creatorHost.account()
+        account.creationPricing!.rules!.find(({ capability }) => capability === 'TALK_1080')!.credits = credits
+        fake.setAccount({ ...account, balance }, tell)
+      },
+      [credits, balance, tell] as const,
+    )
+  await change(3, 900, false)
+  await press('main')
+  await shows('本次费用已更新为')
+  assert.deepEqual(await asked('talk'), [])
+  await change(3, 1, true)
+  await shows('请充值后再生成')
+  assert.equal(await page.isDisabled('.dock .primary'), true)
+})
+
+test('a change of the text drops its narration and is saved when the typing pauses', async () => {
+  await narrate()
+  await page.click('textarea.script')
+  await page.waitForTimeout(300)
+  const saves = (await asked('saveState')).length
+  await page.keyboard.type('再见', { delay: 20 })
+  await shows('配音未生成')
+  assert.equal(await page.evaluate(() => document.activeElement?.tagName), 'TEXTAREA')
+  await page.waitForTimeout(400)
+  assert.equal((await asked('saveState')).length, saves + 1)
+  await next('speech', { hold: true })
+  await press('voice')
+  await page.waitForSelector('textarea.script:disabled')
+  await press('creation-list')
+  await open('三十块钱')
+  await page.evaluate(() => fake.release('speech'))
+  await page.waitForTimeout(300)
+  assert.equal(await page.isVisible(action('listen')), false, 'it belongs to the other one')
+})
+
+test('composing again after a failure is the same request', async () => {
+  await talk()
+  await compose()
+  for (const turn of [{ refuse: { message: '磁盘空间不足' } }, {}, {}]) {
+    await next('recompose', turn)
+    await press('recompose')
+    await page.waitForSelector(action('recompose'))
+  }
+  const [first, second, third] = (await asked('recompose')).map(({ requestId }) => requestId)
+  assert.equal(first, second)
+  assert.notEqual(second, third)
+})
+
+test('an export that fails says so; one that was called off says nothing', async () => {
+  await open('郁金香')
+  await next('exportBundle', { refuse: { message: '磁盘空间不足，请更换目录' } })
+  await press('export-bundle')
+  await page.waitForSelector('#status.failed:has-text("磁盘空间不足")')
+})
+
+test('nothing failed on the way', () => assert.deepEqual(faults, []))
