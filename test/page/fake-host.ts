@@ -127,7 +127,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     return resultOf(work)
   }
   const start = (operation: Operation, payload: object) => {
-    const form = operation === 'render' ? { compositionVersion: 15 } : {}
+    const form = operation === 'render' ? { compositionVersion: 15, subtitleMode: 'overlay' } : {}
     const work = task(operation, { ...form, ...payload })
     const presenter = presenterOf(work)
     work.payload.outputFrame ??= presenter ? mediaFrame(presenter) : FRAME

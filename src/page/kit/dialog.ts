@@ -14,6 +14,7 @@ export interface DialogOptions {
   closeLabel?: string
   width?: string // 480px unless said
   layout?: string // the class of the part between title and actions
+  steady?: boolean // keeps its height when there is less to show
   closed?: () => void
 }
 
@@ -37,7 +38,17 @@ export function vcModal(
   title: string,
   content: Content,
   actions: Content | typeof nothing = closer,
-  { id, describedBy, closeId, closeLabel = '关闭', width, layout = 'dialog-body', closed, titleId }: DialogOptions = {},
+  {
+    id,
+    describedBy,
+    closeId,
+    closeLabel = '关闭',
+    width,
+    layout = 'dialog-body',
+    steady,
+    closed,
+    titleId,
+  }: DialogOptions = {},
 ): HTMLDialogElement {
   const dialog = document.createElement('dialog')
   const opener = document.activeElement
@@ -81,6 +92,7 @@ export function vcModal(
   live.draw()
   document.body.append(dialog)
   dialog.showModal()
+  if (steady) dialog.style.minHeight = `min(${dialog.offsetHeight}px, 100vh - 48px)`
   enhanceUI()
   return dialog
 }

@@ -52,6 +52,7 @@ export function openPicker<T>(options: PickerOptions<T>): HTMLDialogElement {
     dialog.querySelector('.is-active')?.scrollIntoView({ block: 'nearest' })
   }
   const search = (event: Event) => {
+    if ((event as InputEvent).isComposing) return
     items = find((event.target as HTMLInputElement).value.trim().toLocaleLowerCase())
     highlight(0)
   }
@@ -76,12 +77,12 @@ export function openPicker<T>(options: PickerOptions<T>): HTMLDialogElement {
   const dialog = vcModal(
     title,
     () => html`${above?.() ?? nothing}<input type="search" placeholder=${placeholder} aria-label="搜索${name}" aria-controls="picks"
-        aria-activedescendant="pick-${active}" @input=${search} @keydown=${keys}>
+        aria-activedescendant="pick-${active}" @input=${search} @compositionend=${search} @keydown=${keys}>
       <div class="choices" id="picks" role="group" aria-label=${name}>${
         items.length ? items.map((item, index) => row(item, pick(item, index))) : html`<p class="ui-empty">${none}</p>`
       }</div>`,
     actions,
-    { width, layout: 'picker', closed },
+    { width, layout: 'picker', steady: true, closed },
   )
   dialog.querySelector<HTMLInputElement>('[type="search"]')!.focus()
   dialog.querySelector('.is-active')?.scrollIntoView({ block: 'nearest' })

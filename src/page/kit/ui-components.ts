@@ -47,6 +47,34 @@ export const tabs = ({ name, items, chosen, joined, data: marks, choose }: TabsO
       @click=${choose ? () => choose(id) : nothing}><span class="tab-label">${name}</span>${count === undefined ? nothing : html`<small>${count}</small>`}</button>`,
   )}</div>`
 
+interface SearchOptions {
+  name: string
+  placeholder: string
+  text?: string // what it begins with
+  search: (text: string) => void
+}
+
+/** What an input method composes is searched for when it is a text. */
+export const searchBox = ({ name, placeholder, text = '', search }: SearchOptions) => {
+  const typed = (event: Event) => search((event.target as HTMLInputElement).value)
+  return html`<input type="search" aria-label=${name} placeholder=${placeholder} value=${text}
+    @input=${(event: InputEvent) => event.isComposing || typed(event)} @compositionend=${typed}>`
+}
+
+interface SegmentedOptions<T extends string> {
+  name: string
+  items: readonly (readonly [id: T, name: string])[]
+  chosen?: T
+  choose: (id: T) => void
+}
+
+/** A few ways to do something, of which one is in force. */
+export const segmented = <T extends string>({ name, items, chosen, choose }: SegmentedOptions<T>) =>
+  html`<div class="segmented" role="group" aria-label=${name}>${items.map(
+    ([id, label]) =>
+      html`<button type="button" aria-pressed=${id === chosen} @click=${() => choose(id)}>${label}</button>`,
+  )}</div>`
+
 interface SliderOptions {
   id?: string
   name: string

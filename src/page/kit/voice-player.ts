@@ -4,7 +4,7 @@ import { firstIcon, putIcon } from './icon-runtime.ts'
 import { status } from './notice.ts'
 import { fillTo } from './ui.ts'
 
-/** Play, seek and time of a voice or a sound, in one line. */
+/** Play, seek and time of a voice or a sound, in one line. One of them is heard at a time. */
 export const voicePlayer = ({ id, name, url }: { id: string; name: string; url: string }) =>
   html`<div class="player" data-voice-player><button type="button" class="plain icon-only" data-voice-play data-voice-name=${name}
       aria-label="播放${name}" aria-pressed="false" ${firstIcon('play')}></button><input type="range" data-voice-seek min="0" max="1000"
@@ -78,6 +78,12 @@ export function startVoicePlayers() {
   const show = ({ target }: Event) =>
     target instanceof HTMLAudioElement && target.matches('[data-voice-preview]') && sync(target)
   for (const type of EVENTS) document.addEventListener(type, show, true)
+  const alone = ({ target }: Event) => {
+    if (!(target as Element).matches('[data-voice-preview]')) return
+    for (const other of document.querySelectorAll<HTMLAudioElement>('[data-voice-preview]'))
+      if (other !== target) other.pause()
+  }
+  document.addEventListener('play', alone, true)
 }
 
 export const kestoVoicePlayer = Object.freeze({ sync, clock })

@@ -75,6 +75,9 @@ export interface Creation {
   projectId: string
   createdAt: number
   updatedAt: number
+  batchId?: string // made with others, as the one at this place among so many
+  batchIndex?: number // from 1
+  batchCount?: number
 }
 
 /** Every choice that the user made for a creation. Stored drafts may lack fields until they are first opened. */

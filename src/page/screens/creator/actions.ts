@@ -4,6 +4,7 @@ import { chooseAppearance } from './appearances.ts'
 import { listen, muteAudition } from './audition.ts'
 import { contentActions } from './content-page.ts'
 import { choose, draft, saveSoon } from './draft.ts'
+import { editSubtitles } from './edit-subtitles.ts'
 import { finalActions } from './final-page.ts'
 import { titleActions } from './frame-parts.ts'
 import { generateFinal, generateTalk, generateVoice, recomposeFinal } from './generate.ts'
@@ -12,9 +13,12 @@ import { listActions } from './list.ts'
 import { ensureHighTalkPlan, isLocked, refreshTalkCapabilities, standardQualityAvailable } from './quality.ts'
 import { recoverTasks } from './recovery.ts'
 import { session } from './session.ts'
+import { openSpeechEmotion } from './speech-dialog.ts'
 import { creator } from './state.ts'
 import { stepActions } from './steps.ts'
+import { styleActions } from './style-page.ts'
 import { workActions } from './works.ts'
+import { openWriter } from './writer.ts'
 
 type Action = (button: HTMLElement) => unknown
 
@@ -23,9 +27,13 @@ const actions: Record<string, Action> = {
   ...titleActions,
   ...stepActions,
   ...contentActions,
+  ...styleActions,
   ...finalActions,
   ...workActions,
   'choose-appearance': chooseAppearance,
+  'edit-subtitles': editSubtitles,
+  'open-writer': openWriter,
+  'speech-emotion': openSpeechEmotion,
   listen,
   voice: generateVoice,
   main: generateTalk,

@@ -8,7 +8,7 @@ import { openRoute } from '../../shell/dispatch.ts'
 import { vcProjectPeople } from '../../shell/product.ts'
 import type { Appearance, Person } from '../../state/types.ts'
 import { choose, chosen, draft } from './draft.ts'
-import { pendingStandardMigration } from './quality.ts'
+import { isLocked, pendingStandardMigration } from './quality.ts'
 import { creator, messageOf, whileOpen } from './state.ts'
 
 const divisor = (a: number, b: number): number => (b ? divisor(b, a % b) : a)
@@ -29,12 +29,13 @@ export function selectAppearance(person: Person, appearance: Appearance): void {
   choose({ person: person.id, appearance: appearance.id, voice, appearanceChangedAt: Date.now(), step: 0 }, 'main')
 }
 
-interface Candidate {
+export interface Candidate {
   person: Person
   appearance: Appearance
 }
 
-const candidates = (): Candidate[] =>
+/** Whoever of the open project can be filmed. */
+export const candidates = (): Candidate[] =>
   vcProjectPeople().flatMap(person =>
     person.appearances.filter(({ video }) => video).map(appearance => ({ person, appearance })),
   )
@@ -80,5 +81,5 @@ export function chooseAppearance(): void {
 
 /** A presenter was chosen elsewhere, such as in the library, while a creation is open. */
 export function takePresenter(person: Person, appearance?: Appearance): void {
-  if (creator.creationId && !creator.showList && appearance) selectAppearance(person, appearance)
+  if (creator.creationId && !creator.showList && appearance && !isLocked()) selectAppearance(person, appearance)
 }

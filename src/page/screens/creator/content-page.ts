@@ -13,7 +13,7 @@ import { seekAudition, setAuditionVolume } from './audition.ts'
 import { choose, chosen, draft } from './draft.ts'
 import { errorMarkup } from './error-markup.ts'
 import { affordable, speechFee, talkFee } from './fees.ts'
-import { cost, footer, playerMarkup } from './frame-parts.ts'
+import { cost, footer, playerMarkup, stepPage } from './frame-parts.ts'
 import { phaseOf } from './phases.ts'
 import { voiceIsPossible } from './primary.ts'
 import {
@@ -30,22 +30,23 @@ import { mainDeliveryActions } from './works.ts'
 
 /** The first step: what is said, by whom, and how the video is made. */
 export function contentPage() {
-  const { main, busy } = session()
+  const { main, busy, mainActionError } = session()
   const { a } = chosen()
   const again = html`<button type="button" data-creator="main"
     ?disabled=${!!busy || !affordable('main')}>重新生成口播视频${cost(talkFee())}</button>`
-  return html`<div class="split">
-      ${playerMarkup({
-        label: main ? '口播视频' : '出镜形象',
-        about: presenterTrigger(),
-        url: main?.url ?? a?.video,
-        poster: a?.poster,
-        size: main ?? a,
-        below: mainDeliveryActions(),
-      })}
-      <section class="editor" aria-label="文案与配音">${script()}${narration()}${videoFormatFields()}${errorMarkup()}</section>
-    </div>
-    ${footer({ others: main && again })}`
+  return stepPage(
+    playerMarkup({
+      label: main ? '口播视频' : '出镜形象',
+      about: presenterTrigger(),
+      url: main?.url ?? a?.video,
+      poster: a?.poster,
+      size: main ?? a,
+    }),
+    html`<section class="editor" aria-label="文案与配音">${script()}${narration()}${videoFormatFields()}${errorMarkup()}${
+      mainActionError ? html`<p class="error" role="alert">${mainActionError}</p>` : nothing
+    }</section>`,
+    footer({ back: mainDeliveryActions(), others: main && again }),
+  )
 }
 
 const presenterTrigger = () => html`<button type="button" class="plain end" data-creator="choose-appearance"

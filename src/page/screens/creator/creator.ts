@@ -8,6 +8,7 @@ import { shell } from '../../state/shell-state.ts'
 import { vocaretLocal } from '../../state/store.ts'
 import { takePresenter } from './appearances.ts'
 import { stopAudition } from './audition.ts'
+import { followAutopilot } from './autopilot.ts'
 import { contentPage } from './content-page.ts'
 import { characterOf, draft, save } from './draft.ts'
 import { finalPage } from './final-page.ts'
@@ -17,7 +18,7 @@ import { creationList } from './list.ts'
 import { ensureHighTalkPlan, highQualityAvailable, refreshTalkCapabilities, talkAbility } from './quality.ts'
 import { vocaretCreations } from './records.ts'
 import { session } from './session.ts'
-import { creator, isShown, liveTasks, recordOf } from './state.ts'
+import { creator, isShown, liveTasks, recordOf, redrawBackground } from './state.ts'
 import { stylePage } from './style-page.ts'
 
 // The screen "AI 创作": the list of creations, or one of them on its way from a script to a finished video.
@@ -64,7 +65,8 @@ export function keepUp(): void {
 
 export function startCreator(): void {
   liveListeners.merged.push(vocaretCreations.migrate, refreshTalkCapabilities)
-  liveListeners.task.push(followTask)
+  liveListeners.task.push(followTask, followAutopilot)
+  liveListeners.tasks.push(() => creator.showList && redrawBackground())
   presenterListeners.push(takePresenter)
   signOutListeners.push(() => {
     stopAudition()

@@ -1,4 +1,4 @@
-import { html, nothing } from 'lit-html'
+import { html, nothing, type TemplateResult } from 'lit-html'
 import type { QualityReport, RenderPlan } from '../../../shared/render-plan.ts'
 import { host } from '../../host/bridge.ts'
 import { vcModal } from '../../kit/dialog.ts'
@@ -6,7 +6,7 @@ import { icon } from '../../kit/icon-runtime.ts'
 import { status } from '../../kit/notice.ts'
 import type { Work } from '../../state/types.ts'
 import { errorMarkup } from './error-markup.ts'
-import { footer, playerMarkup } from './frame-parts.ts'
+import { footer, playerMarkup, stepPage } from './frame-parts.ts'
 import { confirmNewCall } from './generate.ts'
 import { operation } from './operation.ts'
 import { effectiveSubtitle } from './packaging.ts'
@@ -21,24 +21,28 @@ export function finalPage() {
   const back = html`<button type="button" class="plain" data-creator="back" ?disabled=${!!busy}>返回调整</button>`
   const tasks = html`<button type="button" data-creator="recover-tasks">查看任务</button>`
   const again = html`<button type="button" data-creator="recompose" ?disabled=${!!busy}>重新合成</button>`
-  return final
-    ? html`${checkPage(final)}${footer({ back, others: again })}`
-    : html`${waitingRoom({ name: '成片合成', title: '正在合成', failed: '成片合成未完成', first: '正在生成画面与动效。' })}${footer({ back, others: tasks })}`
+  if (final) return checkPage(final, footer({ back, others: again }))
+  return waitingRoom({
+    name: '成片合成',
+    title: '正在合成',
+    failed: '成片合成未完成',
+    first: '正在生成画面与动效。',
+    dock: footer({ back, others: tasks }),
+  })
 }
 
-function checkPage(final: Work) {
+function checkPage(final: Work, dock: TemplateResult) {
   const { main, plan, busy } = session()
   const saved = isSaved(final.id)
   const tool = (action: string, label: string, picture: 'captions' | 'sparkles') =>
     html`<button type="button" class="plain" data-creator=${action} ?disabled=${!!busy}>${icon(picture)}${label}</button>`
-  return html`<div class="split">
-    ${playerMarkup({
-      label: saved ? '最终成片' : '成片预览',
-      url: final.url,
-      size: final.snapshot?.outputFrame ?? main,
-      liveSubtitles: final.subtitleMode === 'overlay' && effectiveSubtitle() !== 'none',
-    })}
-    <section class="editor" aria-labelledby="check-title">
+  const video = playerMarkup({
+    label: saved ? '最终成片' : '成片预览',
+    url: final.url,
+    size: final.snapshot?.outputFrame ?? main,
+    liveSubtitles: final.subtitleMode === 'overlay' && effectiveSubtitle() !== 'none',
+  })
+  const editor = html`<section class="editor" aria-labelledby="check-title">
       <section>
         <header class="line"><h2 id="check-title">检查成片</h2><div class="end">${
           plan?.generatedArtworkFallback ? tool('retry-artwork', '重试专属动效', 'sparkles') : nothing
@@ -50,8 +54,8 @@ function checkPage(final: Work) {
       ${plan ? storyboard(plan) : nothing}
       <div class="line">${qualityMarkup()}${saved && host.live ? exports : nothing}</div>
       ${errorMarkup()}
-    </section>
-  </div>`
+    </section>`
+  return stepPage(video, editor, dock)
 }
 
 const time = (seconds: number) => seconds.toFixed(1)

@@ -25,7 +25,9 @@ import { resultOf } from './work-records.ts'
 const OPEN = ['new', 'queued', 'running', 'downloading', 'unknown', 'interrupted']
 const AUTOPILOT_OPEN = ['new', 'queued', 'running', 'unknown']
 
-const AUTOPILOT: Record<string, Busy> = { rendering: 'final', talk: 'main' }
+/** What a creation is busy with while it makes itself. */
+export const autopilotBusy = ({ stage }: TaskView): Busy =>
+  stage === 'rendering' ? 'final' : stage === 'talk' ? 'main' : 'voice'
 
 /** From now on the task alone tells how far the creation is, and how it ends. */
 export const follow = (own: CreatorSession, { id }: TaskView, busy: Busy): CreatorSession =>
@@ -52,7 +54,7 @@ export function attachPending(): void {
     task => task.operation === 'autopilot' && ownerOf(task) === owner && AUTOPILOT_OPEN.includes(task.status),
   )
   if (autopilot && isGoing(autopilot)) {
-    follow(own, autopilot, AUTOPILOT[autopilot.stage ?? ''] ?? 'voice')
+    follow(own, autopilot, autopilotBusy(autopilot))
     return
   }
   const [wantedSpeech, wantedTalk] = [spoken(), shown(own.speechTaskId)]
@@ -74,7 +76,7 @@ export function followTask(task: TaskView): void {
   const own = creator.sessions.get(owner)
   if (!own || !(operation in BUSY) || isSegment(task) || payload.alignmentParent) return
   const awaited = own.busy === 'voice' ? 'speech' : own.busy === 'main' ? 'talk' : 'render'
-  if (own.busy && !own.autoAttached && operation === awaited) {
+  if (own.busy && !own.autoAttached && operation === awaited && OPEN.includes(task.status)) {
     own.activeTaskId = task.id
     if (own.activeJob) {
       nameJob(own.activeJob, task.id)

@@ -100,6 +100,10 @@ const note = () => {
   return text ? html`<small class="warning" role="status">${text}</small>` : nothing
 }
 
+/** One step. Its elements serve all steps, so that a finished video appears where its picture was waiting. */
+export const stepPage = (video: TemplateResult, editor: TemplateResult, dock: TemplateResult) =>
+  html`<div class="split">${video}${editor}</div>${dock}`
+
 interface Preview {
   label: string
   /** Right of the label; the presenter's name unless said. */
@@ -111,15 +115,11 @@ interface Preview {
   liveSubtitles?: boolean
   /** A video that is being made has no controls; its picture brightens with the work. */
   making?: { done: number }
-  below?: unknown
 }
 
-/**
- * The video of a step. The same elements serve all steps, so that a finished video appears where its picture was
- * waiting. `player.ts` makes the controls work.
- */
+/** The video of a step; `player.ts` makes its controls work. */
 export function playerMarkup(preview: Preview): TemplateResult {
-  const { label, about, url, poster, size = {}, liveSubtitles, making, below } = preview
+  const { label, about, url, poster, size = {}, liveSubtitles, making } = preview
   const { width = 9, height = 16 } = size
   const frame = { '--ratio': `${width / height}`, '--done': making ? `${making.done}` : '' }
   return html`<section class="stage" aria-label=${label} data-preview>
@@ -131,7 +131,7 @@ export function playerMarkup(preview: Preview): TemplateResult {
     }${liveSubtitles ? html`<figcaption class="live-subtitle" data-live-subtitle hidden></figcaption>` : nothing}${
       making ? nothing : html`${progressMarkup()}${videoErrorMarkup()}`
     }</figure></div>
-    ${making ? nothing : controls(!!url)}${below ?? nothing}
+    ${making ? nothing : controls(!!url)}
   </section>`
 }
 

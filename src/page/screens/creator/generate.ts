@@ -4,7 +4,6 @@ import { kestoConfirm } from '../../kit/confirm.ts'
 import { vocaretLocal } from '../../state/store.ts'
 import { stopAudition } from './audition.ts'
 import { characterOf, chosen, draft } from './draft.ts'
-import { invalidate } from './invalidation.ts'
 import { operation, refusal } from './operation.ts'
 import { renderConfig, reusablePlan } from './packaging.ts'
 import {
@@ -76,7 +75,7 @@ export async function generateVoice(): Promise<void> {
     busy: 'voice',
     target: 'voice',
     pays: 'voice',
-    prepare: () => invalidate('voice'),
+    prepare: () => stopAudition(),
     call: () => host.speech(request),
     keep: (narration, creationId) => take.speech(creationId, narration),
     otherwise: '生成未完成，请重试',

@@ -5,7 +5,7 @@ import { newProject } from '../../shell/projects.ts'
 import { render } from '../../shell/render.ts'
 import { shell } from '../../state/shell-state.ts'
 import { vocaretLocal } from '../../state/store.ts'
-import type { CreatorDraft } from '../../state/types.ts'
+import type { Creation, CreatorDraft } from '../../state/types.ts'
 import { stopAudition } from './audition.ts'
 import { completeDraft, draft, newDraft, save } from './draft.ts'
 import { refreshTalkCapabilities } from './quality.ts'
@@ -37,7 +37,7 @@ export function openCreation(id: string): void {
 }
 
 /** Adds a creation to the open project, without showing it. */
-export function addCreation(choices: CreatorDraft, about: object = {}): string {
+export function addCreation(choices: CreatorDraft, about: Partial<Creation> = {}): string {
   const id = `creation-${crypto.randomUUID()}`
   const now = Date.now()
   state.creations.push({ id, projectId: shell.projectId, createdAt: now, updatedAt: now, ...about })

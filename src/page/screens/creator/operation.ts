@@ -2,6 +2,7 @@ import type { HostFailure } from '../../../shared/host-operations.ts'
 import type { TaskView } from '../../../shared/task.ts'
 import { readAccount } from '../../host/account.ts'
 import { vocaretLive } from '../../host/live.ts'
+import { status } from '../../kit/notice.ts'
 import { render } from '../../shell/render.ts'
 import { failureTakers } from '../../shell/run.ts'
 import { save } from './draft.ts'
@@ -43,15 +44,9 @@ export async function operation<R extends object>(wanted: Operation<R>): Promise
   const own = session()
   if (own.busy) return false
   const redraw = () => isShown(owner) && render()
+  if (pays && (!(await priceHolds(own, pays, redraw)) || creator.creationId !== owner)) return false
   let kept = false
   try {
-    if (pays) {
-      own.busy = 'checking'
-      redraw()
-      await assertFunds(pays)
-      own.busy = ''
-      if (creator.creationId !== owner) return false
-    }
     prepare?.()
     Object.assign(own, { busy, error: '', errorTarget: target, activeTaskId: '', generationStartedAt: Date.now() })
     if (job) own.activeJob = addJob(owner, job.doing)
@@ -82,6 +77,21 @@ export async function operation<R extends object>(wanted: Operation<R>): Promise
     if (pays) readAccount().catch(() => {}) // the balance in the top row is old now
   }
   return kept
+}
+
+/** Nothing has begun yet when a price has changed: a word beside the button is enough. */
+async function priceHolds(own: CreatorSession, action: PaidAction, redraw: () => unknown): Promise<boolean> {
+  own.busy = 'checking'
+  redraw()
+  const refused = await assertFunds(action).then(
+    () => '',
+    error => messageOf(error, '费用尚未确认，请等待用量计算完成'),
+  )
+  own.busy = ''
+  if (!refused) return true
+  redraw()
+  status(refused, true)
+  return false
 }
 
 /** The task of a failed call, if the back end goes on finding out how it ended. */

@@ -13,11 +13,15 @@ import { creator } from './state.ts'
 // The video of each step: its controls, and the subtitles that are not in its picture.
 
 /** Shows one subtitle over a video as it will be in the finished picture, or none. */
-export function paintSubtitle(element: HTMLElement, cue: SubtitleCue | undefined, frame: HTMLElement): void {
+export function paintSubtitle(
+  element: HTMLElement,
+  cue: SubtitleCue | undefined,
+  frame: HTMLElement,
+  preset = captionOf(),
+): void {
   element.hidden = !cue
   if (!cue) return
   const { clientWidth, clientHeight } = frame
-  const preset = captionOf()
   const { x, y, width, fontSize } = layout(cue, clientWidth, clientHeight, preset)
   const place = `left:${x}%;top:${y}%;width:${width}%;font-size:${fontSize}px`
   element.style.cssText = `${place};${renderStyle(cue, preset, clientWidth, clientHeight)}`
@@ -124,6 +128,9 @@ export function mountPreview(): void {
   if (stage && video && bar) mounted ??= mount(stage, video, bar)
   mounted?.refresh()
 }
+
+/** Something else is about to be heard. */
+export const pausePreview = () => mounted?.video.pause()
 
 /** While the final video is made nothing is played: it will take this one's place. */
 const isLocked = () => session().busy === 'final'

@@ -90,17 +90,17 @@ export const newTalkBlocked = () =>
 /** While it is busy, or an older video must come first, nothing of a creation can be changed. */
 export const isLocked = () => !!session().busy || !!pendingStandardMigration()
 
-const highTier = (): AvatarTier | undefined =>
-  talkAbility.video?.resolutions?.find(({ id }) => id.toLowerCase() === draft().resolution)
+const highTier = (resolution: string): AvatarTier | undefined =>
+  talkAbility.video?.resolutions?.find(({ id }) => id.toLowerCase() === resolution)
 
-/** The price of high quality in the chosen resolution. */
-export const highQualityRule = () => highTier()?.price
+/** The price of high quality in a resolution. */
+export const highQualityRule = (resolution = draft().resolution) => highTier(resolution)?.price
 
-export const highQualityAvailable = () =>
+export const highQualityAvailable = (resolution = draft().resolution) =>
   !!talkAbility.qualities?.high.available &&
   !!talkAbility.video?.available &&
-  !!highTier()?.price &&
-  highTier()!.available !== false
+  !!highTier(resolution)?.price &&
+  highTier(resolution)!.available !== false
 
 /** High-quality videos are made, and charged, in parts of whole seconds. */
 export function highTalkCredits(): number | null {

@@ -74,11 +74,20 @@ export const spoken = (): Spoken => ({
 })
 export const shown = (speechId: string): Shown => ({ draft: draft(), speechId, characterId: characterOf() })
 
+const narrationOf = ({ id, url = '', duration = 0 }: TaskResult) => ({
+  speechTaskId: id,
+  voiceURL: url,
+  voiceDuration: duration,
+  voicePosition: 0,
+})
+
 /** Puts finished work into its session, whether a call has answered, a task has ended, or both happened long ago. */
 export const take = {
-  speech(owner: string, { id, url = '', duration = 0 }: TaskResult): void {
-    const narration = { speechTaskId: id, voiceURL: url, voiceDuration: duration, voicePosition: 0 }
-    Object.assign(creator.sessions.get(owner)!, narration)
+  /** What there was stays until now: a failure must not cost the user anything. */
+  speech(owner: string, result: TaskResult): void {
+    const own = creator.sessions.get(owner)!
+    if (result.id !== own.speechTaskId) invalidate('voice', owner)
+    Object.assign(own, narrationOf(result))
   },
 
   /** What was planned and composed showed another talking video. */
@@ -117,7 +126,7 @@ function restore(owner: string): void {
   const wantedSpeech = spoken()
   const speeches = made.filter(task => speechMatches(task, wantedSpeech))
   const speech = speeches.find(done)
-  if (speech) take.speech(owner, resultOf(speech))
+  if (speech) Object.assign(own, narrationOf(resultOf(speech)))
 
   const wantedTalk = shown(own.speechTaskId)
   const talks = made.filter(task => taskMatchesMain(task, wantedTalk))

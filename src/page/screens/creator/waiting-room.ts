@@ -1,6 +1,6 @@
-import { html, nothing } from 'lit-html'
+import { html, nothing, type TemplateResult } from 'lit-html'
 import { chosen, draft } from './draft.ts'
-import { footer, playerMarkup } from './frame-parts.ts'
+import { footer, playerMarkup, stepPage } from './frame-parts.ts'
 import { elapsedLabel, estimateLabel, percentOf, phaseOf } from './phases.ts'
 import { session } from './session.ts'
 
@@ -12,10 +12,10 @@ interface Waiting {
   failed: string
   /** Said until the back end tells more. */
   first: string
-  below?: unknown
+  dock: TemplateResult
 }
 
-export function waitingRoom({ name, title, failed, first, below }: Waiting) {
+export function waitingRoom({ name, title, failed, first, dock }: Waiting) {
   const own = session()
   const { a } = chosen()
   const percent = percentOf(own)
@@ -32,16 +32,19 @@ export function waitingRoom({ name, title, failed, first, below }: Waiting) {
     <p data-main-phase>${phaseOf(own, first)}</p>
     <small><span data-main-elapsed>${elapsedLabel(own)}</span><span data-main-estimate>${estimateLabel(own)}</span></small>`
   const trouble = html`<h2>${failed}</h2><p class="error" role="alert" data-main-phase>${own.error || '请返回创作内容重试'}</p>`
-  return html`<div class="split" data-generation-card>${picture}<section class="editor waiting-room" aria-label=${name}>${
-    own.busy ? progress : trouble
-  }${below ?? nothing}</section></div>`
+  const editor = html`<section class="editor waiting-room" aria-label=${name} data-generation-card>${own.busy ? progress : trouble}</section>`
+  return stepPage(picture, editor, dock)
 }
 
 /** Stands in for the second step until there is a talking video. */
 export const generationPage = () =>
-  html`${waitingRoom({ name: '口播生成', title: '正在生成口播', failed: '口播生成未完成', first: '准备人物画面' })}${
-    session().busy ? footer() : wayBack
-  }`
+  waitingRoom({
+    name: '口播生成',
+    title: '正在生成口播',
+    failed: '口播生成未完成',
+    first: '准备人物画面',
+    dock: session().busy ? footer() : wayBack,
+  })
 
 const wayBack = html`<footer class="dock"><div class="end">
   <button type="button" data-creator="recover-tasks">查看详情</button>

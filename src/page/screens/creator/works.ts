@@ -1,8 +1,8 @@
-import { html, nothing } from 'lit-html'
+import { html, type TemplateResult } from 'lit-html'
 import { persistSavedWork } from '../../../shared/saved-work.ts'
 import { sameUser } from '../../host/account.ts'
 import { host } from '../../host/bridge.ts'
-import { icon } from '../../kit/icon-runtime.ts'
+import { type IconName, icon } from '../../kit/icon-runtime.ts'
 import { status } from '../../kit/notice.ts'
 import { render } from '../../shell/render.ts'
 import { visibleCompletedWorks } from '../../shell/works.ts'
@@ -123,24 +123,21 @@ async function openWork(): Promise<void> {
   }
 }
 
-/** Under the talking video: what can be done with it as it is. */
-export function mainDeliveryActions() {
-  const { main, busy, mainActionError } = session()
-  if (!host.live || !main?.outputId) return nothing
+/** What can be done with the talking video as it is. */
+export function mainDeliveryActions(): TemplateResult | undefined {
+  const { main, busy } = session()
+  if (!host.live || !main?.outputId) return undefined
   const saved = state.works.some(
     ({ id, outputId, saveState }) => id === main.id && outputId === main.outputId && saveState !== 'pending',
   )
-  const [action, label, picture] =
-    busy === 'saving-main'
-      ? (['save-main', '正在保存', 'bookmark'] as const)
-      : saved
-        ? (['works', '已保存到我的作品', 'check'] as const)
-        : (['save-main', '保存到我的作品', 'bookmark'] as const)
-  return html`<div class="line deliver" role="group" aria-label="口播视频操作">
-    <button type="button" class="plain" data-creator="export-main" ?disabled=${!!busy}>${icon('download')}导出口播视频</button>
-    <button type="button" class="plain" data-creator=${action} ?disabled=${!!busy}>${icon(picture)}${label}</button>
-    ${mainActionError ? html`<p class="error" role="alert">${mainActionError}</p>` : nothing}
-  </div>`
+  const saving = busy === 'saving-main'
+  const button = (action: string, picture: IconName, label: string) =>
+    html`<button type="button" class="plain" data-creator=${action} ?disabled=${!!busy}>${icon(picture)}${label}</button>`
+  return html`<div class="line" role="group" aria-label="口播视频操作">${button('export-main', 'download', '导出口播视频')}${
+    saved
+      ? button('works', 'check', '已保存到我的作品')
+      : button('save-main', 'bookmark', saving ? '正在保存' : '保存到我的作品')
+  }</div>`
 }
 
 export const workActions = {

@@ -1,0 +1,56 @@
+import { fromCues } from '../../../shared/subtitle-track.ts'
+import type { SubtitleCue } from '../../../shared/subtitle-types.ts'
+import type { TaskResult } from '../../../shared/task.ts'
+import { host } from '../../host/bridge.ts'
+import { vocaretLive } from '../../host/live.ts'
+import { render } from '../../shell/render.ts'
+import { save } from './draft.ts'
+import { operation } from './operation.ts'
+import { captionOf, captions } from './packaging.ts'
+import { pausePreview } from './player.ts'
+import { session, take } from './session.ts'
+import { snapshot } from './snapshot.ts'
+import { creator, projectOf, whileOpen } from './state.ts'
+import { openSubtitles } from './subtitle-editor.ts'
+
+const SUBTITLES = 4
+
+/** Opens the subtitles of the finished video. They are drawn over it, so correcting them makes no new video. */
+export async function editSubtitles(): Promise<void> {
+  const own = session()
+  if (!own.final) return
+  pausePreview()
+  const isOpen = whileOpen()
+  const creationId = creator.creationId
+  const owner = { projectId: projectOf(creationId), creationId }
+  const choices = snapshot()
+  const keep = (video: TaskResult) => take.render(creationId, video, choices)
+
+  const { plan, final } = own
+  const isEditable = plan?.subtitleEdited || plan?.subtitleVersion === SUBTITLES
+  if (final.subtitleMode !== 'overlay' || !isEditable) {
+    const call = () => host.editablePreview({ ...owner, planId: own.planTaskId })
+    const prepared = await operation({ busy: 'subtitle-preview', call, keep, otherwise: '字幕暂时无法编辑，请重试' })
+    if (!prepared || !isOpen()) return
+  }
+  const { subtitleCues, cues, duration } = own.plan!
+  const { revision } = own
+
+  async function apply(cues: SubtitleCue[]) {
+    const edits = { kind: 'subtitles', cues }
+    const video = await host.editPackaging({ ...owner, planId: own.planTaskId, edits })
+    if (!isOpen() || own.revision !== revision) return
+    keep(video)
+    save()
+    render()
+  }
+  openSubtitles({
+    source: own.final.url!,
+    cues: subtitleCues ?? fromCues(cues),
+    duration,
+    presets: captions(),
+    fonts: vocaretLive.resources.fonts,
+    preset: captionOf(),
+    apply,
+  })
+}

@@ -1,0 +1,105 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import type { Page } from 'playwright-core'
+import { openBrowser } from './browser.ts'
+
+let stage: Awaited<ReturnType<typeof openBrowser>>
+let page: Page
+const faults: string[] = []
+
+before(async () => {
+  stage = await openBrowser('test/page/whole-page.ts')
+  page = await stage.browser.newPage({ viewport: { width: 1440, height: 900 } })
+  page.on('pageerror', error => faults.push(error.message))
+  await page.goto(`${stage.url}?pace=0`)
+  await page.waitForSelector('.creations')
+})
+after(() => stage.close())
+
+const titles = () => page.$$eval('.creations b', all => all.map(title => title.textContent))
+const message = (text: string) => page.waitForSelector(`#status:has-text("${text}")`)
+const noDialog = () => page.waitForSelector('dialog', { state: 'detached' })
+
+test('creations are found by status and by words, and open by keyboard', async () => {
+  const all = (await titles()).length
+  await page.focus('[role=tab][aria-selected=true]')
+  await page.keyboard.press('ArrowRight')
+  await page.waitForSelector('[role=tab][aria-selected=true]:has-text("草稿")')
+  assert.ok((await titles()).length < all)
+  await page.click('[role=tab]:has-text("全部")')
+
+  const search = page.locator('[aria-label=搜索创作]')
+  await search.fill('别把花')
+  assert.deepEqual(await titles(), ['别把花放在果盘旁边'])
+  await search.fill('不在这里')
+  await page.waitForSelector('text=没有匹配的创作')
+  await search.fill('')
+  assert.equal((await titles()).length, all)
+
+  await page.focus('.creations li:has-text("三十块钱") > button')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('h1:has-text("三十块钱")')
+  await page.click('[data-creator=creation-list]')
+})
+
+test('a creation is deleted when the user says so, never while it is being made', async () => {
+  const remove = (title: string) => page.locator(`[aria-label^="删除${title}"]`)
+  assert.equal(await remove('春天第一束花').isDisabled(), true)
+  await remove('剪根这件小事').click()
+  await page.click('#app-confirm-button-0')
+  assert.equal(await remove('剪根这件小事').count(), 1)
+
+  await page.evaluate(() => fake.next('deleteLocal', { refuse: { message: '上次清理尚未完成，请重启客户端后重试' } }))
+  await remove('剪根这件小事').click()
+  await page.click('#app-confirm-button-1')
+  await message('上次清理尚未完成')
+  await remove('剪根这件小事').click()
+  await page.click('#app-confirm-button-1')
+  await remove('剪根这件小事').waitFor({ state: 'detached' })
+})
+
+/** Chooses from a list by what it is called. */
+const choose = async (list: string, option: string) => {
+  await page.click(`dialog [role=combobox][aria-label="${list}"]`)
+  await page.click(`.select-option:text("${option}")`)
+}
+
+test('many creations begin from one subject, at the price that the dialog names', async () => {
+  await page.click('[data-creator=autopilot-new]')
+  await page.click('dialog .primary')
+  await page.waitForSelector('dialog [role=alert]:text("请填写创作主题")')
+  await page.fill('dialog textarea', '给刚开始养花的人，分享三个延长鲜花花期的方法，越简单越好')
+  await choose('批量口播质量', '标准质量')
+  assert.equal(await page.textContent('dialog [aria-label=批量视频清晰度] .select-value'), '1080P')
+  await choose('创作数量', '3 条')
+
+  const raisePrice = (credits: number) =>
+    page.evaluate(async credits => {
+      const account = structuredClone(await fake.creatorHost.account())
+      account.creationPricing!.rules!.find(({ capability }) => capability === 'SCRIPT')!.credits = credits
+      fake.setAccount(account, false)
+    }, credits)
+  await raisePrice(10)
+  await page.click('dialog .primary')
+  await page.waitForSelector('dialog [role=alert]:text("文案费用已更新")')
+  await page.waitForSelector('dialog >> text=共 3 条 · 每条文案 10 积分')
+  await page.click('dialog .primary')
+  await noDialog()
+  await message('已加入 3 条批量创作')
+
+  const names = (await titles()).slice(0, 3)
+  assert.deepEqual(
+    names.map(name => name!.at(-1)),
+    ['1', '2', '3'],
+  )
+  const request = await page.evaluate(
+    () => fake.calls.findLast(({ name }) => name === 'autopilotBatch')!.args[0] as { creationIds: string[] },
+  )
+  assert.equal(request.creationIds.length, 3)
+
+  await page.click('.batch >> text=暂停')
+  await page.click('.batch >> text=继续')
+  await page.waitForSelector('.batch >> text=暂停')
+})
+
+test('nothing failed on the way', () => assert.deepEqual(faults, []))
