@@ -1,8 +1,9 @@
 import { colorThemes } from '../../../src/shared/color-themes.ts'
 import type { QuestionKind } from './chat.ts'
+import { GENERAL, parts, type SceneType, SUBJECTS, type Thought } from './script-texts.ts'
 
-// Plans the pictures of a narration from what it says: which sentences belong together, what they are about, and when
-// each point is spoken.
+// Plans the pictures of a narration. The model knows what to show with its own sentences; in any other text the first
+// phrase of a thought becomes the heading, and what follows becomes its points.
 
 interface Segment {
   index: number
@@ -11,61 +12,68 @@ interface Segment {
   end: number
 }
 
-interface Asked {
-  script: string
+interface Material {
+  id: string
+  name: string
   duration: number
-  segments: Segment[]
-  materials: { id: string; name: string; kind: string; duration: number; description?: string }[]
-  selection?: { theme?: string } | null
+  description?: string
 }
 
-type Span = [first: number, last: number]
-
-const OPENING = 2.4
-const CLOSING = 2.2
-const LONGEST = 7.5
-const SHORTEST = 3
-
-/** Spans of whole sentences, each long enough to be read; the first and the last moments stay with the presenter. */
-function spansOf({ script, segments, duration }: Asked): Span[] {
-  const ends = sentenceEnds(script, segments)
-  const spans: Span[] = []
-  let first = segments.findIndex(({ start }) => start >= OPENING)
-  while (first >= 0 && first < segments.length) {
-    const fits = (last: number) => segments[last]!.end - segments[first]!.start
-    let last = first
-    while (last + 1 < segments.length && fits(last + 1) <= LONGEST && !(ends.has(last) && fits(last) >= SHORTEST))
-      last++
-    if (segments[last]!.end > duration - CLOSING) break
-    if (fits(last) >= SHORTEST - 0.8) spans.push([first, last])
-    first = last + 1 + (spans.length % 3 === 0 ? 1 : 0) // now and then the presenter alone
-  }
-  return spans
+/** What a picture says, and the segments with which it is shown. */
+interface Picture {
+  heading: string
+  type: SceneType
+  points: { text: string; segment: number }[]
+  first: number
+  last: number
 }
+
+const SHORTEST = 1.8 // seconds
+const LONGEST = 12.5
 
 const spoken = (text: string) => text.replace(/[\p{P}\p{S}\s]/gu, '')
 
-/** Segments with which a sentence of the script ends. */
-function sentenceEnds(script: string, segments: Segment[]): Set<number> {
-  const ends = new Set<number>()
-  let said = 0
-  const marks = script.split(/[。！？!?\n]+/).map(sentence => (said += spoken(sentence).length))
-  let heard = 0
-  for (const { index, text } of segments) {
-    heard += spoken(text).length
-    if (marks.some(mark => Math.abs(mark - heard) <= 1)) ends.add(index)
+const THOUGHTS = [...SUBJECTS, { ...GENERAL, more: [] }].flatMap(({ openings, thoughts, more = [], closings }) => [
+  ...openings,
+  ...thoughts,
+  ...more,
+  ...closings,
+])
+
+/** Pictures of the model's own sentences, where the narration has them. */
+function knownPictures(segments: Segment[]): Picture[] {
+  const texts = segments.map(({ text }) => spoken(text))
+  const whole = texts.join('')
+  const owners = texts.flatMap((text, index) => Array<number>(text.length).fill(index))
+  const locate = ({ heading, type, says }: Thought): Picture[] => {
+    const found = says.map(parts).flatMap(([sentence, note]) => {
+      const match = whole.match(new RegExp(spoken(sentence).replace('主题', '(.{1,22})')))
+      if (!match) return []
+      const end = match.index! + match[0].length
+      return { note, subject: match[1], first: owners[match.index!]!, last: owners[end - 1]! }
+    })
+    if (!found.length) return []
+    return [
+      {
+        heading: heading.replace('{主题}', found[0]!.subject ?? ''),
+        type,
+        points: found.flatMap(({ note, first }) => (note ? { text: note, segment: first } : [])),
+        first: found[0]!.first,
+        last: found.at(-1)!.last,
+      },
+    ]
   }
-  return ends
+  return THOUGHTS.flatMap(locate).sort((a, b) => a.first - b.first)
 }
 
-const FILLERS =
-  /^(其实|所以|但是|而且|因为|如果|然后|接着|首先|最后|我们|你们|很多人|大家|就是|那么|这样|第[一二三四五]|你|我|也|还|就|再|先|把)+/
+const LEADS =
+  /^(其实|所以|但是|而且|因为|如果|然后|接着|首先|最后|我们|你们|就是|那么|这样|第[一二三四五]步?|也|还|就|再|先|把)+/
 const words = new Intl.Segmenter('zh-CN', { granularity: 'word' })
 
 /** The core of a phrase: without what only leads into it, cut after a whole word. */
 export function core(text: string, longest: number): string {
   const plain = spoken(text)
-  const stripped = plain.replace(FILLERS, '')
+  const stripped = plain.replace(LEADS, '')
   let short = ''
   for (const { segment } of words.segment(stripped.length >= 3 ? stripped : plain)) {
     if (short.length + segment.length > longest) break
@@ -74,84 +82,144 @@ export function core(text: string, longest: number): string {
   return short.replace(/[的了吗呢吧啊和与]$/, '') || plain.slice(0, longest)
 }
 
-const KINDS: { says: RegExp; type: string; layout: string; animation: string }[] = [
-  { says: /\d+\s*元|块钱|免费|价格/, type: 'price', layout: 'center', animation: 'count' },
-  { says: /不是.*(而是|是)|相比|区别|反而|更好|却/, type: 'comparison', layout: 'split', animation: 'reveal' },
-  { says: /第[一二三四]|首先|然后|接着|先.*再|步/, type: 'process', layout: 'stack', animation: 'flow' },
-  { says: /早上|晚上|每天|每周|过去|后来|天后/, type: 'timeline', layout: 'stack', animation: 'flow' },
-  { says: /和.*和|包括|连接|一起/, type: 'network', layout: 'grid', animation: 'pulse' },
-]
-const OTHERS = [
-  { type: 'features', layout: 'grid', animation: 'build' },
-  { type: 'statement', layout: 'center', animation: 'reveal' },
+const KINDS: [says: RegExp, type: SceneType][] = [
+  [/不是.*(而是|是)|相比|区别|反而|更好|却/, 'comparison'],
+  [/第[一二三四]|首先|然后|接着|先.*再|步/, 'process'],
+  [/早上|晚上|每天|每周|过去|后来|天后/, 'timeline'],
+  [/和.*和|包括|连接|一起/, 'network'],
 ]
 
-function sceneOf(asked: Asked, [first, last]: Span, position: number, material?: Asked['materials'][number]) {
-  const span = asked.segments.slice(first, last + 1)
-  const text = span.map(segment => segment.text).join('')
-  const kind = KINDS.find(({ says }) => says.test(text)) ?? OTHERS[position % OTHERS.length]!
-  const points = span.length > 1 ? span.slice(span.length > 3 ? 1 : 0) : span
-  const chosen = points.slice(0, 4)
-  return {
-    segmentStart: first,
-    segmentEnd: last,
-    triggerSegment: first,
-    triggerText: span[0]!.text,
-    itemSegments: chosen.map(({ index }) => index),
-    itemTriggers: chosen.map(segment => segment.text),
-    type: material ? 'material' : kind.type,
-    goal: `让观众看懂：${core(text, 24)}`,
-    heading: core(span[0]!.text, 10),
-    items: chosen.map(segment => core(segment.text, 12)),
-    layout: kind.layout,
-    animation: kind.animation,
-    presenter: position % 3 === 1 ? 'full' : 'circle',
-    materialId: material?.id ?? '',
-    sourceStart: 0,
+/** Pictures of sentences that the model has never seen; where the voice pauses, a sentence ends. */
+function newPictures(segments: Segment[]): Picture[] {
+  const pictures: Picture[] = []
+  const pauses = (last: number) => segments[last + 1]!.start - segments[last]!.end > 0.25
+  // Whoever begins the video is seen alone for a sentence.
+  let first = segments[0]!.index ? 0 : segments.findIndex((_, i) => i === segments.length - 1 || pauses(i)) + 1
+  while (first < segments.length) {
+    const lasts = (last: number) => segments[last]!.end - segments[first]!.start
+    let last = first
+    while (last + 1 < segments.length && lasts(last + 1) <= 8 && !(last > first + 1 && pauses(last))) last++
+    const [lead, ...rest] = segments.slice(first, last + 1)
+    const text = segments.slice(first, last + 1).reduce((sum, segment) => sum + segment.text, '')
+    const points = rest.slice(0, 4).map(({ text: said, index }) => ({ text: core(said, 16), segment: index }))
+    const type = KINDS.find(([says]) => says.test(text))?.[1] ?? 'features'
+    pictures.push({ heading: core(lead!.text, 16), type, points, first: lead!.index, last: lead!.index + rest.length })
+    first = last + 1
   }
+  return pictures
 }
 
-/** Each material goes to the span that speaks of it, else to the next one that is free. */
-function placeMaterials({ segments, materials }: Asked, spans: Span[]): Map<number, Asked['materials'][number]> {
-  const places = new Map<number, Asked['materials'][number]>()
+/** Every part of the narration has its picture, or the presenter alone where there is little to show. */
+function picturesOf(segments: Segment[]): Picture[] {
+  const known = knownPictures(segments)
+  const isNew = ({ index }: Segment) => !known.some(({ first, last }) => first <= index && index <= last)
+  const runs: Segment[][] = []
+  for (const segment of segments.filter(isNew)) {
+    const run = runs.at(-1)
+    if (run?.at(-1)?.index === segment.index - 1) run!.push(segment)
+    else runs.push([segment])
+  }
+  const all = [...known, ...runs.flatMap(newPictures)].sort((a, b) => a.first - b.first)
+  return joined(all, segments).map(picture => {
+    let { first, last } = picture
+    while (segments[last]!.end - segments[first]!.start > LONGEST && last > first) last--
+    return { ...picture, last, points: picture.points.filter(({ segment }) => segment <= last) }
+  })
+}
+
+const NUMERALS = '零一二三四'
+
+/** Thoughts that are only named become the points of one picture. */
+function joined(pictures: Picture[], segments: Segment[]): Picture[] {
+  const result: Picture[] = []
+  for (let i = 0; i < pictures.length; ) {
+    let end = i
+    while (end < pictures.length && end < i + 4 && !pictures[end]!.points.length) end++
+    const named = pictures.slice(i, end)
+    if (named.length > 1)
+      result.push({
+        heading: `就是这${NUMERALS[named.length]}点`,
+        type: 'process',
+        points: named.map(({ first }) => ({ text: core(segments[first]!.text, 12), segment: first })),
+        first: named[0]!.first,
+        last: named.at(-1)!.last,
+      })
+    else if (!named.length) result.push(pictures[i]!)
+    i = Math.max(end, i + 1)
+  }
+  return result
+}
+
+const MOVES: Record<SceneType, [layout: string, animation: string]> = {
+  process: ['stack', 'flow'],
+  features: ['grid', 'build'],
+  comparison: ['split', 'reveal'],
+  statement: ['center', 'reveal'],
+  closing: ['center', 'pulse'],
+  network: ['grid', 'pulse'],
+  timeline: ['stack', 'flow'],
+}
+
+/** Each material goes to the picture that speaks of it, else to the next one that is free. */
+function placeMaterials(pictures: Picture[], segments: Segment[], materials: Material[]): Map<number, Material> {
+  const places = new Map<number, Material>()
   for (const material of materials) {
     const names = [...words.segment(`${material.name} ${material.description ?? ''}`)]
       .filter(({ isWordLike, segment }) => isWordLike && segment.length > 1)
       .map(({ segment }) => segment)
-    const speaksOf = ([first, last]: Span) =>
+    const speaksOf = ({ first, last }: Picture) =>
       segments.slice(first, last + 1).some(({ text }) => names.some(name => text.includes(name)))
-    const free = spans.map((_, i) => i).filter(i => !places.has(i))
-    const place = free.find(i => speaksOf(spans[i]!)) ?? free[Math.floor(free.length / 2)]
+    const free = pictures.map((_, i) => i).filter(i => !places.has(i))
+    const place = free.find(i => speaksOf(pictures[i]!)) ?? free[Math.floor(free.length / 2)]
     if (place !== undefined) places.set(place, material)
   }
   return places
 }
 
-const THEMES = ['sage', ...Object.keys(colorThemes)]
-
-function planStoryboard(asked: Asked): object {
-  const spans = spansOf(asked)
-  const materials = placeMaterials(asked, spans)
-  const sum = [...asked.script].reduce((total, char) => total + char.codePointAt(0)!, 0)
-  const theme = colorThemes[THEMES[sum % THEMES.length]!]
+function planStoryboard({ segments, materials }: { segments: Segment[]; materials: Material[] }): object {
+  const pictures = picturesOf(segments).filter(
+    ({ first, last, points }) => points.length && segments[last]!.end - segments[first]!.start >= SHORTEST,
+  )
+  const places = placeMaterials(pictures, segments, materials)
+  const text = segments.map(segment => segment.text).join('')
+  const theme = SUBJECTS.find(({ words: about }) => about.test(text))?.theme ?? 'sage'
   return {
-    title: core(asked.segments[0]?.text ?? '', 12),
-    emphasis: asked.segments
-      .filter(({ index }) => index % 4 === 1)
-      .map(({ index, text }) => ({ cueIndex: index, keyword: core(text, 8) })),
-    inserts: asked.materials.slice(0, 6).map(({ id, duration }, i) => ({
-      cueIndex: Math.min(asked.segments.length - 1, 2 + i * 4),
+    title: core(segments[0]?.text ?? '', 12),
+    emphasis: [],
+    inserts: materials.slice(0, 6).map(({ id, duration }, i) => ({
+      cueIndex: 2 + i * 4,
       materialId: id,
       sourceStart: 0,
       duration: Math.min(4, duration),
       layout: 'cover',
     })),
-    scenes: spans.map((span, i) => sceneOf(asked, span, i, materials.get(i))),
-    visualTheme: theme,
+    scenes: pictures.map(({ heading, type, points, first, last }, i) => {
+      const material = places.get(i)
+      const [layout, animation] = MOVES[type]
+      return {
+        segmentStart: first,
+        segmentEnd: last,
+        triggerSegment: first,
+        triggerText: segments[first]!.text,
+        itemSegments: points.map(({ segment }) => segment),
+        itemTriggers: points.map(({ segment }) => segments[segment]!.text),
+        type: material ? 'material' : type,
+        goal: `让观众看懂：${heading}`,
+        heading,
+        items: points.map(point => point.text),
+        layout,
+        animation,
+        // The presenter opens and closes the video, and comes forward now and then.
+        presenter: first === 0 || last === segments.length - 1 || i % 3 === 2 ? 'full' : 'circle',
+        materialId: material?.id ?? '',
+        sourceStart: 0,
+      }
+    }),
+    visualTheme: colorThemes[theme],
   }
 }
 
 export const storyboardQuestion: QuestionKind = {
   recognises: ({ asked }) => 'script' in asked && 'segments' in asked && 'selection' in asked,
-  answer: ({ asked }) => planStoryboard(asked as unknown as Asked),
+  answer: ({ asked }) => planStoryboard(asked as unknown as Parameters<typeof planStoryboard>[0]),
 }
