@@ -16,7 +16,7 @@ export interface ChatRequest {
 
 export interface ChatReply {
   model?: string
-  choices: { finish_reason?: string; message: { content: string } }[]
+  choices?: { finish_reason?: string; message?: { content?: string } }[]
   usage?: unknown
 }
 

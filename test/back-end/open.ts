@@ -15,6 +15,8 @@ import type { CreatorHost } from '../../src/page/host/bridge.ts'
 
 export interface Opened extends BackEnd {
   folder: string
+  /** Address of the development services. */
+  server: string
   host: CreatorHost
   events: Record<string, unknown>[]
   fault(fault: Fault): Promise<Insight>
@@ -56,6 +58,7 @@ async function open(folder: string, server: string, dialogs: Dialogs): Promise<O
   return {
     ...backEnd,
     folder,
+    server,
     events,
     host: hostOf(backEnd.operations),
     fault: fault => askControl(server, 'faults', fault),

@@ -51,16 +51,10 @@ export const preparePackaging = (engine: Engine, config: RenderConfig): Promise<
   compose(engine, { ...config, planOnly: true })
 
 function findTalk(engine: Engine, { mainId, projectId, creationId }: RenderConfig): Task<'talk'> {
-  const talk = engine.state.tasks.find(
-    ({ id, operation, status, payload }) =>
-      id === mainId &&
-      operation === 'talk' &&
-      status === 'succeeded' &&
-      payload.projectId === projectId &&
-      (!creationId || creationOf(payload) === creationId),
-  )
-  if (!talk) throw new Error('请先在当前工程生成口播视频')
-  return talk as Task<'talk'>
+  const talk = engine.find('talk', mainId)
+  const ofProject = talk?.payload.projectId === projectId && (!creationId || creationOf(talk.payload) === creationId)
+  if (talk?.status !== 'succeeded' || !ofProject) throw new Error('请先在当前工程生成口播视频')
+  return talk
 }
 
 const OPEN = new Set(['new', 'queued', 'running', 'downloading', 'unknown', 'interrupted'])
@@ -142,9 +136,7 @@ const isMusic = (engine: Engine, musicId: string, projectId: string): boolean =>
   engine.state.materials.some(one => one.id === musicId && one.kind === '音频' && one.projectId === projectId)
 
 function plannedTask(engine: Engine, planId: string, input: RenderInput): Task<'render'> {
-  const task = engine.state.tasks.find(({ id, operation }) => id === planId && operation === 'render') as
-    | Task<'render'>
-    | undefined
+  const task = engine.find('render', planId)
   const config = { ...input, materials: input.requestedMaterials }
   if (!task || !configMatches(task.payload, config) || !(task.payload.compositionVersion >= OLDEST_USABLE))
     throw new Error('画面配置已变化，请重新预览')

@@ -12,7 +12,7 @@ import type { VisualElementSelection } from '../../shared/visual-elements.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { correction, KEEP_THEME } from './prompts/storyboard-span.ts'
 import { validate } from './storyboard.ts'
-import { asReply, cut, dataOf, emptyPlan, merge, spanData, withoutFence } from './storyboard-chunks.ts'
+import { askPlanner, asReply, cut, dataOf, emptyPlan, merge, spanData, withoutFence } from './storyboard-chunks.ts'
 
 // Planning on this machine: small spans, each checked and asked again with the check's complaint.
 
@@ -81,10 +81,7 @@ async function nextAttempt(
 async function answer(engine: Engine, attempt: LocalPlanningAttempt): Promise<void> {
   if (attempt.response) return
   try {
-    attempt.response = await engine.gateway.json<ChatReply>('/v1/chat/completions', {
-      method: 'POST',
-      body: attempt.request,
-    })
+    attempt.response = await askPlanner(engine, attempt.request)
     attempt.state = 'responded'
   } catch (error) {
     attempt.state = 'unknown'
@@ -120,12 +117,13 @@ async function judge(
 
 /** The structure check of one span's reply. */
 export function parse(
-  { choices: [choice] }: ChatReply,
+  { choices }: ChatReply,
   segments: SubtitleCue[],
   duration: number,
   materials: Material[],
   selection: VisualElementSelection | null,
 ): PlanReply {
+  const choice = choices?.[0]
   if (choice?.finish_reason === 'length') throw new Error('分镜响应达到输出上限')
   if (!choice?.message?.content) throw new Error('分镜未返回正文')
   const reply: PlanReply | null = JSON.parse(withoutFence(choice.message.content))

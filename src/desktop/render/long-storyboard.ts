@@ -3,7 +3,7 @@ import type { SubtitleCue } from '../../shared/subtitle-types.ts'
 import type { Task } from '../../shared/task.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { spanRule } from './prompts/storyboard-span.ts'
-import { asReply, cut, dataOf, emptyPlan, merge, spanData, withoutFence } from './storyboard-chunks.ts'
+import { askPlanner, asReply, cut, dataOf, emptyPlan, merge, spanData, withoutFence } from './storyboard-chunks.ts'
 
 // Planning in the cloud for more than a minute: one paid request a span, each on record before it leaves.
 
@@ -54,7 +54,7 @@ async function ask(
   chunk.request = request
   await engine.notify(task, 'running', { stage: 'planning', message })
   try {
-    chunk.response = await engine.gateway.json<ChatReply>('/v1/chat/completions', { method: 'POST', body: request })
+    chunk.response = await askPlanner(engine, request)
     await engine.save()
     chunk.plan = read(chunk.response)
     chunk.state = 'succeeded'
@@ -66,9 +66,10 @@ async function ask(
   }
 }
 
-function read({ choices: [choice] }: ChatReply): PlanReply {
+function read({ choices }: ChatReply): PlanReply {
+  const choice = choices?.[0]
   if (choice?.finish_reason === 'length') throw new Error('分镜片段返回不完整')
-  const plan: unknown = JSON.parse(withoutFence(choice!.message.content))
+  const plan: unknown = JSON.parse(withoutFence(choice?.message?.content ?? ''))
   if (!plan || typeof plan !== 'object' || Array.isArray(plan)) throw new Error('分镜必须为JSON对象')
   return plan
 }

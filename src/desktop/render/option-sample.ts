@@ -2,7 +2,7 @@ import type { Material } from '../../shared/library.ts'
 import type { MaterialInsert, PlanCue, PlanGraphic, RenderPlan } from '../../shared/render-plan.ts'
 import { normalizeVisualElements, type VisualElementSelection } from '../../shared/visual-elements.ts'
 import { resolveVisualTheme } from '../../shared/visual-theme.ts'
-import { visualAsset } from './planning.ts'
+import { visualAssets } from './sources.ts'
 
 // Four seconds of the user's own talk that show what one option does.
 
@@ -55,7 +55,7 @@ export function samplePlan(sample: Sample): RenderPlan {
     cues,
     duration,
     visualElements: selection,
-    visualAssets: Object.fromEntries(materials.map(material => [material.id, visualAsset(material)])),
+    visualAssets: visualAssets(materials),
     visualTheme:
       selection.theme === 'smart' && example?.visualTheme ? example.visualTheme : resolveVisualTheme(selection),
     graphics: drawn ? [sampleGraphic(counts ? 'numbers' : value, title, cues, duration)] : [],

@@ -25,7 +25,7 @@ export interface PlanRequest {
 
 /** The render that an operation of the page starts from. */
 function sourceOf(engine: Engine, { planId, projectId, creationId }: PlanRequest, missing: string): Render {
-  const source = engine.state.tasks.find(({ id, operation }) => id === planId && operation === 'render') as Render
+  const source = engine.find('render', planId)
   if (!source?.plan || source.payload.projectId !== projectId || creationOf(source.payload) !== creationId)
     throw new Error(missing)
   return source
@@ -44,7 +44,7 @@ export const renderDerived = (engine: Engine, task: Render): Promise<TaskResult>
 
 /** Plans anew, as the user asked for after an answer that was lost or failed. */
 export async function retryPlanning(engine: Engine, id: string): Promise<TaskResult> {
-  const source = engine.state.tasks.find(task => task.id === id && task.operation === 'render') as Render | undefined
+  const source = engine.find('render', id)
   const needed = source && (source.plan ? source.plan.generatedArtworkFallback : source.planningAttempt)
   if (!needed) throw new Error('该任务无需重新编排')
   if (engine.inflight.has(id)) throw new Error('原任务仍在处理，请稍后查询')
@@ -105,11 +105,8 @@ export async function editablePreview(engine: Engine, request: PlanRequest): Pro
   return renderDerived(engine, task)
 }
 
-function scriptOf(engine: Engine, { payload }: Render): string {
-  const find = (id?: string) => engine.state.tasks.find(task => task.id === id)
-  const speech = find(find(payload.mainId)?.payload.speechId) as Task<'speech'> | undefined
-  return speech?.payload.text ?? ''
-}
+const scriptOf = (engine: Engine, { payload }: Render): string =>
+  engine.find('speech', engine.find('talk', payload.mainId)?.payload.speechId)?.payload.text ?? ''
 
 /** The final version, with its subtitles in the picture. */
 export async function finalizePackaging(engine: Engine, request: PlanRequest): Promise<TaskResult> {
@@ -130,7 +127,7 @@ export async function editPackaging(
   request: PlanRequest & { edits: PackagingEdit },
 ): Promise<TaskResult> {
   const missing = '画面安排不可用'
-  const creationId = request.creationId ?? creationOf(planPayload(engine, request.planId))
+  const creationId = request.creationId ?? creationOf(engine.find('render', request.planId)?.payload ?? {})
   const source = sourceOf(engine, { ...request, creationId }, missing)
   const { edits } = request
   const forSubtitles = 'kind' in edits && edits.kind === 'subtitles'
@@ -147,9 +144,6 @@ export async function editPackaging(
   } else await engine.notify(task, 'planned', { stage: 'planned' })
   return engine.result(task)
 }
-
-const planPayload = (engine: Engine, planId: string) =>
-  engine.state.tasks.find(({ id }) => id === planId)?.payload ?? {}
 
 const materialsOf = (engine: Engine, { payload }: Render) =>
   engine.state.materials.filter(({ id }) => payload.materials.includes(id)).map(withPictureTime)

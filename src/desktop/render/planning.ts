@@ -1,19 +1,21 @@
 import { applyElementPace } from '../../shared/element-pace.ts'
 import type { Material } from '../../shared/library.ts'
-import type { RenderPlan, VisualAsset } from '../../shared/render-plan.ts'
+import type { RenderPlan } from '../../shared/render-plan.ts'
 import type { ChatReply, ChatRequest } from '../../shared/storyboard-chunks.ts'
 import { fromCues } from '../../shared/subtitle-track.ts'
 import type { SubtitleCue } from '../../shared/subtitle-types.ts'
 import type { Task } from '../../shared/task.ts'
 import type { VisualElementSelection } from '../../shared/visual-elements.ts'
 import { resolveVisualTheme } from '../../shared/visual-theme.ts'
-import { parseModelJSON } from '../account/language-model.ts'
+import { chatRequest, parseModelJSON } from '../account/language-model.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { validatePlan } from './composition/render-composition.ts'
 import * as localStoryboard from './local-storyboard.ts'
 import * as longStoryboard from './long-storyboard.ts'
 import { anchorNamedMaterials } from './material-anchors.ts'
+import { visualAssets } from './sources.ts'
 import { messages, validate } from './storyboard.ts'
+import { askPlanner } from './storyboard-chunks.ts'
 
 // Has the language model plan the pictures of a narration. An answer that may have been given is never asked again.
 
@@ -26,10 +28,11 @@ interface Narration {
   materials: Material[]
 }
 
-export async function planRender(engine: Engine, task: Task<'render'>, narration: Narration): Promise<RenderPlan> {
+export async function planRender(engine: Engine, task: Task<'render'>, narration: Narration): Promise<void> {
   const { payload } = task
   if (task.planningAttempt && !task.storyboardChunks && payload.executionMode !== 'local')
     throw new Error('上次画面编排的响应未知，不能自动重复调用；请在任务详情中明确选择重新生成')
+  await engine.gateway.admit() // a refusal must come before the question counts as sent
   task.planningAttempt = { startedAt: Date.now(), state: 'submitted' }
   await engine.notify(task, 'running', { stage: 'planning' })
   const segments = fromCues(narration.cues, narration.script)
@@ -39,15 +42,13 @@ export async function planRender(engine: Engine, task: Task<'render'>, narration
   const reply = await ask(engine, task, request, segments, narration.duration)
   task.modelResponse = {
     model: reply.model ?? request.model,
-    content: reply.choices[0]?.message.content,
+    content: reply.choices?.[0]?.message?.content,
     usage: reply.usage,
   }
   await engine.save()
-  const plan = planOf(parseModelJSON(reply), payload, narration, segments)
-  task.plan = plan
+  task.plan = planOf(parseModelJSON(reply), payload, narration, segments)
   task.planningAttempt.state = 'succeeded'
   await engine.save()
-  return plan
 }
 
 function planningRequest(
@@ -55,12 +56,9 @@ function planningRequest(
   { script, duration, materials }: Narration,
   segments: SubtitleCue[],
 ): ChatRequest {
-  return {
-    model: 'qwen3.8-27b-fp8',
+  return chatRequest({
     temperature: 0.35,
     max_tokens: 8192,
-    chat_template_kwargs: { enable_thinking: false },
-    enable_thinking: false,
     messages: messages({
       script,
       segments: segments.map((segment, index) => ({ ...segment, index })),
@@ -75,7 +73,7 @@ function planningRequest(
       selection: payload.visualElements,
       duration,
     }),
-  }
+  })
 }
 
 function ask(
@@ -87,7 +85,7 @@ function ask(
 ): Promise<ChatReply> {
   if (task.payload.executionMode === 'local') return localStoryboard.plan(engine, task, request, segments, duration)
   if (duration > 60) return longStoryboard.plan(engine, task, request, segments, duration)
-  return engine.gateway.json('/v1/chat/completions', { method: 'POST', body: request })
+  return askPlanner(engine, request)
 }
 
 /** The plan that a reply makes, with everything dropped that does not fit the narration. */
@@ -102,7 +100,7 @@ export function planOf(
   if (selection) {
     if (selection.theme === 'smart' && !reply.visualTheme) throw new Error('AI 配色方案不完整，请重新生成')
     plan = anchorNamedMaterials(plan, materials, disabledEffects)
-    plan.visualAssets = Object.fromEntries(materials.map(material => [material.id, visualAsset(material)]))
+    plan.visualAssets = visualAssets(materials)
     plan = applyElementPace(plan, selection)
     plan.style = 'elements'
     plan.visualTheme = resolveVisualTheme(selection, selection.theme === 'smart' ? reply.visualTheme : undefined)
@@ -129,6 +127,3 @@ const withScenes = (plan: RenderPlan): RenderPlan => ({
     materialId ? [{ materialId, start, end, sourceStart, kind, layout: 'cover' as const, heading }] : [],
   ),
 })
-
-export const visualAsset = ({ kind, title, name, duration, description = '', width = 0, height = 0 }: Material) =>
-  ({ kind, name: title || name || '', duration, description, width, height }) as VisualAsset

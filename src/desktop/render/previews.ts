@@ -13,9 +13,7 @@ import { preparePackaging } from './compose.ts'
 import { animationLibrary } from './composition/document.ts'
 import { usable } from './materials.ts'
 import { type Sample, samplePlan, withOption } from './option-sample.ts'
-import { visualAsset } from './planning.ts'
-import { arrange } from './sound-effects.ts'
-import { captionPresets, creationOf, findSpeech } from './sources.ts'
+import { captionPresets, creationOf, findSpeech, presentPlan } from './sources.ts'
 import { musicFactor, musicFileId } from './staging.ts'
 import { externalizePreviewScripts, PREVIEW_SECONDS, previewHTML } from './style-preview.ts'
 
@@ -46,21 +44,14 @@ async function externalized(engine: Engine, owner: Task, html: string): Promise<
 
 export async function previewStyle(engine: Engine, config: RenderConfig) {
   const result = await preparePackaging(engine, withUsablePlan(engine, config))
-  const task = engine.state.tasks.find(({ id }) => id === result.id) as Task<'render'>
-  const talk = engine.state.tasks.find(({ id }) => id === config.mainId) as Task<'talk'>
+  const task = engine.find('render', result.id)!
+  const talk = engine.find('talk', config.mainId)!
   const { payload } = task
-  const materials = engine.state.materials.filter(({ id }) => payload.materials.includes(id))
-  const held = structuredClone(task.plan!)
-  const plan = {
-    ...held,
-    inserts: held.inserts.filter(({ materialId }) => materials.some(({ id }) => id === materialId)),
-    visualAssets: Object.fromEntries(materials.map(material => [material.id, visualAsset(material)])),
-    soundEffects: arrange(held, payload.soundMode, payload.soundVolume),
-  }
+  const plan = presentPlan(engine, task)
   const sources = talkSources(engine, talk)
   for (const [i, { materialId, kind }] of plan.inserts.entries())
     sources[`insert-${i}.${kind === 'image' ? 'png' : 'mp4'}`] = engine.url(materialId)
-  for (const [i, { id }] of plan.soundEffects.entries()) sources[`effect-${i}.mp3`] = engine.url(id)
+  for (const [i, { id }] of plan.soundEffects!.entries()) sources[`effect-${i}.mp3`] = engine.url(id)
   if (payload.musicId) sources['music.mp3'] = engine.url(musicFileId(payload.musicId))
   const width = 432
   const height = Math.round((width * payload.outputFrame.height) / payload.outputFrame.width)
@@ -72,7 +63,7 @@ export async function previewStyle(engine: Engine, config: RenderConfig) {
 
 /** A plan from before motion was made for each narration can't serve a configuration that asks for it. */
 function withUsablePlan(engine: Engine, config: RenderConfig): RenderConfig {
-  const planned = engine.state.tasks.find(({ id }) => id === config.planId) as Task<'render'> | undefined
+  const planned = engine.find('render', config.planId)
   const outdated = enabled(config.visualElements) && planned && planned.payload.compositionVersion < 15
   return outdated ? { ...config, planId: undefined } : config
 }
@@ -90,15 +81,14 @@ export interface OptionPreviewRequest {
 
 export async function previewOption(engine: Engine, request: OptionPreviewRequest): Promise<{ html: string }> {
   const { projectId, creationId = projectId, mainId, key, value, subtitlePreset = 'clean' } = request
-  const { tasks } = engine.state
-  const talk = tasks.find(({ id, operation }) => id === mainId && operation === 'talk') as Task<'talk'> | undefined
+  const talk = engine.find('talk', mainId)
   const own = talk?.payload.projectId === projectId && creationOf(talk.payload) === creationId
   if (!own || talk.status !== 'succeeded') throw new Error('当前口播不可用')
   if (!visualElementGroups.find(group => group.key === key)?.options.some(([id]) => id === value))
     throw new Error('效果选项无效')
 
   const selection = withOption(request.visualElements, key, value)
-  const example = tasks.find(
+  const example = engine.state.tasks.find(
     ({ operation, payload, plan }) => operation === 'render' && payload.mainId === mainId && plan,
   )
   const materials = usable(engine, request.materials ?? [], projectId)

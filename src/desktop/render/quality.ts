@@ -42,6 +42,10 @@ export function parseAnalysis(log: string, duration: number): MediaAnalysis {
   }
 }
 
+/** A finished video may differ by a quarter of a second. */
+export const lastsAsLong = (duration: number, expected: number): boolean =>
+  Math.round(Math.abs(duration - expected) * 1000) <= 250
+
 const DAMAGE = /error while decoding|corrupt|invalid data found|decode_slice_header error|missing picture/i
 
 interface Examined {
@@ -60,7 +64,6 @@ export function checksOf({ damaged, analysis, expectedDuration, layout }: Examin
     status,
     detail,
   })
-  const lasts = Math.round(Math.abs(duration - expectedDuration) * 1e6) / 1e6 <= 0.25
   const black = blackSeconds >= Math.max(0.2, duration * 0.8) ? 'fail' : blackSeconds >= 0.2 ? 'warning' : 'pass'
   return [
     damaged
@@ -69,7 +72,7 @@ export function checksOf({ damaged, analysis, expectedDuration, layout }: Examin
     check(
       'duration',
       '时长',
-      lasts ? 'pass' : 'fail',
+      lastsAsLong(duration, expectedDuration) ? 'pass' : 'fail',
       `成片 ${duration.toFixed(2)} 秒 · 目标 ${expectedDuration.toFixed(2)} 秒`,
     ),
     check(

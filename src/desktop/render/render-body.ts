@@ -1,6 +1,5 @@
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Material } from '../../shared/library.ts'
 import type { MediaInfo } from '../../shared/media.ts'
 import type { RenderPlan } from '../../shared/render-plan.ts'
 import { fromCues } from '../../shared/subtitle-track.ts'
@@ -12,11 +11,10 @@ import { cuesFromAlignment } from './composition/render-composition.ts'
 import { type LayoutReport, layoutCheck } from './layout-check.ts'
 import { usable } from './materials.ts'
 import { planRender, SUBTITLE_VERSION } from './planning.ts'
-import { artifacts, inspect } from './quality.ts'
+import { artifacts, inspect, lastsAsLong } from './quality.ts'
 import { candidate, commit } from './render-receipt.ts'
 import { type RenderProgress, render } from './run-renderer.ts'
-import { arrange } from './sound-effects.ts'
-import { findSpeech, MISSING_MATERIALS } from './sources.ts'
+import { findSpeech, MISSING_MATERIALS, presentPlan } from './sources.ts'
 import { stageRender } from './staging.ts'
 
 // One run of a render. Each step goes on from what the task already holds, so a run can be taken up anywhere.
@@ -49,19 +47,22 @@ async function steps(engine: Engine, task: Task<'render'>, { talk, planOnly }: R
   const script = speech.payload.text
   const duration = payload.previewSeconds || talk.media!.duration
   const materials = usable(engine, payload.materials, payload.projectId)
-  const cues = task.plan?.cues.length
-    ? structuredClone(task.plan.cues)
-    : cuesFromAlignment(await align(engine, speech.id, script), duration)
-  if (!cues.length) throw new Error('字幕对齐没有返回有效分句')
-  task.plan ??= await planRender(engine, task, { cues, script, duration, materials })
+  if (!task.plan) {
+    const cues = cuesFromAlignment(await align(engine, speech.id, script), duration)
+    if (!cues.length) throw new Error('字幕对齐没有返回有效分句')
+    await planRender(engine, task, { cues, script, duration, materials })
+  }
   useStoryboard(task)
-  refreshSubtitles(task.plan, script)
+  refreshSubtitles(task.plan!, script)
   if (planOnly) {
     await engine.notify(task, 'planned', { stage: 'planned' })
     return engine.result(task)
   }
 
-  task.plan = renderedPlan(engine, task, materials)
+  const plan = presentPlan(engine, task)
+  if (plan.inserts.length < task.plan!.inserts.length)
+    task.warnings = [...new Set([...(task.warnings ?? []), MISSING_MATERIALS])]
+  task.plan = plan
   await engine.save()
   await stageRender(engine, task, folder, { talk, speech, duration })
   const output = join(engine.root, 'outputs', `${task.id}.mp4`)
@@ -80,26 +81,6 @@ function refreshSubtitles(plan: RenderPlan, script: string): void {
   if (plan.subtitleCues && (plan.subtitleEdited || plan.subtitleVersion === SUBTITLE_VERSION)) return
   plan.subtitleCues = fromCues(plan.cues, script)
   plan.subtitleVersion = SUBTITLE_VERSION
-}
-
-/** The plan with what can be shown today: materials may have gone since it was made. */
-function renderedPlan(engine: Engine, task: Task<'render'>, materials: Material[]): RenderPlan {
-  const { payload } = task
-  const plan = task.plan!
-  const inserts = plan.inserts.filter(({ materialId }) => materials.some(({ id }) => id === materialId))
-  if (inserts.length < plan.inserts.length) task.warnings = [...new Set([...(task.warnings ?? []), MISSING_MATERIALS])]
-  const known = engine.state.materials.filter(({ id }) => payload.materials.includes(id))
-  return {
-    ...plan,
-    inserts,
-    visualAssets: Object.fromEntries(
-      known.map(({ id, kind, title, name, width = 0, height = 0, description = '' }) => [
-        id,
-        { kind: kind as '图片' | '视频', name: title || name || '', width, height, description },
-      ]),
-    ),
-    soundEffects: arrange(plan, payload.soundMode, payload.soundVolume),
-  }
 }
 
 const SAVE_PROGRESS_EVERY = 1500
@@ -137,8 +118,8 @@ async function finish(
   { folder, output, rendered, duration }: Finished,
 ): Promise<void> {
   await engine.notify(task, 'running', { stage: 'checking', progress: 99 })
-  const media = await probe(rendered)
-  if (!isWhole(media, duration, task.payload.outputFrame)) {
+  const media = await probe(rendered).catch(() => undefined)
+  if (!media || !isWhole(media, duration, task.payload.outputFrame)) {
     // Kept with its receipt, the same bad file would be found and refused at every retry.
     delete task.renderReceipt
     await rm(rendered, { force: true })
@@ -172,6 +153,6 @@ async function finish(
 const isWhole = (media: MediaInfo, duration: number, frame: { width: number; height: number }): boolean =>
   media.video &&
   media.audio &&
-  Math.abs(media.duration - duration) <= 0.25 &&
+  lastsAsLong(media.duration, duration) &&
   media.width === frame.width &&
   media.height === frame.height

@@ -1,5 +1,6 @@
 import type { ChatReply, ChatRequest, PlanReply, Span } from '../../shared/storyboard-chunks.ts'
 import type { SubtitleCue } from '../../shared/subtitle-types.ts'
+import type { Engine } from '../tasks/engine.ts'
 
 // A long narration is planned span by span; the replies are merged into one of the usual shape.
 
@@ -18,6 +19,9 @@ interface ReplyScene {
   triggerSegment?: unknown
   itemSegments?: unknown
 }
+
+export const askPlanner = (engine: Engine, request: ChatRequest): Promise<ChatReply> =>
+  engine.gateway.json('/v1/chat/completions', { method: 'POST', body: request })
 
 export function cut(segments: Pick<SubtitleCue, 'start'>[], duration: number, count: number): Span[] {
   const spans: Span[] = []
