@@ -120,7 +120,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     }
     if (turn.breaks) {
       notify(work, { status: 'unknown', executing: true, message })
-      pause(pace * 4).then(() => run(work))
+      pause(1000).then(() => run(work))
       throw new Error(message)
     }
     notify(work, { ...outcome(work, scriptOf(work), presenterOf(work)), message: '', executing: false, ...ending })
