@@ -8,6 +8,8 @@ import { kestoPreviewControls } from './kit/preview-controls.ts'
 import { enhanceUI } from './kit/ui.ts'
 import { kestoUI } from './kit/ui-components.ts'
 import { kestoVoicePlayer } from './kit/voice-player.ts'
+import { vocaretCreator } from './screens/creator/creator.ts'
+import { vocaretCreations } from './screens/creator/records.ts'
 import { vocaretDesktopReady } from './shell/product-start.ts'
 import { kestoProjectMemory } from './state/project-memory.ts'
 import { vocaretLocal } from './state/store.ts'
@@ -24,6 +26,8 @@ const globals = {
   kestoProjectMemory,
   kestoUI,
   kestoVoicePlayer,
+  vocaretCreations,
+  vocaretCreator,
   vocaretLive,
   vocaretLocal,
   get vocaretDesktopReady() {

@@ -15,6 +15,7 @@ import { finalPage } from './final-page.ts'
 import { attachPending, followTask } from './follow.ts'
 import { pageHeader } from './frame-parts.ts'
 import { creationList } from './list.ts'
+import { openCreation, showList } from './opening.ts'
 import { ensureHighTalkPlan, highQualityAvailable, refreshTalkCapabilities, talkAbility } from './quality.ts'
 import { vocaretCreations } from './records.ts'
 import { session } from './session.ts'
@@ -22,6 +23,8 @@ import { creator, isShown, liveTasks, recordOf, redrawBackground } from './state
 import { stylePage } from './style-page.ts'
 
 // The screen "AI 创作": the list of creations, or one of them on its way from a script to a finished video.
+
+export const vocaretCreator = { openCreation, showList }
 
 const pages = [contentPage, stylePage, finalPage]
 

@@ -10,7 +10,7 @@ import { captionOf, captions } from './packaging.ts'
 import { pausePreview } from './player.ts'
 import { session, take } from './session.ts'
 import { snapshot } from './snapshot.ts'
-import { creator, projectOf, whileOpen } from './state.ts'
+import { owner, whileOpen } from './state.ts'
 import { openSubtitles } from './subtitle-editor.ts'
 
 const SUBTITLES = 4
@@ -21,15 +21,14 @@ export async function editSubtitles(): Promise<void> {
   if (!own.final) return
   pausePreview()
   const isOpen = whileOpen()
-  const creationId = creator.creationId
-  const owner = { projectId: projectOf(creationId), creationId }
+  const about = owner()
   const choices = snapshot()
-  const keep = (video: TaskResult) => take.render(creationId, video, choices)
+  const keep = (video: TaskResult) => take.render(about.creationId, video, choices)
 
   const { plan, final } = own
   const isEditable = plan?.subtitleEdited || plan?.subtitleVersion === SUBTITLES
   if (final.subtitleMode !== 'overlay' || !isEditable) {
-    const call = () => host.editablePreview({ ...owner, planId: own.planTaskId })
+    const call = () => host.editablePreview({ ...about, planId: own.planTaskId })
     const prepared = await operation({ busy: 'subtitle-preview', call, keep, otherwise: '字幕暂时无法编辑，请重试' })
     if (!prepared || !isOpen()) return
   }
@@ -38,7 +37,7 @@ export async function editSubtitles(): Promise<void> {
 
   async function apply(cues: SubtitleCue[]) {
     const edits = { kind: 'subtitles', cues }
-    const video = await host.editPackaging({ ...owner, planId: own.planTaskId, edits })
+    const video = await host.editPackaging({ ...about, planId: own.planTaskId, edits })
     if (!isOpen() || own.revision !== revision) return
     keep(video)
     save()

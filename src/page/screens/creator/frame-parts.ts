@@ -1,18 +1,15 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { live } from 'lit-html/directives/live.js'
 import { styleMap } from 'lit-html/directives/style-map.js'
-import { $ } from '../../kit/html.ts'
 import { icon } from '../../kit/icon-runtime.ts'
 import { kestoPreviewControls } from '../../kit/preview-controls.ts'
 import { filled } from '../../kit/ui.ts'
-import { render } from '../../shell/render.ts'
-import { chosen, draft, save } from './draft.ts'
+import { chosen, draft } from './draft.ts'
 import { packagingFee, talkFee } from './fees.ts'
 import { percentOf, phaseOf } from './phases.ts'
 import { missingCredits, primary, stepIsOpen } from './primary.ts'
-import { vocaretCreations } from './records.ts'
 import { session } from './session.ts'
 import type { CreatorSession } from './state.ts'
+import { titleMarkup } from './title.ts'
 
 // What the three steps have in common: the head with the way through them, the video, and the bar with the next thing
 // to do.
@@ -26,61 +23,12 @@ export function pageHeader() {
   const { step } = draft()
   return html`<header class="head">
     <button type="button" class="plain icon-only" data-creator="creation-list" aria-label="返回列表" title="返回列表">${icon('arrow-left')}</button>
-    ${title()}
+    ${titleMarkup()}
     <nav class="steps" aria-label="创作阶段">${STEPS.map(
       (name, index) => html`<button type="button" class="plain" data-creator="step" data-step=${index}
         aria-current=${index === step ? 'step' : nothing} ?disabled=${!stepIsOpen(index)}>${index < step ? icon('check') : html`<i>${index + 1}</i>`}${name}</button>`,
     )}</nav>
   </header>`
-}
-
-function title() {
-  const { busy, renaming, renameValue } = session()
-  const name = vocaretCreations.title(draft())
-  const button = (action: string, label: string, picture: 'check' | 'x' | 'pencil') =>
-    html`<button type="button" class="plain icon-only" data-creator=${action} aria-label=${label} title=${label}>${icon(picture)}</button>`
-  if (busy) return html`<h1 data-creation-title-label title=${name}>${name}</h1>`
-  if (!renaming)
-    return html`<h1 data-creation-title-label title=${name}>${name}</h1>
-      <span class="line" data-creation-name-actions>${button('rename-creation', '编辑创作名称', 'pencil')}</span>`
-  return html`<input data-creation-title maxlength="60" aria-label="创作名称" placeholder="未命名创作" .value=${live(renameValue)}
-      @input=${typeName} @keydown=${nameKeys}>
-    <span class="line" data-creation-name-actions>${button('save-creation-name', '保存创作名称', 'check')}${button('cancel-creation-name', '取消修改创作名称', 'x')}</span>`
-}
-
-const typeName = (event: Event) => {
-  session().renameValue = (event.target as HTMLInputElement).value
-}
-
-function nameKeys(event: KeyboardEvent) {
-  if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
-  event.preventDefault()
-  event.stopPropagation()
-  if (event.key === 'Escape') endRenaming(false)
-}
-
-function startRenaming() {
-  const own = session()
-  if (!own.renaming) Object.assign(own, { renaming: true, renameValue: vocaretCreations.title(draft()) })
-  render()
-  const input = $<HTMLInputElement>('[data-creation-title]')
-  input?.focus()
-  input?.select()
-}
-
-function endRenaming(keep: boolean) {
-  const own = session()
-  if (keep) draft().title = own.renameValue.trim().slice(0, 60) || '未命名创作'
-  Object.assign(own, { renaming: false, renameValue: '' })
-  if (keep) save()
-  render()
-  $('[data-creator="rename-creation"]')?.focus()
-}
-
-export const titleActions = {
-  'rename-creation': startRenaming,
-  'save-creation-name': () => endRenaming(true),
-  'cancel-creation-name': () => endRenaming(false),
 }
 
 /** The last row: on the left what one can go back to, on the right other ways and then the next thing to do. */

@@ -19,7 +19,7 @@ import {
 } from './quality.ts'
 import { session, speechMatches, spoken, take } from './session.ts'
 import { snapshot, speechFields } from './snapshot.ts'
-import { creator, liveTasks, projectOf } from './state.ts'
+import { liveTasks, owner } from './state.ts'
 
 // From a script to its narration, to the talking video, to the finished one. The back end knows a request again: asked
 // twice, it goes on with the same task or answers what there is. Only `fresh` makes something new, and only when the
@@ -48,8 +48,6 @@ export function ready(): boolean {
   const { a, voice } = chosen()
   return !!a?.video && vocaretLocal.state.voices.some(({ id }) => id === voice) && !!draft().script.trim()
 }
-
-const owner = () => ({ projectId: projectOf(creator.creationId), creationId: creator.creationId })
 
 export async function generateVoice(): Promise<void> {
   const unusable = ['checking', 'error'].includes(qualityHardwareState()) || !!pendingStandardMigration()

@@ -110,6 +110,9 @@ export const recordOf = (id: string) => vocaretLocal.state.creations.find(creati
 /** The project that a creation belongs to. */
 export const projectOf = (id: string) => recordOf(id)?.projectId ?? shell.projectId
 
+/** Whom a request of the open creation is for. */
+export const owner = () => ({ projectId: projectOf(creator.creationId), creationId: creator.creationId })
+
 /** Is this creation before the user's eyes? */
 export const isShown = (id = creator.creationId) =>
   shell.route === 'ai' && !creator.showList && !!id && id === creator.creationId

@@ -5,7 +5,7 @@ import { draft } from './draft.ts'
 import { elementLabel } from './element-choice.ts'
 import { openElementPicker } from './element-picker.ts'
 import { packagingFee } from './fees.ts'
-import { cost, footer, playerMarkup } from './frame-parts.ts'
+import { cost, footer, playerMarkup, stepPage } from './frame-parts.ts'
 import { chooseMaterials } from './material-picker.ts'
 import { analysedMaterials, captionOf, elementSelection, musicList } from './packaging.ts'
 import { chooseCaption, chooseMusic, chooseSounds } from './pickers.ts'
@@ -19,14 +19,13 @@ import { generationPage } from './waiting-room.ts'
 export function stylePage() {
   const { main, busy } = session()
   if (!main || busy === 'main') return generationPage()
-  return html`<div class="split">${playerMarkup({ label: '口播视频', url: main.url, size: main })}
-      <section class="editor" aria-labelledby="style-title">
-        <header class="line"><h2 id="style-title">风格设定</h2><button type="button" class="plain end kx-ai-action" data-creator="try-style"
-          ?disabled=${!!busy}>${icon('play')}试看片段${cost(packagingFee())}</button></header>
-        <div class="settings">${elementCards()}</div>
-        <div class="settings">${otherCards()}</div>
-      </section>
-    </div>${footer()}`
+  const editor = html`<section class="editor" aria-labelledby="style-title">
+    <header class="line"><h2 id="style-title">风格设定</h2><button type="button" class="plain end kx-ai-action" data-creator="try-style"
+      ?disabled=${!!busy}>${icon('play')}试看片段${cost(packagingFee())}</button></header>
+    <div class="settings">${elementCards()}</div>
+    <div class="settings">${otherCards()}</div>
+  </section>`
+  return stepPage(playerMarkup({ label: '口播视频', url: main.url, size: main }), editor, footer())
 }
 
 interface Card {

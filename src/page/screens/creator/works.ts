@@ -8,13 +8,13 @@ import { render } from '../../shell/render.ts'
 import { visibleCompletedWorks } from '../../shell/works.ts'
 import { refresh } from '../../shell/workspace.ts'
 import { shell } from '../../state/shell-state.ts'
-import { serialize, vocaretLocal } from '../../state/store.ts'
+import { vocaretLocal } from '../../state/store.ts'
 import type { Work } from '../../state/types.ts'
 import { chosen } from './draft.ts'
 import { operation } from './operation.ts'
 import { session, take } from './session.ts'
 import { snapshot } from './snapshot.ts'
-import { creator, isSaved, isShown, liveTasks, messageOf, projectOf } from './state.ts'
+import { isSaved, isShown, liveTasks, messageOf, owner } from './state.ts'
 import { formatOf, mainWorkRecord } from './work-records.ts'
 
 const { state } = vocaretLocal
@@ -25,7 +25,7 @@ async function commitWorkRecord(record: Work): Promise<Work> {
   const saved = await persistSavedWork({
     state,
     record,
-    persist: () => host.saveState(serialize(state)),
+    persist: () => vocaretLocal.persist(),
     project: host.publishingSnapshot,
     assertCurrent() {
       if (!stillSame()) throw new Error('账号已变化，请在原账号查看这条作品')
@@ -33,8 +33,6 @@ async function commitWorkRecord(record: Work): Promise<Work> {
   })
   return saved.record
 }
-
-const owner = () => ({ creationId: creator.creationId, projectId: projectOf(creator.creationId) })
 
 function tellJob(id: string, stage: string): void {
   const job = state.jobs.find(job => job.id === id)

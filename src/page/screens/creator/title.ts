@@ -1,0 +1,58 @@
+import { html } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
+import { $ } from '../../kit/html.ts'
+import { icon } from '../../kit/icon-runtime.ts'
+import { render } from '../../shell/render.ts'
+import { draft, save } from './draft.ts'
+import { vocaretCreations } from './records.ts'
+import { session } from './session.ts'
+
+/** The name of a creation, which can be changed where it stands. */
+export function titleMarkup() {
+  const { busy, renaming, renameValue } = session()
+  const name = vocaretCreations.title(draft())
+  const button = (action: string, label: string, picture: 'check' | 'x' | 'pencil') =>
+    html`<button type="button" class="plain icon-only" data-creator=${action} aria-label=${label} title=${label}>${icon(picture)}</button>`
+  if (busy) return html`<h1 data-creation-title-label title=${name}>${name}</h1>`
+  if (!renaming)
+    return html`<h1 data-creation-title-label title=${name}>${name}</h1>
+      <span class="line" data-creation-name-actions>${button('rename-creation', '编辑创作名称', 'pencil')}</span>`
+  return html`<input data-creation-title maxlength="60" aria-label="创作名称" placeholder="未命名创作" .value=${live(renameValue)}
+      @input=${typeName} @keydown=${nameKeys}>
+    <span class="line" data-creation-name-actions>${button('save-creation-name', '保存创作名称', 'check')}${button('cancel-creation-name', '取消修改创作名称', 'x')}</span>`
+}
+
+const typeName = (event: Event) => {
+  session().renameValue = (event.target as HTMLInputElement).value
+}
+
+function nameKeys(event: KeyboardEvent) {
+  if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+  event.preventDefault()
+  event.stopPropagation()
+  if (event.key === 'Escape') endRenaming(false)
+}
+
+function startRenaming() {
+  const own = session()
+  if (!own.renaming) Object.assign(own, { renaming: true, renameValue: vocaretCreations.title(draft()) })
+  render()
+  const input = $<HTMLInputElement>('[data-creation-title]')
+  input?.focus()
+  input?.select()
+}
+
+function endRenaming(keep: boolean) {
+  const own = session()
+  if (keep) draft().title = own.renameValue.trim().slice(0, 60) || '未命名创作'
+  Object.assign(own, { renaming: false, renameValue: '' })
+  if (keep) save()
+  render()
+  $('[data-creator="rename-creation"]')?.focus()
+}
+
+export const titleActions = {
+  'rename-creation': startRenaming,
+  'save-creation-name': () => endRenaming(true),
+  'cancel-creation-name': () => endRenaming(false),
+}
