@@ -23,7 +23,7 @@ const ownPlace: Plugin = {
 export async function buildDesktop(): Promise<void> {
   await build({
     absWorkingDir: root,
-    entryPoints: ['src/desktop/launch.ts'],
+    entryPoints: { launch: 'src/desktop/launch.ts', render: 'src/desktop/render/command-line.ts' },
     outdir: 'build/desktop',
     bundle: true,
     platform: 'node',

@@ -185,6 +185,7 @@ export interface Task<O extends Operation = Operation> {
   planningAttempt?: PlanningAttempt
   renderIntent?: 'plan' | 'render'
   renderAttemptStartedAt?: number
+  renderReceipt?: { bytes: number; sha256: string; completedAt: number }
   artifacts?: Record<string, string> // media id of each kind
   warnings?: string[]
   quality?: QualityReport
