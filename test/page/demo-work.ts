@@ -33,7 +33,7 @@ export function task(operation: Operation, payload: object, fields: Partial<Task
   return {
     id,
     operation,
-    payload: links,
+    payload: links as TaskView['payload'],
     fingerprint: id,
     status: 'new',
     createdAt: Date.now(),
