@@ -87,6 +87,19 @@ function follow(outline: number[], { known: { outline: own }, shift, from }: Omi
   return end
 }
 
+/** How far back it already began: a cut through a sound can hide its first moments. */
+function precede(outline: number[], { known: { outline: own }, shift, from }: Omit<Match, 'to'>, end: number): number {
+  const look = 10
+  let at = from
+  while (at - look >= Math.max(end, shift)) {
+    let sum = 0
+    for (let i = at - look; i < at; i++) sum += Math.abs(own[i - shift]! - outline[i]!)
+    if (sum > 5 * look) break
+    at -= look
+  }
+  return at
+}
+
 function matches(outline: number[]): Match[] {
   const out: Match[] = []
   let at = 0
@@ -98,7 +111,7 @@ function matches(outline: number[]): Match[] {
       .filter(length => at + length <= outline.length)
       .reduce<Omit<Match, 'to'> | undefined>((so, length) => so ?? find(outline, at, length), undefined)
     const to = found ? follow(outline, found) : at
-    if (found && to > at) out.push({ ...found, to })
+    if (found && to > at) out.push({ ...found, from: precede(outline, found, out.at(-1)?.to ?? 0), to })
     at = Math.max(to, at + 30)
   }
 }

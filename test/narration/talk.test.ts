@@ -10,6 +10,8 @@ import { openWorkshop, type Workshop } from '../../dev/services/workshop.ts'
 import { command, ffmpeg } from '../../src/desktop/base/media.ts'
 import type { HighTalk } from '../../src/desktop/narration/high-talk.ts'
 import { narrationKinds } from '../../src/desktop/narration/kinds.ts'
+import type { Engine } from '../../src/desktop/tasks/engine.ts'
+import { TaskRecovery } from '../../src/desktop/tasks/task-recovery.ts'
 import type { AlignmentUnit } from '../../src/shared/alignment.ts'
 import type { Task } from '../../src/shared/task.ts'
 import { narrate, type Wish } from './narrate.ts'
@@ -65,6 +67,7 @@ async function goThrough(t: TestContext, road: Road): Promise<void> {
   await killWhen(workshop, road, isWorkingOn('speech', road.killedAt))
   await loseAnswer(workshop, road)
   await killWhen(workshop, road, isWorkingOn('talk', road.killedAt))
+  await recover(workshop.reopen())
   await killWhen(workshop, road, isWorkingOn('align', road.killedAt))
   const engine = workshop.reopen()
   const { narration, video, alignment } = await narrate(engine, road)
@@ -76,7 +79,8 @@ async function goThrough(t: TestContext, road: Road): Promise<void> {
   const paid = ledger.filter(({ kind }) => kind === 'TASK_DEBIT').map(({ reference }) => reference)
   const segments = (engine.find('talk', video.id) as HighTalk).talkSegments ?? []
   const priced = road.talk?.quality === 'high' ? segments.map(({ requestId }) => requestId) : [video.id]
-  assert.deepEqual(paid.sort(), [narration.id, ...priced].sort())
+  const timed = engine.state.tasks.find(task => task.alignment === alignment)!
+  assert.deepEqual(paid.sort(), [narration.id, ...priced, timed.id].sort())
   const uploads = operations[Object.keys(operations).find(key => key.endsWith(video.id))!]?.requests
   if (uploads) assert.equal(uploads.length, Math.max(1, segments.length))
 
@@ -85,6 +89,17 @@ async function goThrough(t: TestContext, road: Road): Promise<void> {
   const late = await latest(engine.file(video.outputId), alignment.units)
   t.diagnostic(`${video.duration} s, words at most ${Math.round(late)} ms off`)
   assert.ok(late <= 80, `${late} ms`)
+}
+
+/** Background recovery finishes the talk without a word of the user. */
+async function recover(engine: Engine): Promise<void> {
+  const recovery = new TaskRecovery(engine)
+  for (let work = recovery.tick(); work.length; work = recovery.tick()) await Promise.all(work)
+  assert.ok(
+    engine.state.tasks.some(
+      ({ operation, payload, status }) => operation === 'talk' && !payload.segmentOf && status === 'succeeded',
+    ),
+  )
 }
 
 /** Is a part of an operation at its service? */

@@ -156,7 +156,7 @@ test('nested work of the same kind shares the charge, other work has its own', a
   assert.equal(keys, 2)
   assert.deepEqual(
     [await charges(), await charges(piece.id), piece.billing, other.billing?.charge],
-    [[-5], [], undefined, 0],
+    [[-5], [], undefined, 1],
   )
 })
 

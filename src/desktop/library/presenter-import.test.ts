@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, readdirSync, rmSync, truncateSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
@@ -51,7 +51,15 @@ test('two imports of one video at the same time make one presenter', async () =>
 test('a file that is no presenter stops the import and leaves nothing of itself', async () => {
   const { engine } = open()
   const good = await film('good.mp4', 30)
-  const refused = [await film('long.mp4', 30.04), await film('short.mp4', 0.9), await film('sound.mp4', 2, 'sine')]
+  const large = join(folder, 'large.mp4')
+  copyFileSync(good, large)
+  truncateSync(large, (100 << 20) + 1)
+  const refused = [
+    large,
+    await film('long.mp4', 30.04),
+    await film('short.mp4', 0.9),
+    await film('sound.mp4', 2, 'sine'),
+  ]
   for (const file of refused)
     await assert.rejects(importCharacters(engine, [good, file]), /mp4 不符合 1–30 秒人物参考视频要求$/)
   assert.deepEqual(

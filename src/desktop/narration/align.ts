@@ -7,7 +7,7 @@ import { once, resumeRemote } from '../tasks/execution.ts'
 import type { TaskKind } from '../tasks/kinds.ts'
 import { reusableTask } from '../tasks/local-routing.ts'
 import { alignLong } from './long-alignment.ts'
-import { orAnew, poll, ResultGone, submitAudio } from './remote-job.ts'
+import { orAnew, poll, ResultGone, runAudio, submitAudio } from './remote-job.ts'
 import { methodFor, normalize } from './subtitle-alignment.ts'
 
 const LONGEST = 58 // seconds that the service hears at once
@@ -42,8 +42,8 @@ async function time(
   const task = await engine.task('align', input, { fresh })
   if (task.status === 'succeeded') return task.alignment!
   return once(engine, task, async () => {
-    if (task.status === 'new') await submit(engine, task, await sound())
-    await poll(engine, task).catch(async error => {
+    const send = async () => submit(engine, task, await sound())
+    await runAudio(engine, task, send).catch(async error => {
       if (error instanceof ResultGone) await engine.notify(task, 'failed', { message: error.message })
       throw error
     })

@@ -7,6 +7,7 @@ import { hash, packagingDigest } from '../base/digest.ts'
 import { probe } from '../base/media.ts'
 import type { HighRun, HighTalkSegment } from './high-talk.ts'
 import { writePart } from './outputs.ts'
+import { isUnheardOf } from './remote-job.ts'
 import { avatarCapabilities, tierFor } from './talk-capabilities.ts'
 
 // One segment at the digital-person service. Its request id names it there for good: a lost answer is looked up by it,
@@ -76,7 +77,7 @@ async function lookUp(run: HighRun, segment: HighTalkSegment): Promise<AvatarSta
   try {
     return await ask(run, segment)
   } catch (error) {
-    if ((error as { status?: number }).status === 404) return undefined
+    if (isUnheardOf(error)) return undefined
     throw error
   }
 }

@@ -6,6 +6,7 @@ import type { Task } from '../../shared/task.ts'
 import { command, ffmpeg } from '../base/media.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { once } from '../tasks/execution.ts'
+import { findPauses } from './pauses.ts'
 import { projectScript } from './script-timing.ts'
 import { series } from './series.ts'
 
@@ -31,7 +32,9 @@ export async function alignLong(
   const task = await engine.task('align', { ...common, duration, longAlignment: true })
   return once(engine, task, async () => {
     if (task.status === 'succeeded') return task.alignment!
-    const alignmentSegments = task.alignmentSegments ?? ranges(duration, [], CHUNK)
+    // A word that is cut in two is heard in neither chunk.
+    const pauses = task.alignmentSegments ? [] : await findPauses(engine.file(speech.outputId))
+    const alignmentSegments = task.alignmentSegments ?? ranges(duration, pauses, CHUNK)
     await engine.notify(task, 'running', { stage: 'alignment', alignmentSegments })
     const heard = await series(engine, task, alignmentSegments, async (range, segmentIndex, fresh) => {
       const { start, end } = range

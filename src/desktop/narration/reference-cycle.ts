@@ -1,7 +1,7 @@
 import { rm, writeFile } from 'node:fs/promises'
 import { FPS } from '../../shared/talk-cuts.ts'
 import type { Task } from '../../shared/task.ts'
-import { command, ffmpeg, probe } from '../base/media.ts'
+import { command, ffmpeg, ffprobe, probe } from '../base/media.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { inputFile } from './talk-visual.ts'
 
@@ -31,24 +31,32 @@ export function cycle(length: number, start: number, count: number): Run[] {
 export async function prepareCycle(engine: Engine, task: Task<'talk'>, visual: string, output: string): Promise<void> {
   const { speechId, referenceStartFrame = 0 } = task.payload
   const frames = Math.ceil(engine.find('speech', speechId)!.media!.duration * FPS)
-  const single = await inputFile(engine, `${task.id}-frames.mp4`)
+  const single = await inputFile(engine, `${task.id}-frames.mov`)
   const list = await inputFile(engine, `${task.id}-frames.txt`)
-  const encode = (...settings: string[]) => ['-an', '-c:v', 'libx264', '-pix_fmt', 'yuv420p', ...settings]
+  const run = (...settings: string[]) => command(ffmpeg, ['-y', '-v', 'error', ...settings])
   try {
-    // Every frame a key frame: any of them can come next.
-    const keyFrames = encode('-preset', 'ultrafast', '-crf', '16', '-g', '1', '-video_track_timescale', '12800')
+    // As single pictures, any frame can come next, and thousands of jumps cost nothing.
+    const pictures = ['-an', '-c:v', 'mjpeg', '-q:v', '2', '-pix_fmt', 'yuvj420p', single]
     const even = `fps=${FPS},scale=trunc(iw/2)*2:trunc(ih/2)*2,setsar=1`
-    await command(ffmpeg, ['-y', '-v', 'error', '-i', visual, '-map', '0:v:0', '-vf', even, ...keyFrames, single])
+    await run('-i', visual, '-map', '0:v:0', '-vf', even, ...pictures)
     const length = Math.round((await probe(single)).duration * FPS)
     const runs = cycle(length, referenceStartFrame, frames).map(
-      ({ first, count }) => `file '${task.id}-frames.mp4'\ninpoint ${first / FPS}\noutpoint ${(first + count) / FPS}`,
+      ({ first, count }) => `file '${task.id}-frames.mov'\ninpoint ${first / FPS}\noutpoint ${(first + count) / FPS}`,
     )
     await writeFile(list, runs.join('\n'))
-    const source = ['-f', 'concat', '-i', list, '-vf', `setpts=N/(${FPS}*TB)`, '-r', String(FPS)]
+    const picture = `setpts=N/(${FPS}*TB),setparams=colorspace=${await colorSpace(visual)},format=yuv420p`
+    const source = ['-f', 'concat', '-i', list, '-vf', picture, '-r', String(FPS)]
     // The rate keeps the longest part small enough to be uploaded, whatever the picture.
-    const small = encode('-preset', 'fast', '-crf', '20', '-maxrate', '28M', '-bufsize', '28M')
-    await command(ffmpeg, ['-y', '-v', 'error', ...source, ...small, '-movflags', '+faststart', output])
+    const small = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '20', '-maxrate', '28M', '-bufsize', '28M']
+    await run(...source, ...small, '-movflags', '+faststart', output)
   } finally {
     await Promise.all([single, list].map(file => rm(file, { force: true })))
   }
+}
+
+/** Single pictures forget how the colours of a video are coded. */
+async function colorSpace(video: string): Promise<string> {
+  const entry = ['-select_streams', 'v:0', '-show_entries', 'stream=color_space', '-of', 'csv=p=0']
+  const told = await command(ffprobe, ['-v', 'error', ...entry, video])
+  return /bt709|smpte170m|bt470bg|bt2020nc/.exec(told)?.[0] ?? 'unknown'
 }

@@ -6,7 +6,7 @@ import { multipart } from '../account/multipart.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { makeOutputFolder, outputFile } from '../tasks/execution.ts'
 import { acceptPart, sounds, writePart } from './outputs.ts'
-import { poll, submitAudio } from './remote-job.ts'
+import { runAudio, submitAudio } from './remote-job.ts'
 import { spokenText } from './speech-pronunciation.ts'
 import { recording, type Voice } from './voices.ts'
 
@@ -15,10 +15,28 @@ import { recording, type Voice } from './voices.ts'
 
 /** Speaks a task's text with a voice that is given by a recording. */
 export async function synthesize(engine: Engine, task: Task<'speech'>, voice: Voice): Promise<void> {
-  if (task.remoteId) return poll(engine, task)
-  if (task.submitted) throw new Error('上次配音结果待核对，请查询原记录或明确重新生成')
+  if (task.submitted && !task.remoteId) throw new Error('上次配音结果待核对，请查询原记录或明确重新生成')
+  const running = { status: 'running', stage: 'generating' } as const
+  if (task.remoteId || engine.gateway.isMetered() || mode() === 'local')
+    return runAudio(engine, task, async () => {
+      const order = { request_id: task.id, operation: 'speech', service: 'user-voice' }
+      await submitAudio(engine, task, { body: { ...order, ...(await wording(engine, task, voice)) } }, running)
+    })
+  // Without an account the service answers with the sound itself, and nothing could be asked for later.
+  const body = await wording(engine, task, voice)
+  await engine.notify(task, 'running', { ...running, submitted: true })
+  const bytes = await engine.gateway.request('/tts/audio/speech', { method: 'POST', body })
+  await makeOutputFolder(engine)
+  const target = outputFile(engine, task)
+  await writePart(`${target}.part`, bytes)
+  const check = { accepts: sounds, otherwise: '配音结果缺少有效音轨' }
+  await acceptPart(engine, task, [`${target}.part`, target], check, { stage: 'complete' })
+}
+
+/** What to say and how, in the voice of the recording. */
+async function wording(engine: Engine, task: Task<'speech'>, voice: Voice): Promise<object> {
   const { text, pronunciationVersion, durationFactor, emotion, emotionStrength } = task.payload
-  const speech = {
+  return {
     model: 'indextts-2.5',
     input: spokenText(text, pronunciationVersion),
     voice_id: await reference(engine, task, voice),
@@ -27,20 +45,6 @@ export async function synthesize(engine: Engine, task: Task<'speech'>, voice: Vo
     emotion: emotion || voice.emotion || '',
     emotion_strength: emotionStrength ?? 0.55,
   }
-  const running = { status: 'running', stage: 'generating' } as const
-  if (engine.gateway.isMetered() || mode() === 'local') {
-    const body = { request_id: task.id, operation: 'speech', service: 'user-voice', ...speech }
-    await submitAudio(engine, task, { body }, running)
-    return poll(engine, task)
-  }
-  // Without an account the service answers with the sound itself, and nothing could be asked for later.
-  await engine.notify(task, 'running', { ...running, submitted: true })
-  const bytes = await engine.gateway.request('/tts/audio/speech', { method: 'POST', body: speech })
-  await makeOutputFolder(engine)
-  const target = outputFile(engine, task)
-  await writePart(`${target}.part`, bytes)
-  const check = { accepts: sounds, otherwise: '配音结果缺少有效音轨' }
-  await acceptPart(engine, task, [`${target}.part`, target], check, { stage: 'complete' })
 }
 
 /** The id under which the service holds the voice's recording; uploads it when it is unknown there or about to be. */

@@ -23,7 +23,22 @@ interface ModelTaskStatus extends ProgressAnswer {
 /** The service made a result and no longer has it. */
 export class ResultGone extends Error {}
 
-/** Sends a job to the audio service, which knows it by the task's own id. */
+/**
+ * Has the audio service do a task's job, which it knows by the task's own id. A job that was sent before is asked for; only
+ * when the service never heard of it, it is sent again under the same id.
+ */
+export async function runAudio(engine: Engine, task: Task, send: () => Promise<unknown>): Promise<void> {
+  const isSent = !!task.remoteId
+  if (!isSent) await send()
+  try {
+    await poll(engine, task)
+  } catch (error) {
+    if (!isSent || !isUnheardOf(error)) throw error
+    await send()
+    await poll(engine, task)
+  }
+}
+
 export async function submitAudio(
   engine: Engine,
   task: Task,
@@ -69,7 +84,7 @@ async function ask(engine: Engine, task: Task, route: string): Promise<ModelTask
 }
 
 /** Does the service not know the job that it was asked for? */
-const isUnheardOf = (error: unknown) => (error as { status?: number }).status === 404
+export const isUnheardOf = (error: unknown): boolean => (error as { status?: number }).status === 404
 
 const hasFailed = (task: Task | undefined) => task?.status === 'failed' && !!task.submitted
 

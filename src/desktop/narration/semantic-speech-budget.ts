@@ -3,7 +3,6 @@ import type { SpeechInput } from '../../shared/speech-request.ts'
 // A high-quality talk is animated in pieces of at most 15 seconds. A narration spoken in segments of some 10 seconds
 // can be cut where one of them ends, and real speech still has room to last longer than its estimate.
 
-export const ID = 'high-talk-v1'
 export const TARGET = 10
 export const MAX = 13
 export const MIN = 2

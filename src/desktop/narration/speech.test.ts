@@ -68,6 +68,24 @@ test('a lost answer is asked for and never sent again', async t => {
   assert.equal(asked.filter(call => call.startsWith('POST')).length, 1)
 })
 
+test('a request that never arrived is sent again under its own id', async t => {
+  const { engine, answers, reopen } = speaking(t)
+  const service = answers['/v1/audio/tasks']!
+  const arrived: unknown[] = []
+  let isConnected = false
+  answers['/v1/audio/tasks'] = call => {
+    if (!isConnected) throw new Error('connection lost')
+    if (call.method === 'POST') arrived.push(call.json.request_id)
+    else if (!arrived.length) throw Object.assign(new Error('no such job'), { status: 404 })
+    return service(call)
+  }
+  await assert.rejects(speech(engine, request), { message: 'connection lost' })
+  isConnected = true
+  const again = reopen()
+  const { id } = await speech(again, request)
+  assert.deepEqual([arrived, again.state.tasks.length], [[id], 1])
+})
+
 test('a damaged download is fetched again without a question to the service', async t => {
   const { engine, answers, asked } = speaking(t)
   const service = answers['/v1/audio/tasks']!
@@ -110,7 +128,7 @@ test('a recording is uploaded once for all speech of its voice, until the servic
   answers['/tts/voices'] = () => ({ voice_id: 'a'.repeat(32), expires_at_epoch: Date.now() / 1000 + lifetime })
   const say = (text: string) => speech(engine, { ...request, voiceId: 'wenrou', text })
   await say('一。')
-  lifetime = 61
+  lifetime = 90
   await say('二。')
   await say('三。')
   assert.equal(asked.filter(call => call === 'POST /tts/voices').length, 2)

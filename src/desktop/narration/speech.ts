@@ -5,7 +5,7 @@ import { once, resumeRemote } from '../tasks/execution.ts'
 import type { TaskKind } from '../tasks/kinds.ts'
 import { hasMedia } from './outputs.ts'
 import { synthesize as imitate } from './reference-voices.ts'
-import { poll, submitAudio } from './remote-job.ts'
+import { poll, runAudio, submitAudio } from './remote-job.ts'
 import { synthesize as speakSegments } from './semantic-speech.ts'
 import { spokenText } from './speech-pronunciation.ts'
 import { findVoice, isReference, type Voice } from './voices.ts'
@@ -25,11 +25,8 @@ export async function speech(engine: Engine, request: SpeechRequest): Promise<Ta
   })
 }
 
-async function speak(engine: Engine, task: Task<'speech'>, voice: Voice): Promise<void> {
-  if (isReference(voice)) return imitate(engine, task, voice)
-  if (task.status === 'new') await submit(engine, task)
-  return poll(engine, task)
-}
+const speak = (engine: Engine, task: Task<'speech'>, voice: Voice): Promise<void> =>
+  isReference(voice) ? imitate(engine, task, voice) : runAudio(engine, task, () => submit(engine, task))
 
 async function submit(engine: Engine, task: Task<'speech'>): Promise<void> {
   const { ready } = await engine.gateway.json<{ ready?: boolean }>('/v1/audio/tasks/health')

@@ -1,5 +1,4 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { once } from 'node:events'
 import type { Readable, Writable } from 'node:stream'
 import type { Protocol } from 'devtools-protocol'
 import { Connection, type Session } from './connection.ts'
@@ -113,7 +112,11 @@ export class Browser {
     })
     const page = this.pages.get(targetId)!
     await this.#ready.get(page)
-    const loaded = once(page, 'Page.loadEventFired')
+    const loaded = new Promise<void>((resolve, reject) => {
+      page.once('Page.loadEventFired', () => resolve())
+      page.once('gone', () => reject(new Error(`${url}: the page is gone`)))
+    })
+    loaded.catch(() => {}) // the navigation fails too
     await page.send('Page.navigate', { url })
     await loaded
     return page

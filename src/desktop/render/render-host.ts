@@ -1,0 +1,117 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { Browser } from '../shell/browser.ts'
+import type { Session } from '../shell/connection.ts'
+import { protectPage } from './protect-page.ts'
+import { browserSwitches, policy } from './render-browser.ts'
+
+// The browser in which documents are drawn and measured, in windows that nobody sees.
+
+declare global {
+  interface Window {
+    /** What a document still has to do before its picture can be taken. */
+    __vocaretPaint?(): Promise<unknown>
+  }
+}
+
+interface Clip {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+const LARGEST = 8192 // pixels
+const PAINTED_WITHIN = 8000 // milliseconds
+
+export class RenderPage {
+  readonly #page: Session
+  readonly run: Session['run']
+  #size = { width: 0, height: 0 }
+
+  constructor(page: Session) {
+    this.#page = page
+    this.run = page.run.bind(page)
+  }
+
+  async resize(width: number, height: number): Promise<void> {
+    const fits = [width, height].every(side => Number.isInteger(side) && side >= 1 && side <= LARGEST)
+    if (!fits) throw new Error('渲染画布尺寸设置失败')
+    await this.#page.send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false })
+    this.#size = { width, height }
+  }
+
+  /** From now on pictures are transparent where the page is. */
+  clear(): Promise<unknown> {
+    return this.#page.send('Emulation.setDefaultBackgroundColorOverride', { color: { r: 0, g: 0, b: 0, a: 0 } })
+  }
+
+  /** A PNG of a part of the page, once the document has painted what it shows. */
+  async picture(clip: Clip): Promise<Buffer> {
+    await this.run(async limit => {
+      if (!window.__vocaretPaint) return
+      const late = new Promise((_, reject) => setTimeout(() => reject(new Error('专属画面帧同步超时')), limit))
+      await Promise.race([window.__vocaretPaint(), late])
+    }, PAINTED_WITHIN)
+    const { data } = await this.#page.send('Page.captureScreenshot', {
+      format: 'png',
+      optimizeForSpeed: true,
+      clip: { ...clip, scale: 1 },
+      captureBeyondViewport: clip.x + clip.width > this.#size.width || clip.y + clip.height > this.#size.height,
+    })
+    return Buffer.from(data, 'base64')
+  }
+
+  close(): void {
+    this.#page.send('Page.close')
+  }
+}
+
+export class RenderHost {
+  readonly #browser: Browser
+  readonly #profile: string
+  readonly #faults: WeakMap<Session, string>
+
+  private constructor(browser: Browser, profile: string, faults: WeakMap<Session, string>) {
+    this.#browser = browser
+    this.#profile = profile
+    this.#faults = faults
+  }
+
+  /** What `prepare` sends to a page takes effect before the document's own scripts. */
+  static async start(gpu = policy().gpu, prepare?: (page: Session) => Promise<unknown>): Promise<RenderHost> {
+    const profile = await mkdtemp(join(tmpdir(), 'lanyin-render-'))
+    const faults = new WeakMap<Session, string>()
+    const browser = await Browser.start({
+      profile,
+      headless: true,
+      args: browserSwitches(gpu),
+      prepare: page => {
+        page.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text } }) => {
+          faults.set(page, exception?.description ?? text)
+        })
+        return Promise.all([protectPage(page), prepare?.(page)])
+      },
+    })
+    return new RenderHost(browser, profile, faults)
+  }
+
+  /** Opens a document in a window of the size that its root names. */
+  async open(htmlFile: string): Promise<RenderPage> {
+    const session = await this.#browser.open(pathToFileURL(htmlFile).href)
+    const fault = this.#faults.get(session)
+    if (fault) throw new Error(`${htmlFile}: ${fault}`)
+    const page = new RenderPage(session)
+    const { width, height } = await page.run(() => ({ ...document.getElementById('root')?.dataset }))
+    if (!width || !height) throw new Error(`${htmlFile} has no root element with a size`)
+    await page.resize(Number(width), Number(height))
+    return page
+  }
+
+  async end(): Promise<void> {
+    await this.#browser.end()
+    await rm(this.#profile, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
+  }
+}

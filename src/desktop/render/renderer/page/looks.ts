@@ -1,0 +1,80 @@
+import type { Area } from '../scene.ts'
+
+// Runs in the document's page. Tells the different pictures that an element shows apart, and how large they are.
+
+declare global {
+  interface Window {
+    looks: {
+      /** Whatever could change an element's own picture: equal texts are equal pictures. */
+      keyOf(element: HTMLElement, whole: boolean): string
+      /** How far that picture is painted beyond the box on each side; nothing when the element paints nothing. */
+      reachOf(element: HTMLElement, whole: boolean, box: Area): Area | undefined
+    }
+  }
+}
+
+/** `whole`: with everything that is in the element, else only its own box and text. */
+export function addLooks(): void {
+  const { root, changed, screens } = window.stage
+  const texts = (element: Element) => [...element.childNodes].filter(node => node instanceof Text)
+
+  // What the compositor does by itself.
+  const MOTION = /(?:^|\s)(?:opacity|visibility|transform|translate|rotate|scale|clip-path|will-change|z-index):[^;]*;/g
+  function keyOf(element: HTMLElement, whole: boolean): string {
+    const { color, font, letterSpacing, webkitTextStroke, textShadow } = getComputedStyle(element)
+    const { offsetWidth, offsetHeight, attributes, style } = element
+    const key = [offsetWidth, offsetHeight, color, font, letterSpacing, webkitTextStroke, textShadow]
+    if (changed.has(element)) {
+      key.push(
+        style.cssText.replace(MOTION, ''),
+        whole
+          ? element.innerHTML
+          : texts(element)
+              .map(text => text.data)
+              .join(),
+      )
+      for (const { name, value } of attributes) if (name !== 'style') key.push(value)
+    }
+    return key.join('|')
+  }
+
+  const pixels = (text: string) => [...text.matchAll(/([\d.]+)px/g)].reduce((sum, [, size]) => sum + Number(size), 0)
+  const isDrawn = (element: Element, css: CSSStyleDeclaration) =>
+    css.backgroundImage !== 'none' ||
+    !/, 0\)$/.test(css.backgroundColor) ||
+    css.boxShadow !== 'none' ||
+    css.borderStyle !== 'none' ||
+    css.outlineStyle !== 'none' ||
+    ['::before', '::after'].some(part => !/^(none|normal)$/.test(getComputedStyle(element, part).content))
+  const range = document.createRange()
+  function reachOf(element: HTMLElement, whole: boolean, box: Area): Area | undefined {
+    if (element === root) return [0, 0, 0, 0] // what lies behind everything is painted with it
+    let reach: Area | undefined
+    const grow = ({ left, top, right, bottom }: DOMRect, more: number) => {
+      const beyond = [box[0] - left, box[1] - top, right - box[2], bottom - box[3]].map(by => Math.ceil(by + more))
+      reach = beyond.map((by, side) => Math.max(by, reach?.[side] ?? by)) as Area
+    }
+    function visit(part: Element, around: number): void {
+      const css = getComputedStyle(part)
+      if (css.display === 'none') return
+      let more = around + 3 * pixels(css.filter) + 2
+      if (part instanceof SVGGraphicsElement) {
+        const { a = 1, d = 1 } = part.getScreenCTM() ?? {}
+        more += pixels(css.strokeWidth) * Math.max(1, a, d)
+      }
+      if ((whole && !screens.includes(part as HTMLImageElement)) || isDrawn(part, css))
+        grow(part.getBoundingClientRect(), more + pixels(css.boxShadow))
+      for (const text of texts(part)) {
+        if (!text.data.trim()) continue
+        range.selectNodeContents(text)
+        const ink = 0.3 * Number.parseFloat(css.fontSize) + pixels(css.webkitTextStrokeWidth) + pixels(css.textShadow)
+        grow(range.getBoundingClientRect(), more + ink)
+      }
+      if (whole) for (const child of part.children) visit(child, more)
+    }
+    visit(element, 0)
+    return reach
+  }
+
+  window.looks = { keyOf, reachOf }
+}

@@ -1,0 +1,45 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { planPictures } from './pictures.ts'
+import type { Area, Layer, Scene, State } from './scene.ts'
+
+const state = (frame: number, box: Area, more: Partial<State> = {}): State => ({
+  frame,
+  opacity: 1,
+  order: 0,
+  look: 0,
+  box,
+  ...more,
+})
+const scene = (states: State[], more: Partial<Layer> = {}): Scene => ({
+  width: 100,
+  height: 200,
+  fps: 25,
+  frames: 100,
+  layers: [{ first: 0, end: 100, reach: [[2, 2, 2, 2]], states, ...more }],
+})
+const taken = (scene: Scene) => planPictures(scene).pictures.map(({ frame, area }) => ({ frame, area }))
+
+test('a picture is taken where its layer rests, and a larger one for what grows beyond that', () => {
+  const entrance = [state(0, [20, 30, 60, 50]), state(1, [20, 25, 60, 45]), state(2, [20, 20, 60, 40])]
+  assert.deepEqual(taken(scene(entrance)), [{ frame: 2, area: [18, 18, 62, 42] }])
+
+  const pulse = [state(0, [20, 20, 60, 40]), state(50, [10, 15, 70, 45]), state(51, [20, 20, 60, 40])]
+  assert.deepEqual(taken(scene(pulse)), [
+    { frame: 0, area: [18, 18, 62, 42] },
+    { frame: 50, area: [8, 12, 72, 48] },
+  ])
+
+  const zoom = Array.from({ length: 100 }, (_, i) => state(i, [20, 20, 60 + i / 10, 40 + i / 20]))
+  assert.deepEqual(taken(scene(zoom)), [{ frame: 99, area: [18, 18, 72, 48] }])
+})
+
+test('only what comes to lie in the frame is taken, and nothing that never shows', () => {
+  assert.deepEqual(taken(scene([state(0, [-500, 20, 500, 40])])), [{ frame: 0, area: [0, 18, 100, 42] }])
+  assert.deepEqual(taken(scene([state(0, [120, 20, 160, 40])])), [])
+  assert.deepEqual(taken(scene([state(0, [20, 20, 60, 40], { opacity: 0 })])), [])
+  const passing = [state(0, [-60, 20, -20, 40]), state(1, [30, 20, 70, 40]), state(2, [120, 20, 160, 40])]
+  const { pictures, shown } = planPictures(scene(passing))
+  assert.equal(pictures.length, 1)
+  assert.deepEqual([pictures[0]!.first, pictures[0]!.end, shown.size], [0, 100, 3])
+})

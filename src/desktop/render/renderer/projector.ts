@@ -1,0 +1,121 @@
+import { join } from 'node:path'
+import { command, ffmpeg, ffprobe } from '../../base/media.ts'
+import type { Film, Play } from './page/stage.ts'
+import { start } from './programs.ts'
+
+/** A video file as a player would show it. */
+interface Footage {
+  file: string
+  width: number
+  height: number
+  matrix: 'auto' | 'bt601' | 'bt709' // how its colours are coded
+  ready: boolean // they are coded like those of the finished video
+}
+
+interface Stream {
+  width: number
+  height: number
+  sample_aspect_ratio?: string
+  color_space?: string
+  color_range?: string
+  side_data_list?: { rotation?: number }[]
+}
+
+async function examine(file: string): Promise<Footage> {
+  const entries = 'stream=width,height,sample_aspect_ratio,color_space,color_range:stream_side_data=rotation'
+  const args = ['-v', 'error', '-select_streams', 'v:0', '-show_entries', entries, '-of', 'json', file]
+  const [stream] = (JSON.parse(await command(ffprobe, args)) as { streams: Stream[] }).streams
+  if (!stream) throw new Error(`${file} holds no pictures`)
+  const [across, down] = (stream.sample_aspect_ratio ?? '').split(':').map(Number)
+  const [width, height] = [Math.round(stream.width * (across && down ? across / down : 1)), stream.height]
+  // Without a mark, players go by the size.
+  const matrix = stream.color_space ? 'auto' : stream.height < 720 ? 'bt601' : 'bt709'
+  const ready = (stream.color_space ?? matrix) === 'bt709' && stream.color_range !== 'pc'
+  const turned = stream.side_data_list?.some(({ rotation = 0 }) => rotation % 180)
+  return { file, matrix, ready, ...(turned ? { width: height, height: width } : { width, height }) }
+}
+
+/** Seconds that the last picture may stand in for missing ones: sound is often a little longer than its video. */
+const HELD = 1
+const END_OF_JPEG = Buffer.from([0xff, 0xd9])
+
+/** Decodes the videos of a document, each once and in order: at every frame the last picture that has begun by then. */
+export class Projector {
+  readonly #play: Play
+  readonly #footage: Map<string, Footage>
+  readonly #signal: AbortSignal
+
+  private constructor(play: Play, footage: Map<string, Footage>, signal: AbortSignal) {
+    this.#play = play
+    this.#footage = footage
+    this.#signal = signal
+  }
+
+  static async load(folder: string, play: Play, signal: AbortSignal): Promise<Projector> {
+    const files = [...new Set(play.films.map(({ file }) => file))]
+    const footage = await Promise.all(files.map(async file => [file, await examine(join(folder, file))] as const))
+    return new Projector(play, new Map(footage), signal)
+  }
+
+  sizeOf({ file }: Film): { width: number; height: number } {
+    const { width, height } = this.#footage.get(file)!
+    return { width, height }
+  }
+
+  /** Frames in the planes of a video encoder. The buffer is used again for the next one. */
+  frames(film: Film, width: number, height: number): AsyncGenerator<Buffer> {
+    const { ready, matrix } = this.#footage.get(film.file)!
+    const colours = ready ? '' : `:in_color_matrix=${matrix}:out_color_matrix=bt709:out_range=tv`
+    const scale = `${width}:${height}:flags=bicubic${colours}`
+    const output = ['-pix_fmt', 'yuv420p', '-f', 'rawvideo']
+    return this.#held(film, scale, output, async function* (chunks) {
+      const frame = Buffer.alloc((width * height * 3) / 2)
+      let filled = 0
+      for await (const chunk of chunks) {
+        for (let from = 0; from < chunk.length; ) {
+          const copied = chunk.copy(frame, filled, from)
+          from += copied
+          filled = (filled + copied) % frame.length
+          if (!filled) yield frame
+        }
+      }
+    })
+  }
+
+  /** JPEG files. */
+  stills(film: Film): AsyncGenerator<Buffer> {
+    const output = ['-pix_fmt', 'yuvj420p', '-c:v', 'mjpeg', '-q:v', '2', '-f', 'image2pipe']
+    const scale = `in_color_matrix=${this.#footage.get(film.file)!.matrix}:out_color_matrix=bt601:out_range=pc`
+    return this.#held(film, scale, output, async function* (chunks) {
+      let rest = Buffer.alloc(0)
+      for await (const chunk of chunks) {
+        rest = Buffer.concat([rest, chunk])
+        for (let end = rest.indexOf(END_OF_JPEG); end >= 0; end = rest.indexOf(END_OF_JPEG)) {
+          yield rest.subarray(0, end + 2)
+          rest = rest.subarray(end + 2)
+        }
+      }
+    })
+  }
+
+  async *#held(
+    { file: name, from, first, end }: Film,
+    scale: string,
+    output: string[],
+    cut: (chunks: AsyncIterable<Buffer>) => AsyncGenerator<Buffer>,
+  ): AsyncGenerator<Buffer> {
+    const { file } = this.#footage.get(name)!
+    const { fps } = this.#play
+    const early = Math.min(from, 0.5)
+    // Half a millisecond covers rounded time stamps.
+    const exact = `setpts=PTS-(${early}+0.0005)/TB,fps=${fps}:start_time=0:round=up`
+    const filter = `${exact},scale=${scale}`
+    const input = ['-v', 'error', '-ss', String(from - early), '-i', file, '-an', '-vf', filter]
+    const program = start(ffmpeg, [...input, '-frames:v', String(end - first), ...output, '-'], this.#signal)
+    let last: Buffer | undefined
+    for await (last of cut(program.output)) yield last
+    await program.ended
+    for (let held = 0; last && held < HELD * fps; held++) yield last
+    throw new Error(`${name} ends before its time`)
+  }
+}

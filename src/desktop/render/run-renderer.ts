@@ -1,0 +1,73 @@
+import { spawn } from 'node:child_process'
+import { createWriteStream, existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { findBrowser } from '../shell/find-browser.ts'
+import { type RenderProgress, readProgress } from './progress.ts'
+import { policy } from './render-browser.ts'
+import { RENDERER } from './renderer-version.ts'
+
+export type { RenderProgress }
+
+export interface RenderRun {
+  projectDir: string // holds the document and its media; the renderer's log is written there
+  output: string
+  ffmpeg: string
+  ffprobe: string
+  onProgress?(progress: RenderProgress): void
+  signal?: AbortSignal
+}
+
+const LIMIT = 30 * 60_000
+
+/** Runs the renderer as a process of its own: whatever becomes of it, the application goes on. */
+export async function render(run: RenderRun): Promise<{ renderer: string; version: string }> {
+  const { projectDir, output, onProgress = () => {}, signal } = run
+  const browser = installedBrowser()
+  const { gpu, workers } = policy()
+  const args = ['render', '--dir', projectDir, '--output', output, '--fps', '25', '--quality', 'standard']
+  args.push('--workers', String(workers), ...(gpu === 'software' ? ['--no-browser-gpu'] : []))
+  const env = { ...process.env, LANYIN_BROWSER: browser, LANYIN_FFMPEG: run.ffmpeg, LANYIN_FFPROBE: run.ffprobe }
+  const log = createWriteStream(join(projectDir, 'render.log'))
+  log.on('error', () => {}) // a disk that is full fails the video itself
+  const child = spawn(process.execPath, [...program(), ...args], {
+    env,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    timeout: LIMIT,
+    windowsHide: true,
+  })
+  const stop = () => child.kill()
+  signal?.addEventListener('abort', stop)
+  if (signal?.aborted) stop()
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', chunk => log.write(chunk))
+  createInterface(child.stdout).on('line', line => {
+    const progress = readProgress(line)
+    if (progress) onProgress(progress)
+  })
+
+  let failure = `${RENDERER.name} 合成未完成，已保留制作方案与日志，请重试原合成任务`
+  child.once('error', () => {
+    failure = `${RENDERER.name} 渲染进程无法启动`
+  })
+  const code = await new Promise(resolve => child.once('close', resolve))
+  signal?.removeEventListener('abort', stop)
+  await new Promise<void>(resolve => log.end(() => resolve()))
+  if (code !== 0 || !existsSync(output)) throw new Error(failure)
+  onProgress({ progress: 99, stage: 'checking', rendererCompleted: true })
+  return { renderer: RENDERER.name, version: RENDERER.version }
+}
+
+function installedBrowser(): string {
+  try {
+    const browser = findBrowser()
+    if (existsSync(browser)) return browser
+  } catch {}
+  throw new Error('渲染组件缺失，请重新安装岚音口播后再合成')
+}
+
+/** The renderer's program: bundled beside the application, or as it is written here. */
+function program(): string[] {
+  const bundled = join(import.meta.dirname, 'render.js')
+  if (existsSync(bundled)) return [bundled]
+  return ['--import', import.meta.resolve('tsx'), join(import.meta.dirname, 'command-line.ts')]
+}
