@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { readdirSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 import { test } from 'node:test'
 import { fileURLToPath } from 'node:url'
@@ -75,6 +76,11 @@ test('a video is finished by whoever opens the library next, and its plan is ask
       const talk = engine.find('talk', mainId)!.media!
       assert.deepEqual([width, height], [talk.width, talk.height])
       assert.ok(Math.abs(duration - talk.duration) < 0.25)
+      const left = readdirSync(`${engine.root}/outputs`).filter(name => name.startsWith(again))
+      assert.deepEqual(
+        left.sort(),
+        ['.jpg', '.mp4', '.srt', '.vtt'].map(ending => again + ending),
+      )
       const doubts = result.quality!.checks.filter(({ status }) => status === 'warning' || status === 'fail')
       assert.deepEqual(doubts, [])
     })

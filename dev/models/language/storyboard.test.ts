@@ -14,8 +14,9 @@ test('a storyboard made from a narration survives its check', async () => {
   let time = 0
   const cues = sentences.map((text, sentenceIndex) => {
     const start = time
-    time += text.length * 0.22
-    return { start, end: time, text, sentenceIndex }
+    const end = start + text.length * 0.22
+    time = end + 0.4
+    return { start, end, text, sentenceIndex }
   })
   const segments = fromCues(cues, script).map((segment, index) => ({ ...segment, index }))
   const selection = createDefaultVisualElements()

@@ -111,7 +111,7 @@ function newPictures(segments: Segment[]): Picture[] {
 
 /** Every part of the narration has its picture, or the presenter alone where there is little to show. */
 function picturesOf(segments: Segment[]): Picture[] {
-  const known = knownPictures(segments)
+  const known = joined(knownPictures(segments), segments)
   const isNew = ({ index }: Segment) => !known.some(({ first, last }) => first <= index && index <= last)
   const runs: Segment[][] = []
   for (const segment of segments.filter(isNew)) {
@@ -120,21 +120,22 @@ function picturesOf(segments: Segment[]): Picture[] {
     else runs.push([segment])
   }
   const all = [...known, ...runs.flatMap(newPictures)].sort((a, b) => a.first - b.first)
-  return joined(all, segments).map(picture => {
+  return all.map(picture => {
     let { first, last } = picture
     while (segments[last]!.end - segments[first]!.start > LONGEST && last > first) last--
     return { ...picture, last, points: picture.points.filter(({ segment }) => segment <= last) }
   })
 }
 
-const NUMERALS = '零一二三四'
+const NUMERALS = '零一两三四'
 
-/** Thoughts that are only named become the points of one picture. */
+/** Thoughts of which only the name is said become the points of one picture. */
 function joined(pictures: Picture[], segments: Segment[]): Picture[] {
   const result: Picture[] = []
+  const follows = (i: number, end: number) => end === i || pictures[end]!.first === pictures[end - 1]!.last + 1
   for (let i = 0; i < pictures.length; ) {
     let end = i
-    while (end < pictures.length && end < i + 4 && !pictures[end]!.points.length) end++
+    while (end < pictures.length && end < i + 4 && !pictures[end]!.points.length && follows(i, end)) end++
     const named = pictures.slice(i, end)
     if (named.length > 1)
       result.push({

@@ -1,4 +1,4 @@
-import { RenderHost } from './render-host.ts'
+import { openRenderPage } from './render-page.ts'
 
 // Measures captions and storyboard cards with the fonts that are really used, in the document that was rendered.
 
@@ -21,12 +21,11 @@ export interface LayoutReport {
 type TextBox = Box & { text: string; overflow: boolean }
 
 export async function layoutCheck(htmlFile: string): Promise<LayoutReport> {
-  const host = await RenderHost.start()
+  const page = await openRenderPage(htmlFile)
   try {
-    const page = await host.open(htmlFile)
     return await page.run(measure)
   } finally {
-    await host.end()
+    await page.close()
   }
 }
 

@@ -52,7 +52,6 @@ async function steps(engine: Engine, task: Task<'render'>, { talk, planOnly }: R
     if (!cues.length) throw new Error('字幕对齐没有返回有效分句')
     await planRender(engine, task, { cues, script, duration, materials })
   }
-  useStoryboard(task)
   refreshSubtitles(task.plan!, script)
   if (planOnly) {
     await engine.notify(task, 'planned', { stage: 'planned' })
@@ -69,12 +68,6 @@ async function steps(engine: Engine, task: Task<'render'>, { talk, planOnly }: R
   const rendered = await capture(engine, task, folder, output)
   await finish(engine, task, { folder, output, rendered, duration })
   return engine.result(task)
-}
-
-/** Motion made for one narration is not offered yet: the storyboard's own components stand in its place. */
-function useStoryboard({ payload, plan }: Task<'render'>): void {
-  if (payload.generatedMotion && !plan!.generatedArtwork)
-    plan!.generatedArtworkFallback ??= { reason: '使用分镜动效', at: Date.now() }
 }
 
 function refreshSubtitles(plan: RenderPlan, script: string): void {
