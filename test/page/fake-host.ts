@@ -1,7 +1,7 @@
 import type { CreatorHost, ProgressEvent } from '../../src/page/host/bridge.ts'
 import type { CharacterView, FrontendState } from '../../src/page/state/types.ts'
 import type { AccountSnapshot } from '../../src/shared/account.ts'
-import { enabled as motionIsGenerated } from '../../src/shared/generated-motion.ts'
+import { isOrdered as motionIsGenerated } from '../../src/shared/generated-motion.ts'
 import type { HostFailure, WindowState } from '../../src/shared/host-operations.ts'
 import type { RenderConfig } from '../../src/shared/render-config.ts'
 import type { SubtitleCue } from '../../src/shared/subtitle-types.ts'

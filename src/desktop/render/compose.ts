@@ -1,4 +1,4 @@
-import { enabled } from '../../shared/generated-motion.ts'
+import { isOrdered } from '../../shared/generated-motion.ts'
 import type { RenderConfig, RenderInput } from '../../shared/render-config.ts'
 import type { Task, TaskResult } from '../../shared/task.ts'
 import { normalizeVisualElements } from '../../shared/visual-elements.ts'
@@ -115,7 +115,7 @@ function renderInput(engine: Engine, talk: Task<'talk'>, config: RenderConfig): 
   const requestedMaterials = [...new Set(materials)]
   return {
     compositionVersion: COMPOSITION_VERSION,
-    generatedMotion: enabled(visualElements),
+    generatedMotion: isOrdered(visualElements),
     subtitleMode: config.subtitleMode ?? 'overlay',
     ...(previewSeconds ? { previewSeconds } : {}),
     visualElements,
