@@ -6,7 +6,8 @@ import { type Opened, openSignedIn } from '../back-end/open.ts'
 pictures.small = true
 
 /** Says enough for three scenes in some ten seconds. */
-const SCRIPT = '手冲咖啡总是又苦又涩？多半错在这三点。第一，水太烫。第二，磨得太细。第三，冲得太久。改掉这三点，明早就再试一杯吧。'
+const SCRIPT =
+  '手冲咖啡总是又苦又涩？多半错在这三点。第一，水太烫。第二，磨得太细。第三，冲得太久。改掉这三点，明早就再试一杯吧。'
 
 export interface WithTalk extends Opened {
   /** What every operation on the talk's video names. */
