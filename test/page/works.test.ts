@@ -25,8 +25,7 @@ test('a work is played, exported and followed back to its creation', async () =>
   await page.click('.works li:has-text("别把花") button')
   await shown('别把花放在果盘旁边')
   await page.waitForFunction(() => document.querySelector('video')!.readyState > 1)
-  await page.focus('.works [aria-current]')
-  await page.click('[aria-label=播放作品], [aria-label=播放预览]')
+  await page.click('[aria-label=播放预览]')
   await page.waitForFunction(() => document.querySelector('video')!.currentTime > 0.1)
 
   await page.evaluate(() => fake.next('exportBundle', { refuse: { message: '磁盘空间不足' } }))

@@ -112,5 +112,12 @@ test('work on a creation goes on when the application has been killed', async t 
   await page.click('[data-route=tasks]')
   await plays()
   await page.click('[data-action=work-creation]')
-  await page.waitForSelector('[data-creator=works]:enabled')
+  await press(page, 'works')
+
+  await page.click('[data-action=work-remove]')
+  await page.click('#app-confirm-button-1')
+  await page.click('.ui-empty [data-route=ai]')
+  await press(page, 'creation-open')
+  await press(page, 'save-work')
+  await plays()
 })
