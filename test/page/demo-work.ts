@@ -102,7 +102,7 @@ export function outcome(
     ...output(width > height ? 'finished-wide.mp4' : 'finished.mp4', picture, 18_620_000),
     plan: planOf(script, payload.subtitleMode === 'burned'),
     artifacts: Object.fromEntries(kinds.map(kind => [kind, `${kind}-${id}`])),
-    artifactURLs: Object.fromEntries(kinds.map(kind => [kind, media('florist.jpg')])),
+    artifactURLs: Object.fromEntries(kinds.map(kind => [kind, media('finished.jpg')])),
     warnings: [],
     quality: {
       version: 1,

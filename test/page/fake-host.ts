@@ -197,7 +197,10 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
       return { frontendState: state, removedBytes: 1, removedFiles: 1 }
     },
     publishingSnapshot: (projectId: string) => {
-      const works = resources.frontendState?.works?.filter(work => work.projectId === projectId) ?? []
+      const works = resources.frontendState?.works?.flatMap(work => {
+        const { media, artifactURLs } = find(work.id)
+        return work.projectId === projectId ? { ...work, media, poster: artifactURLs.cover ?? '' } : []
+      })
       return { tasks: works, works, platformAccounts: [], platformLogins: [] }
     },
     publishingCall: (name: string) => {

@@ -13,7 +13,7 @@ import { DEMO_USER } from '../../dev/services/store.ts'
 import { dataFolder } from './application.ts'
 import { until } from './fixture.ts'
 
-// From a script to the finished video in the real window, with the whole application killed in the middle of every step.
+// From a script to the saved work in the real window, with the whole application killed in the middle of every step.
 
 pictures.small = true
 
@@ -98,4 +98,26 @@ test('work on a creation goes on when the application has been killed', async t 
     window.vocaretLive.resources.tasks.filter(({ internal }) => !internal).map(({ operation }) => operation),
   )
   assert.deepEqual(made, ['align', 'render', 'talk', 'speech'], 'nothing was made twice')
+
+  const plays = () =>
+    page.waitForFunction(
+      () => document.querySelectorAll('.works li').length === 1 && document.querySelector('video')!.duration > 1,
+      undefined,
+      { timeout: 120_000 },
+    )
+  await press(page, 'save-work')
+  await plays()
+  await running.kill()
+  ;({ page } = running = await launch(folder, origin))
+  await page.click('[data-route=tasks]')
+  await plays()
+  await page.click('[data-action=work-creation]')
+  await press(page, 'works')
+
+  await page.click('[data-action=work-remove]')
+  await page.click('#app-confirm-button-1')
+  await page.click('.ui-empty [data-route=ai]')
+  await press(page, 'creation-open')
+  await press(page, 'save-work')
+  await plays()
 })
