@@ -1,10 +1,11 @@
-// Makes the media and lists in resources/ anew; words choose: presenters voices music sounds
+// Makes the media and lists in resources/ anew; words choose: presenters voices music sounds styles
 import { existsSync, readFileSync } from 'node:fs'
 import type { Catalog } from '../../src/shared/catalog.ts'
 import { inResources, writeJson } from './files.ts'
 import { makeMusic } from './music.ts'
 import { makePresenters } from './presenters.ts'
 import { makeSounds } from './sounds.ts'
+import { makeStyleExamples } from './style-examples.ts'
 import { makeVoices } from './voices.ts'
 
 const words = process.argv.slice(2)
@@ -17,3 +18,4 @@ if (asked('music')) catalog.music = await makeMusic()
 writeJson(catalog, 'catalog.json')
 if (asked('presenters')) await makePresenters()
 if (asked('sounds')) await makeSounds()
+if (asked('styles')) await makeStyleExamples()

@@ -50,14 +50,13 @@ export async function start({
       mediaFile: async id => backEnd!.mediaFile(id),
       kestoMedia: async request => backEnd!.kestoMedia(request),
     })
-    const { origin } = page
     const quit = async () => page?.window?.close()
     backEnd = await openBackEnd({
       folder,
       server,
       website,
       dialogs: asks,
-      url: id => `${origin}/media/${encodeURIComponent(id)}`,
+      url: id => page!.mediaURL(id),
       push: (channel, value) => page?.push(channel, value),
       quit,
     })

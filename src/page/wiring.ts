@@ -7,6 +7,7 @@ import { openLegal } from './screens/login/legal.ts'
 import { renderAccountLogin, signIn, togglePassword } from './screens/login/login-page.ts'
 import { openPasswordRecovery } from './screens/login/recovery.ts'
 import { openRegistration } from './screens/login/registration.ts'
+import { workAction, worksScreen } from './screens/works/works-page.ts'
 import { type ActionHandler, dispatch } from './shell/dispatch.ts'
 import { keepChoices } from './shell/product.ts'
 import { startProduct } from './shell/product-start.ts'
@@ -26,6 +27,7 @@ const loginAction: ActionHandler = async action => {
 export function connect() {
   drawing.screens = {
     ai: creatorScreen,
+    tasks: worksScreen,
     account: {
       name: '账号与设置',
       everywhere: true,
@@ -42,7 +44,7 @@ export function connect() {
     'account-register': openRegistration,
     'account-forgot-password': () => openPasswordRecovery($<HTMLInputElement>('#account-username')?.value),
   }
-  dispatch.actions = [loginAction, accountAction, shellAction]
+  dispatch.actions = [loginAction, accountAction, workAction, shellAction]
   dispatch.click = [openLegal, pressAction, target => !!target.closest('[data-vc="project-new"]') && newProject()]
   dispatch.input = [typeScript]
   dispatch.keydown = [playBySpace]

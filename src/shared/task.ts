@@ -4,8 +4,10 @@ import type { AvatarImageInput, AvatarProfileInput, AvatarVideoInput, VoiceExtra
 import type { PersonProfile } from './avatar-profile.ts'
 import type { MediaInfo } from './media.ts'
 import type { OutputFrame } from './output-frame.ts'
+import type { RenderInput } from './render-config.ts'
 import type { PlanningAttempt, QualityReport, RenderPlan } from './render-plan.ts'
 import type { SpeechInput, SpeechSegment } from './speech-request.ts'
+import type { ChatRequest, LocalStoryboardChunk, StoryboardChunk } from './storyboard-chunks.ts'
 import type { TalkPlan, TalkRange } from './talk-cuts.ts'
 import type { TalkInput } from './talk-request.ts'
 import type { TextResult, WritingPayload } from './writing-request.ts'
@@ -91,7 +93,7 @@ export interface TaskInputs {
   speech: SpeechInput & TaskLinks
   talk: TalkInput & TaskLinks
   align: AlignmentInput & TaskLinks
-  render: TaskLinks
+  render: RenderInput
   music: MusicInput & TaskLinks
   'avatar-image': AvatarImageInput & TaskLinks
   'avatar-video': AvatarVideoInput & TaskLinks
@@ -183,13 +185,19 @@ export interface Task<O extends Operation = Operation> {
   localPlanningExhausted?: boolean
   plan?: RenderPlan
   planningAttempt?: PlanningAttempt
+  storyboardChunks?: StoryboardChunk[]
+  localStoryboardChunks?: LocalStoryboardChunk[]
+  modelRequest?: ChatRequest
+  modelResponse?: { model: string; content?: string; usage?: unknown }
   renderIntent?: 'plan' | 'render'
   renderAttemptStartedAt?: number
   renderReceipt?: { bytes: number; sha256: string; completedAt: number }
+  previewScriptIds?: string[]
   artifacts?: Record<string, string> // media id of each kind
   warnings?: string[]
   quality?: QualityReport
   lastProgressAt?: number
+  progressSavedAt?: number
 
   // the tasks that a one-click creation has made so far
   writeId?: string

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
+import { hostOf } from '../../dev/host.ts'
 import type { Fault, Insight } from '../../dev/services/control.ts'
 import { startServices } from '../../dev/services/start.ts'
 import { DEMO_USER } from '../../dev/services/store.ts'
@@ -9,12 +10,13 @@ import { askControl } from '../../dev/services/workshop.ts'
 import { type BackEnd, openBackEnd } from '../../src/desktop/application.ts'
 import type { Dialogs } from '../../src/desktop/shell/dialogs.ts'
 import type { CreatorHost } from '../../src/page/host/bridge.ts'
-import { type HostMember, hostOperations, payloadOf } from '../../src/shared/host-operations.ts'
 
 // The whole back end over the development services, asked as the page asks it.
 
 export interface Opened extends BackEnd {
   folder: string
+  /** Address of the development services. */
+  server: string
   host: CreatorHost
   events: Record<string, unknown>[]
   fault(fault: Fault): Promise<Insight>
@@ -52,21 +54,16 @@ async function open(folder: string, server: string, dialogs: Dialogs): Promise<O
     url: id => `/media/${encodeURIComponent(id)}`,
     push: (_, event) => events.push(event as Opened['events'][number]),
   })
-  const { operations, close } = backEnd
-  const ask =
-    (member: HostMember) =>
-    (...args: unknown[]) =>
-      operations[hostOperations[member]].run(payloadOf(member, args))
-  const members = (Object.keys(hostOperations) as HostMember[]).map(member => [member, ask(member)])
   return {
     ...backEnd,
     folder,
+    server,
     events,
-    host: { live: true, ...Object.fromEntries(members) } as CreatorHost,
+    host: hostOf(backEnd.operations),
     fault: fault => askControl(server, 'faults', fault),
     insight: () => askControl(server, 'insight'),
     async restart() {
-      await close()
+      await backEnd.close()
       return open(folder, server, dialogs)
     },
   }

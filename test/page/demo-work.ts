@@ -33,7 +33,7 @@ export function task(operation: Operation, payload: object, fields: Partial<Task
   return {
     id,
     operation,
-    payload: links,
+    payload: links as TaskView['payload'],
     fingerprint: id,
     status: 'new',
     createdAt: Date.now(),
@@ -102,7 +102,7 @@ export function outcome(
     ...output(width > height ? 'finished-wide.mp4' : 'finished.mp4', picture, 18_620_000),
     plan: planOf(script, payload.subtitleMode === 'burned'),
     artifacts: Object.fromEntries(kinds.map(kind => [kind, `${kind}-${id}`])),
-    artifactURLs: Object.fromEntries(kinds.map(kind => [kind, media('florist.jpg')])),
+    artifactURLs: Object.fromEntries(kinds.map(kind => [kind, media('finished.jpg')])),
     warnings: [],
     quality: {
       version: 1,

@@ -1,6 +1,7 @@
 import type { CreatorHost, ProgressEvent } from '../../src/page/host/bridge.ts'
 import type { CharacterView, FrontendState } from '../../src/page/state/types.ts'
 import type { AccountSnapshot } from '../../src/shared/account.ts'
+import { isOrdered as motionIsGenerated } from '../../src/shared/generated-motion.ts'
 import type { HostFailure, WindowState } from '../../src/shared/host-operations.ts'
 import type { RenderConfig } from '../../src/shared/render-config.ts'
 import type { SubtitleCue } from '../../src/shared/subtitle-types.ts'
@@ -120,7 +121,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     }
     if (turn.breaks) {
       notify(work, { status: 'unknown', executing: true, message })
-      pause(pace * 4).then(() => run(work))
+      pause(1000).then(() => run(work))
       throw new Error(message)
     }
     notify(work, { ...outcome(work, scriptOf(work), presenterOf(work)), message: '', executing: false, ...ending })
@@ -196,7 +197,10 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
       return { frontendState: state, removedBytes: 1, removedFiles: 1 }
     },
     publishingSnapshot: (projectId: string) => {
-      const works = resources.frontendState?.works?.filter(work => work.projectId === projectId) ?? []
+      const works = resources.frontendState?.works?.flatMap(work => {
+        const { media, artifactURLs } = find(work.id)
+        return work.projectId === projectId ? { ...work, media, poster: artifactURLs.cover ?? '' } : []
+      })
       return { tasks: works, works, platformAccounts: [], platformLogins: [] }
     },
     publishingCall: (name: string) => {
@@ -259,9 +263,12 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     editablePreview: again('overlay'),
     finalizePackaging: again('burned'),
     retryPlanning: (id: string, turn?: Turn) => again('overlay')({ planId: id }, turn),
-    previewStyle: async (config: object, turn?: Turn) => {
+    previewStyle: async (config: RenderConfig, turn?: Turn) => {
       const { id, plan } = await planned(config, turn)
-      return { id, plan: plan ?? planOf(''), duration: 8, url: '/media/finished.mp4', width: 432, height: 768 }
+      const shown = motionIsGenerated(config.visualElements)
+        ? { url: '/media/finished.mp4' }
+        : { html: '<body style="margin:0;background:#17201c;color:#f2f5ef;font:40px sans-serif">一束花怎么养得久' }
+      return { id, plan: plan ?? planOf(''), duration: 8, ...shown }
     },
     previewOption: () => ({ url: '/media/finished.mp4', duration: 8 }),
     autopilotBatch: (input: object) => {

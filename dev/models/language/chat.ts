@@ -2,6 +2,7 @@ import { jsonReply, type ModelFamily } from '../family.ts'
 import { materialQuestion, presenterQuestion } from './pictures.ts'
 import { scriptQuestion } from './script.ts'
 import { speechPlanQuestion } from './speech-plan.ts'
+import { storyboardQuestion } from './storyboard.ts'
 
 /** What a chat request asks: its messages, and the last user message as JSON where it is one. */
 export interface ChatQuestion {
@@ -21,7 +22,13 @@ export interface QuestionKind {
   answer(question: ChatQuestion): string | object | Promise<string | object>
 }
 
-const kinds: QuestionKind[] = [scriptQuestion, speechPlanQuestion, materialQuestion, presenterQuestion]
+const kinds: QuestionKind[] = [
+  scriptQuestion,
+  storyboardQuestion,
+  materialQuestion,
+  presenterQuestion,
+  speechPlanQuestion,
+]
 
 type Content = string | { type: string; text?: string; image_url?: { url: string } }[]
 

@@ -1,5 +1,5 @@
 import type { QuestionKind } from './chat.ts'
-import { GENERAL, SUBJECTS } from './script-texts.ts'
+import { GENERAL, parts, SUBJECTS, type Thought } from './script-texts.ts'
 
 // Narration scripts: whole sentences on the asked subject, chosen so that their length is the asked one.
 
@@ -23,20 +23,32 @@ interface ScriptRequest {
 
 export function writeScript({ direction, min, max, variant = 0, angle }: ScriptRequest): string {
   const subject = SUBJECTS.find(({ words }) => words.test(direction))
-  const topic = topicOf(direction)
-  const openings = subject?.openings ?? GENERAL.openings.map(opening => opening.replace('{主题}', topic))
-  const closings = subject?.closings ?? GENERAL.closings
-  const opening = openings[variant % openings.length]!
-  const closing = closings[variant % closings.length]!
-  const own = subject?.sentences ?? []
-  const more = turned(GENERAL.sentences, (subject ? LOOSE : 0) + variant * 7)
-  const body = [...(angle ? [`这一次，我们从${angle}说起。`] : []), ...own, ...more]
+  const { openings, closings } = subject ?? GENERAL
+  const opening = sentences(openings[variant % openings.length]!)
+    .join('')
+    .replace('{主题}', topicOf(direction))
+  const closing = sentences(closings[variant % closings.length]!).join('')
+  const intro = angle ? [`这一次，我们从${angle}说起。`] : []
+  const own = subject?.thoughts.map(sentences) ?? []
+  const more = subject?.more?.flatMap(sentences) ?? []
+  const general = turned(GENERAL.thoughts, (subject ? LOOSE : 0) + variant * 3).flatMap(sentences)
   const room = size(opening) + size(closing)
-  return [opening, ...choose(body, min - room, max - room), closing].join('')
+  const wanted = [...intro, ...beginningsFirst(own), ...more]
+  const chosen = choose(wanted, general, min - room, max - room)
+  const body = [...intro, ...own.flat(), ...more, ...general].filter(sentence => chosen.has(sentence))
+  return [opening, ...body, closing].join('')
 }
 
-/** From here on the general sentences can follow a subject's own. */
-const LOOSE = GENERAL.sentences.findIndex(sentence => sentence.startsWith('别把它当成任务'))
+const sentences = ({ says }: Thought) => says.map(said => parts(said)[0])
+
+/** The first sentence of each thought, then the second of each, and so on. */
+const beginningsFirst = (thoughts: string[][]): string[] =>
+  Array.from({ length: Math.max(0, ...thoughts.map(({ length }) => length)) }, (_, depth) =>
+    thoughts.flatMap(thought => thought[depth] ?? []),
+  ).flat()
+
+/** From here on the general thoughts can follow a subject's own. */
+const LOOSE = GENERAL.thoughts.findIndex(({ heading }) => heading === '当成一点乐趣')
 
 const size = (text: string) => [...text.replace(/\s/g, '')].length
 
@@ -54,8 +66,9 @@ function topicOf(direction: string): string {
   return clause && size(clause) <= 22 ? clause : '这个话题'
 }
 
-/** Takes sentences in their order until they have `min` characters together, leaving out what would pass `max`. */
-function choose(sentences: string[], min: number, max: number): string[] {
+/** Takes what is wanted as long as it fits, and as much of the rest as is needed, so that the length is right. */
+function choose(wanted: string[], rest: string[], min: number, max: number): Set<string> {
+  const sentences = [...wanted, ...rest]
   const sizes = sentences.map(size)
   const known = new Map<number, boolean>()
   const reachable = (at: number, sum: number): boolean => {
@@ -64,10 +77,14 @@ function choose(sentences: string[], min: number, max: number): string[] {
     if (!known.has(key)) known.set(key, reachable(at + 1, sum + sizes[at]!) || reachable(at + 1, sum))
     return known.get(key)!
   }
+  const chosen = new Set<string>()
   let sum = 0
-  return sentences.filter((_, at) => {
-    if (sum >= min || !reachable(at + 1, sum + sizes[at]!)) return false
+  for (const [at, sentence] of sentences.entries()) {
+    const fits = reachable(at + 1, sum + sizes[at]!)
+    if (sum >= min && (!fits || at >= wanted.length)) break
+    if (!fits) continue
     sum += sizes[at]!
-    return true
-  })
+    chosen.add(sentence)
+  }
+  return chosen
 }

@@ -12,8 +12,8 @@ export interface ChatMessage {
 
 export type ContentPart = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } }
 
-export interface Question {
-  messages: ChatMessage[]
+export interface Question<M extends ChatMessage = ChatMessage> {
+  messages: M[]
   model?: string
   temperature: number
   max_tokens: number
@@ -26,7 +26,12 @@ export interface ModelAnswer {
 }
 
 /** The body of a chat request. Thinking is off, said in the two ways that the services understand. */
-export const chatRequest = ({ model = LANGUAGE_MODEL, messages, temperature, max_tokens }: Question) => ({
+export const chatRequest = <M extends ChatMessage>({
+  model = LANGUAGE_MODEL,
+  messages,
+  temperature,
+  max_tokens,
+}: Question<M>) => ({
   model,
   messages,
   temperature,

@@ -1,5 +1,6 @@
 import type { Account } from '../account/account.ts'
 import { avatarCapabilities } from '../narration/talk-capabilities.ts'
+import { worksSnapshot } from '../works/works-snapshot.ts'
 import type { HostOperations } from './host-bridge.ts'
 import { leaveSession, usePublishing } from './publishing.ts'
 import type { Services } from './services.ts'
@@ -47,6 +48,6 @@ export const accountOperations = ({ engine, account, publishing }: Services) =>
         usePublishing(account, publishing, runtime => runtime.call(name, args)),
     },
     'account-publishing-snapshot': {
-      run: (project: string) => usePublishing(account, publishing, runtime => runtime.snapshot(project)),
+      run: (project: string) => worksSnapshot(engine, project),
     },
   }) satisfies Partial<HostOperations>

@@ -62,6 +62,11 @@ export class MainPage {
     return page
   }
 
+  /** Where the page, and the previews in it, find a medium in this run. */
+  mediaURL(id: string): string {
+    return `${this.origin}/media/${encodeURIComponent(id)}?${this.#cookie.value}`
+  }
+
   /** Shows the page and waits until it has loaded. */
   async open({ path, operations, assertGenerationReady, platform = process.platform, ...launch }: PageOptions) {
     const bridge = new HostBridge({ operations, assertGenerationReady, platform, window: () => this.window })

@@ -5,7 +5,6 @@ import type { OnFirstUse } from './on-first-use.ts'
 /** What the application needs of the publishing runtime. */
 export interface PublishingRuntime {
   call(name: string, args: unknown[]): Promise<unknown>
-  snapshot(projectId: string): Promise<unknown>
   mediaResponse(request: Request): Promise<Response>
   /** The deliveries on their way at this moment. */
   publisher: { active: { size: number } }

@@ -54,12 +54,13 @@ test('the page is served, and nothing beside it', async () => {
 
 test('only the main window gets media, and only under our own name', async () => {
   const media = `/media/${encodeURIComponent('output-春日')}`
-  const cover = kestoMedia('cover', '1', 2)
+  const cover = kestoMedia('cover', '1')
   assert.equal((await ask(media))[0], 200)
   assert.equal((await ask(cover))[0], 203)
   assert.equal((await ask('/media/unknown'))[0], 404)
   for (const path of [media, cover])
-    assert.equal((await ask(path, { headers: { cookie: 'lanyin=guess' } }))[0], 404, path)
+    assert.equal((await ask(`${path}?guess`, { headers: { cookie: 'lanyin=guess' } }))[0], 404, path)
+  assert.equal((await ask(`${media}?key`, { headers: { cookie: '' } }))[0], 200, 'previews have no cookies')
   for (const host of ['example.com', `example.com:${port}`, '127.0.0.1', 'localhost:1'])
     assert.equal((await ask('/', { headers: { host } }))[0], 404, host)
   assert.equal((await ask('/', { headers: { host: `localhost:${port}` } }))[0], 200)

@@ -33,7 +33,10 @@ const SANDBOX = 'sandbox allow-scripts allow-same-origin allow-forms allow-modal
 const PLAYER_PIECE = 1 << 20
 
 export interface ServerOptions {
-  /** The cookie that only the main window holds; media go to nobody else. */
+  /**
+   * The cookie that only the main window holds; media go to nobody else. Previews live in frames of an origin of their
+   * own, without cookies, so the value may stand behind an address instead.
+   */
   cookie: { name: string; value: string }
   /** Pages wait for this. */
   ready: Promise<unknown>
@@ -56,10 +59,10 @@ export function createServer(
     if (!calledByName(request)) return response.writeHead(404).end()
     if (host(request, response)) return
     if (request.method !== 'GET' && request.method !== 'HEAD') return response.writeHead(405).end()
-    const [path = ''] = request.url!.split(/[?#]/)
+    const [path = '', key] = request.url!.split(/[?#]/)
     const [, area] = path.split('/')
     if (area !== 'media' && area !== 'kesto-media') return sendFile(request, response, await pageFile(path))
-    if (!request.headers.cookie?.split('; ').includes(own)) return response.writeHead(404).end()
+    if (key !== cookie.value && !request.headers.cookie?.split('; ').includes(own)) return response.writeHead(404).end()
     if (area === 'kesto-media') return sendResponse(response, await kestoMedia(webRequest(request)))
     return sendFile(request, response, await mediaFile(decodeURIComponent(path.slice('/media/'.length))))
   }

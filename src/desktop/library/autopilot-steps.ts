@@ -6,6 +6,8 @@ import type { TextResult, WriteInput } from '../../shared/writing-request.ts'
 import { speech } from '../narration/speech.ts'
 import { talk, talkPlan } from '../narration/talk.ts'
 import { write } from '../narration/write.ts'
+import { compose } from '../render/compose.ts'
+import { retryPlanning } from '../render/plan-operations.ts'
 import type { Engine } from '../tasks/engine.ts'
 
 /** The operations that one-click creation is made of. */
@@ -29,6 +31,6 @@ export const steps: Steps = {
   speech,
   talkPlan,
   talk,
-  compose: async () => Promise.reject(new Error('此功能暂不可用，请更新岚音口播后重试')),
-  retryPlanning: async () => Promise.reject(new Error('此功能暂不可用，请更新岚音口播后重试')),
+  compose,
+  retryPlanning,
 }

@@ -9,7 +9,7 @@ import { adoptFirstState, readPageState, saveFrontendState } from './page-state.
 test("the page's state is checked, reconciled and kept", async t => {
   const root = mkdtempSync(join(tmpdir(), 'page-state-'))
   t.after(() => rmSync(root, { recursive: true }))
-  const engine = { root, state: { ...freshState(), deletedWorkIds: ['w1'] } }
+  const engine = { root, state: { ...freshState(), deletedWorkIds: ['w1'] }, save: async () => {} }
   const text = (name: string) => JSON.stringify({ projects: [{ id: 'p', name }], works: [{ id: 'w1' }] })
 
   await adoptFirstState(engine, text('first'))
@@ -19,6 +19,10 @@ test("the page's state is checked, reconciled and kept", async t => {
   await Promise.all(['a', 'b', 'c'].map(name => saveFrontendState(engine, text(name))))
   assert.deepEqual((await readPageState(engine))?.projects, [{ id: 'p', name: 'c' }])
   assert.deepEqual((await readPageState(engine))?.works, [])
+
+  const again = { id: 'w1', saveState: 'pending' }
+  await saveFrontendState(engine, JSON.stringify({ projects: [{ id: 'p', name: 'c' }], works: [again] }))
+  assert.deepEqual((await readPageState(engine))?.works, [again], 'a deleted work can be saved again')
 
   for (const [bad, message] of [
     ['null', '工程状态无效'],

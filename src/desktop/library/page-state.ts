@@ -8,7 +8,7 @@ import { type PageState, reconcile } from './reconcile.ts'
 
 // The page owns its state; this is the copy on disk that survives a lost browser profile.
 
-type Library = Pick<Engine, 'root' | 'state'>
+type Library = Pick<Engine, 'root' | 'state' | 'save'>
 
 const LIMIT = 10 << 20
 
@@ -35,8 +35,19 @@ function parse(serialized: unknown, invalid: string): PageState {
 /** Saves what the page sends, less what was deleted since. */
 export async function saveFrontendState(engine: Library, serialized: unknown): Promise<true> {
   const state = parse(serialized, '工程状态无效')
-  await pageStateTurn(engine, () => writePageState(engine, reconcile(state, engine.state)))
+  await pageStateTurn(engine, async () => {
+    await takeBack(engine, state)
+    await writePageState(engine, reconcile(state, engine.state))
+  })
   return true
+}
+
+/** A work that is being saved now is wanted, though it was deleted before: its creation can still save it. */
+async function takeBack({ state, save }: Library, { works }: PageState): Promise<void> {
+  const wanted = new Set(works.filter(({ saveState }) => saveState === 'pending').map(({ id }) => id))
+  if (!state.deletedWorkIds?.some(id => wanted.has(id))) return
+  state.deletedWorkIds = state.deletedWorkIds.filter(id => !wanted.has(id))
+  await save()
 }
 
 /** Takes the page's own state as the first one of a new library. */

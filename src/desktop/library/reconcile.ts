@@ -7,6 +7,14 @@ interface Owned {
   projectId?: string
 }
 
+interface PageWork extends Owned {
+  outputId?: string
+  artifacts?: Record<string, string>
+  url?: string
+  created_at?: number
+  saveState?: 'pending' | 'saved'
+}
+
 export interface PagePerson {
   id: string
   name?: string
@@ -16,7 +24,7 @@ export interface PagePerson {
 /** What the back end reads of the page's state; the rest is stored as the page sent it. Maps are by project. */
 export interface PageState {
   projects: { id: string; name?: string; created_at?: number; origin?: string }[]
-  works: (Owned & { outputId?: string; artifacts?: Record<string, string>; url?: string })[]
+  works: PageWork[]
   creations?: Owned[]
   creatorDrafts?: Record<string, { projectId?: string; title?: string }> // by creation
   creation?: Record<string, { creationId?: string }>

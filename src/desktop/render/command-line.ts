@@ -20,6 +20,8 @@ const { values } = parseArgs({
 const stopped = new AbortController()
 for (const signal of ['SIGTERM', 'SIGINT'] as const)
   process.once(signal, () => stopped.abort(new Error(`stopped by ${signal}`)))
+process.once('disconnect', () => stopped.abort(new Error('nobody waits for the video any more')))
+process.channel?.unref()
 
 try {
   const { dir, output, quality } = values

@@ -32,15 +32,15 @@ export async function render(run: RenderRun): Promise<{ renderer: string; versio
   log.on('error', () => {}) // a disk that is full fails the video itself
   const child = spawn(process.execPath, [...program(), ...args], {
     env,
-    stdio: ['ignore', 'pipe', 'pipe'],
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'], // by the last it notices when the application has gone
     timeout: LIMIT,
     windowsHide: true,
   })
   const stop = () => child.kill()
   signal?.addEventListener('abort', stop)
   if (signal?.aborted) stop()
-  for (const stream of [child.stdout, child.stderr]) stream.on('data', chunk => log.write(chunk))
-  createInterface(child.stdout).on('line', line => {
+  for (const stream of [child.stdout, child.stderr]) stream!.on('data', chunk => log.write(chunk))
+  createInterface(child.stdout!).on('line', line => {
     const progress = readProgress(line)
     if (progress) onProgress(progress)
   })

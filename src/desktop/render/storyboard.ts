@@ -2,10 +2,10 @@ import { enabled as generatedMotion } from '../../shared/generated-motion.ts'
 import type { Material } from '../../shared/library.ts'
 import type { RenderPlan, StoryboardScene } from '../../shared/render-plan.ts'
 import { inMilliseconds } from '../../shared/seconds.ts'
+import type { ChatRequest } from '../../shared/storyboard-chunks.ts'
 import { fromCues } from '../../shared/subtitle-track.ts'
 import type { SubtitleCue } from '../../shared/subtitle-types.ts'
 import { selectedVisualOptions, type VisualElementSelection } from '../../shared/visual-elements.ts'
-import type { ChatMessage } from '../account/language-model.ts'
 import { normalize as soundFocus } from './composition/material-focus.ts'
 import { GENERATED_MOTION_RULES, storyboardRules } from './prompts/storyboard-rules.ts'
 
@@ -35,7 +35,13 @@ export interface StoryboardRequest {
   selection?: VisualElementSelection | null
 }
 
-export const messages = ({ script, duration, segments, materials, selection }: StoryboardRequest): ChatMessage[] => {
+export const messages = ({
+  script,
+  duration,
+  segments,
+  materials,
+  selection,
+}: StoryboardRequest): ChatRequest['messages'] => {
   const rules = storyboardRules({ types, layouts, animations })
   return [
     { role: 'system', content: generatedMotion(selection) ? `${rules}\n${GENERATED_MOTION_RULES}` : rules },

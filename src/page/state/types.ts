@@ -1,5 +1,6 @@
 import type { AccountSnapshot } from '../../shared/account.ts'
 import type { Character, CharacterView, Material, MaterialView } from '../../shared/library.ts'
+import type { MediaInfo } from '../../shared/media.ts'
 import type { OutputFrame } from '../../shared/output-frame.ts'
 import type { LibrarySettings, Preferences as SharedPreferences } from '../../shared/preferences.ts'
 import type { QualityReport } from '../../shared/render-plan.ts'
@@ -189,6 +190,8 @@ export interface Work {
   snapshot?: CreationSnapshot
   saveState?: 'pending' | 'saved'
   sourceKind?: 'talk'
+  media?: Partial<MediaInfo> & Pick<MediaInfo, 'duration'>
+  poster?: string
   [field: string]: unknown
 }
 

@@ -5,11 +5,19 @@ import { type Content, element } from './markup.ts'
 
 const segmenter = new Intl.Segmenter('zh-CN', { granularity: 'word' })
 
-/** The words of a text, each with the marks that follow it. */
+const LEANS_BACK = /^[的地得了着过们吗呢吧啊]$/
+const LEANS_FORWARD = /^[一二两三四五六七八九十几每第]$/
+
+/** Two single characters are mostly a word that the dictionary doesn't know. */
+const belongTogether = (word: string, next: string): boolean =>
+  LEANS_BACK.test(next) || LEANS_FORWARD.test(word) || (word.length === 1 && next.length === 1)
+
+/** The words of a text, each with the marks, particles and numerals that belong to it. */
 export const wordsOf = (text: string): string[] =>
   [...segmenter.segment(text)].reduce<string[]>((words, { segment, isWordLike }) => {
-    if (isWordLike || !words.length) words.push(segment)
-    else words.push(words.pop() + segment)
+    const last = words.at(-1)
+    if (last !== undefined && (!isWordLike || belongTogether(last, segment))) words.push(words.pop() + segment)
+    else words.push(segment)
     return words
   }, [])
 

@@ -1,5 +1,5 @@
 import type { BillingCapability } from '../../../shared/billing.ts'
-import { enabled as motionIsGenerated } from '../../../shared/generated-motion.ts'
+import { isOrdered as motionIsGenerated } from '../../../shared/generated-motion.ts'
 import { operationEstimate, speechCharacters } from '../../../shared/pricing.ts'
 import { readAccount } from '../../host/account.ts'
 import { host } from '../../host/bridge.ts'

@@ -3,16 +3,16 @@ import type { QualityReport, RenderPlan } from '../../../shared/render-plan.ts'
 import { host } from '../../host/bridge.ts'
 import { vcModal } from '../../kit/dialog.ts'
 import { icon } from '../../kit/icon-runtime.ts'
-import { status } from '../../kit/notice.ts'
 import type { Work } from '../../state/types.ts'
 import { errorMarkup } from './error-markup.ts'
+import { exportBundle, showExportPicker } from './exports.ts'
 import { footer, playerMarkup, stepPage } from './frame-parts.ts'
 import { confirmNewCall } from './generate.ts'
 import { operation } from './operation.ts'
 import { effectiveSubtitle } from './packaging.ts'
 import { session, take } from './session.ts'
 import { snapshot } from './snapshot.ts'
-import { isSaved, messageOf } from './state.ts'
+import { isSaved } from './state.ts'
 import { waitingRoom } from './waiting-room.ts'
 
 /** The third step: the finished video is looked at, corrected and kept. */
@@ -95,36 +95,6 @@ function showReport() {
 const exports = html`<button type="button" class="end" data-creator="export-bundle">${icon('download')}导出完整文件</button>
   <button type="button" class="plain" data-creator="choose-export">单独导出</button>`
 
-/** Runs an export. The user may think better of it, which is no failure; a failure is told. */
-async function exported(answer: Promise<{ saved: boolean }>, message = ''): Promise<void> {
-  try {
-    const { saved } = await answer
-    if (saved && message) status(message)
-  } catch (error) {
-    status(messageOf(error, '导出未完成，请重试'), true)
-  }
-}
-
-const exportBundle = () => {
-  const { id, title } = session().final!
-  return exported(host.exportBundle({ taskId: id, title }), '成片、封面、字幕和检查报告已导出')
-}
-
-const PARTS = { cover: '封面', srt: 'SRT 字幕', vtt: 'VTT 字幕', report: '检查报告' }
-
-function showExportPicker() {
-  const { outputId, artifacts = {} } = session().final!
-  const parts = Object.entries(PARTS).map(([kind, name]) => [kind, name, artifacts[kind]])
-  const cards = [['video', '成片', outputId], ...parts].filter(([, , media]) => media)
-  vcModal(
-    '单独导出',
-    html`<div class="settings">${cards.map(
-      ([kind, name, media]) => html`<button type="button" class="setting" data-kind=${kind}
-        @click=${() => exported(host.exportMedia(media!))}>${icon('download')}<span>${name}</span></button>`,
-    )}</div>`,
-  )
-}
-
 /** Draws the graphics anew that were made for this narration only. */
 async function retryArtwork(): Promise<void> {
   const { planTaskId } = session()
@@ -141,7 +111,7 @@ async function retryArtwork(): Promise<void> {
 
 export const finalActions = {
   'quality-report': showReport,
-  'choose-export': showExportPicker,
-  'export-bundle': exportBundle,
+  'choose-export': () => showExportPicker(session().final!),
+  'export-bundle': () => exportBundle(session().final!),
   'retry-artwork': retryArtwork,
 }

@@ -79,11 +79,12 @@ export function playerMarkup(preview: Preview): TemplateResult {
     }${liveSubtitles ? html`<figcaption class="live-subtitle" data-live-subtitle hidden></figcaption>` : nothing}${
       making ? nothing : html`${progressMarkup()}${videoErrorMarkup()}`
     }</figure></div>
-    ${making ? nothing : controls(!!url)}
+    ${making ? nothing : playerControls(!!url)}
   </section>`
 }
 
-const controls = (usable: boolean) => html`<div class="player" data-preview-bar>
+/** The bar under a video of `data-preview`; `player.ts` makes it work. */
+export const playerControls = (usable: boolean) => html`<div class="player" data-preview-bar>
   <button type="button" class="plain icon-only" data-creator="preview-play" aria-label="播放预览" ?disabled=${!usable}></button><time>0:00</time>
   <input type="range" data-creator-seek min="0" max="100" step="0.1" value="0" aria-label="预览进度" ?disabled=${!usable} ${filled()}>
   ${kestoPreviewControls.markup()}</div>`

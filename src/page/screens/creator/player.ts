@@ -8,9 +8,9 @@ import { fillTo } from '../../kit/ui.ts'
 import type { Taker } from '../../shell/dispatch.ts'
 import { captionOf } from './packaging.ts'
 import { session } from './session.ts'
-import { creator } from './state.ts'
+import { creator, isShown } from './state.ts'
 
-// The video of each step: its controls, and the subtitles that are not in its picture.
+// The video of each step, or of a saved work: its controls, and the subtitles that are not in its picture.
 
 /** Shows one subtitle over a video as it will be in the finished picture, or none. */
 export function paintSubtitle(
@@ -80,7 +80,7 @@ export function bindPreviewPlayback(
     if (failure && failure.name !== 'AbortError') onError(failure)
   }
   button.addEventListener('click', toggle, { signal })
-  for (const type of ['play', 'pause', 'ended', 'error']) video.addEventListener(type, sync, { signal })
+  for (const type of ['play', 'pause', 'ended', 'error', 'emptied']) video.addEventListener(type, sync, { signal })
   sync()
   return () => {
     bound.abort()
@@ -133,7 +133,7 @@ export function mountPreview(): void {
 export const pausePreview = () => mounted?.video.pause()
 
 /** While the final video is made nothing is played: it will take this one's place. */
-const isLocked = () => session().busy === 'final'
+const isLocked = () => isShown() && session().busy === 'final'
 
 function mount(stage: HTMLElement, video: HTMLVideoElement, bar: HTMLElement): Mounted {
   const owner = creator.creationId

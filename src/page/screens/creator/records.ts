@@ -203,10 +203,7 @@ function status(record: Creation, state: State, tasks: TaskView[]): CreationStat
   if (running) return statusOfRunning(running)
 
   const current = related.filter(task => currentVisualTask(task, draft))
-  const latest = current.reduce<TaskView | undefined>(
-    (last, task) => (last && last.createdAt >= task.createdAt ? last : task),
-    undefined,
-  )
+  const [latest] = current.toSorted((a, b) => b.createdAt - a.createdAt)
   if (latest?.status === 'failed' || latest?.status === 'download-lost')
     return { id: 'failed', label: '需处理', task: latest }
 

@@ -40,6 +40,20 @@ test('an opened creation has what its tasks have made, and says what went wrong 
   assert.deepEqual(shown('新茶上市'), [true, true, false, '', 1])
   assert.deepEqual(shown('郁金香'), [true, true, true, '', 2])
   assert.deepEqual(shown('剪根这件小事'), [true, false, false, 'main', 1])
+
+  const { main, final } = open('郁金香')
+  const talk = liveTasks().find(({ id }) => id === main!.id)!
+  const retry = (createdAt: number): TaskView => ({ ...talk, id: 'retry', status: 'failed', createdAt })
+  const composed = liveTasks().find(({ id }) => id === final!.id)!.createdAt
+  for (const [createdAt, target] of [
+    [composed - 1, ''],
+    [composed + 1, 'main'],
+  ] as const) {
+    liveTasks().unshift(retry(createdAt))
+    assert.equal(shown('郁金香')[3], target, 'only what was tried last')
+    liveTasks().shift()
+  }
+  open('剪根这件小事')
   draft().script += '。'
   creator.sessions.clear()
   assert.equal(session().voiceURL, '', 'another script, another narration')

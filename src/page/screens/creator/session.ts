@@ -136,11 +136,12 @@ function restore(owner: string): void {
   const render = talk && packagingOf(talk.id, choices.planId)
   if (render?.plan) take.render(owner, resultOf(render), snapshot())
 
-  // The last attempt may have failed, whatever came of those before it.
-  const failure = [render, talks[0], speeches[0]].find(task => task && needsUser(task))
-  if (failure) {
-    const error = messageOf(failure, '生成未完成，请查看任务详情')
-    Object.assign(own, { error, errorTarget: BUSY[failure.operation] })
+  // What was tried last may have failed, whatever had come of it before.
+  const tried = [render, talks[0], speeches[0]].filter(task => task !== undefined)
+  const [last] = tried.toSorted((a, b) => b.createdAt - a.createdAt)
+  if (last && needsUser(last)) {
+    const error = messageOf(last, '生成未完成，请查看任务详情')
+    Object.assign(own, { error, errorTarget: BUSY[last.operation] })
   }
   const furthest = own.final ? 2 : own.main ? 1 : 0
   choices.step = own.errorTarget === 'main' && !own.main ? 1 : (Math.min(choices.step, furthest) as 0 | 1 | 2)

@@ -31,7 +31,7 @@ export interface CreatorSession {
   revision: number
   error: string
   errorTarget: ErrorTarget
-  /** A failed export or save of the talking video, shown under it. */
+  /** Of an export or a save of the talking video. */
   mainActionError: string
 
   speechTaskId: string

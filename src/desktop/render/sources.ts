@@ -1,0 +1,51 @@
+import type { Material } from '../../shared/library.ts'
+import type { OutputFrame } from '../../shared/output-frame.ts'
+import type { RenderPlan, VisualAsset } from '../../shared/render-plan.ts'
+import { deriveOutputFrame } from '../../shared/single-creation-model.ts'
+import { presets } from '../../shared/subtitle-styles.ts'
+import type { SubtitlePreset } from '../../shared/subtitle-types.ts'
+import { mediaFrame } from '../../shared/talk-format.ts'
+import type { Task } from '../../shared/task.ts'
+import type { Engine } from '../tasks/engine.ts'
+import { usable } from './materials.ts'
+import { arrange } from './sound-effects.ts'
+
+// What a render is made from, and what of it can be shown today.
+
+export const MISSING_MATERIALS = '部分插入素材不可用，已保留人物画面继续制作'
+
+export const creationOf = ({ creationId, projectId }: { creationId?: string; projectId?: string }) =>
+  creationId ?? projectId
+
+/** The frame in which a talk is composed: that of its video. */
+export const frameOf = (talk: Task<'talk'>): OutputFrame =>
+  talk.payload.resolution ? mediaFrame(talk.media!) : deriveOutputFrame({ metadata: talk.media })
+
+export function findSpeech(engine: Engine, { payload }: Task<'talk'>): Task<'speech'> {
+  const speech = engine.find('speech', payload.speechId)
+  if (speech?.payload.projectId !== payload.projectId) throw new Error('口播配音不属于当前工程')
+  return speech!
+}
+
+/** Caption presets that ship, then the user's own. */
+export const captionPresets = (engine: Engine): SubtitlePreset[] => [
+  ...presets,
+  ...(engine.libraryPreferences?.get().library.captionTemplates ?? []),
+]
+
+const visualAsset = ({ kind, title, name, duration, description = '', width = 0, height = 0 }: Material) =>
+  ({ kind, name: title || name || '', duration, description, width, height }) as VisualAsset
+
+export const visualAssets = (materials: Material[]): Record<string, VisualAsset> =>
+  Object.fromEntries(materials.map(material => [material.id, visualAsset(material)]))
+
+/** A task's plan without the materials that have gone since it was made, and with its sounds. */
+export function presentPlan(engine: Engine, { payload, plan }: Task<'render'>): RenderPlan {
+  const materials = usable(engine, payload.materials, payload.projectId)
+  const present = {
+    ...plan!,
+    inserts: plan!.inserts.filter(({ materialId }) => materials.some(({ id }) => id === materialId)),
+    visualAssets: visualAssets(materials),
+  }
+  return { ...present, soundEffects: arrange(present, payload.soundMode, payload.soundVolume) }
+}

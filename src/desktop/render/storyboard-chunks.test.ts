@@ -1,0 +1,31 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { cut, emptyPlan, merge } from './storyboard-chunks.ts'
+
+const starts = (...times: number[]) => times.map(start => ({ start }))
+
+test('a narration is cut where its segments begin, and silent spans are left out', () => {
+  assert.deepEqual(cut(starts(0, 20, 31, 50), 61, 2), [
+    { first: 0, end: 2 },
+    { first: 2, end: 4 },
+  ])
+  assert.deepEqual(cut(starts(0, 60), 90, 3), [
+    { first: 0, end: 1 },
+    { first: 1, end: 2 },
+  ])
+})
+
+test('replies are merged under the numbers of the whole narration', () => {
+  const plan = emptyPlan()
+  merge(plan, { title: '', visualTheme: 'first', scenes: [] }, { first: 0, end: 12 })
+  const scene = { segmentStart: 0, segmentEnd: 2, triggerSegment: 1, itemSegments: [1, '二', 2], goal: '说明' }
+  const beyond = { segmentStart: 1, segmentEnd: 5 }
+  merge(plan, { title: '标题', visualTheme: 'second', scenes: [scene, beyond, null] }, { first: 12, end: 17 })
+  assert.deepEqual(plan, {
+    title: '标题',
+    emphasis: [],
+    inserts: [],
+    visualTheme: 'first',
+    scenes: [{ ...scene, segmentStart: 12, segmentEnd: 14, triggerSegment: 13, itemSegments: [13, '二', 14] }],
+  })
+})

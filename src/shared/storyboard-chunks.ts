@@ -1,0 +1,47 @@
+// What a long narration's planning has asked and heard, span by span.
+
+/** A span of the narration's segments: from `first` up to, not with, `end`. */
+export interface Span {
+  first: number
+  end: number
+}
+
+export interface ChatRequest {
+  model: string
+  temperature: number
+  max_tokens: number
+  messages: { role: 'system' | 'user' | 'assistant'; content: string }[]
+  [option: string]: unknown
+}
+
+export interface ChatReply {
+  model?: string
+  choices?: { finish_reason?: string; message?: { content?: string } }[]
+  usage?: unknown
+}
+
+export interface PlanReply {
+  title?: unknown
+  scenes?: unknown
+  visualTheme?: unknown
+}
+
+/** One paid request; "submitted", "invalid" and "unknown" are final for their task. */
+export interface StoryboardChunk extends Span {
+  state: 'new' | 'submitted' | 'succeeded' | 'invalid' | 'unknown'
+  request?: ChatRequest
+  response?: ChatReply
+  plan?: PlanReply
+}
+
+export interface LocalPlanningAttempt {
+  request: ChatRequest
+  state: 'submitted' | 'responded' | 'succeeded' | 'invalid' | 'unknown'
+  response?: ChatReply
+  error?: string
+}
+
+export interface LocalStoryboardChunk extends Span {
+  attempts: LocalPlanningAttempt[]
+  plan?: PlanReply
+}

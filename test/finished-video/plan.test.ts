@@ -1,0 +1,56 @@
+import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { createDefaultVisualElements } from '../../src/shared/visual-elements.ts'
+import { openWithTalk } from './talk.ts'
+
+test('a plan is tried out, corrected, rendered, finished and exported', async t => {
+  let target = ''
+  const opened = await openWithTalk(t, { openFolder: async () => target })
+  const { host, engine, folder, own, mainId, insight } = opened
+  const visualElements = createDefaultVisualElements()
+  const config = { ...own, mainId, style: 'elements', visualElements, subtitlePreset: 'clean', soundMode: 'rich' }
+  const planned = await host.preparePackaging(config)
+  const cues = planned.plan!.subtitleCues!
+  assert.ok(cues.length >= 5 && planned.plan!.scenes!.length >= 2)
+
+  const preview = await host.previewStyle({ ...config, planId: planned.id })
+  assert.equal(preview.id, planned.id)
+  assert.match(preview.html!, /<video[^>]* src="\/media\/output-/)
+  assert.doesNotMatch(preview.html!, /<script>/, 'scripts come from files')
+  const again = await host.previewStyle({ ...config, planId: planned.id })
+  assert.equal(again.html, preview.html)
+  assert.equal(readdirSync(join(folder, 'Library/previews')).length, 2)
+
+  const corrected = cues.map((cue, i) => (i < 3 ? { ...cue, text: `改过的第${i + 1}句<b>` } : cue))
+  const edit = (list: typeof cues) =>
+    host.editPackaging({ ...own, planId: planned.id, edits: { kind: 'subtitles', cues: list } })
+  await assert.rejects(edit([{ ...cues[0]!, text: '字'.repeat(17) }]), { message: /^第 1 条字幕/ })
+  const edited = await edit(corrected)
+  assert.deepEqual(engine.find('render', planned.id)!.plan!.subtitleCues, cues, 'the source stays as it was')
+
+  const request = { ...own, planId: edited.id, requestId: randomUUID() }
+  const [first, second] = await Promise.all([host.recompose(request), host.recompose(request)])
+  assert.equal(first.id, second.id)
+  const shows = (id: string, text: string) =>
+    readFileSync(join(folder, 'Library/renders', id, 'index.html'), 'utf8')
+      .replaceAll('<wbr>', '')
+      .includes(text)
+  assert.ok(!shows(first.id, '改过的'), 'the page draws the subtitles over this one')
+
+  const final = await host.finalizePackaging({ ...own, planId: first.id })
+  assert.notEqual(final.id, first.id)
+  assert.ok(shows(final.id, '改过的第3句b'))
+  assert.equal((await host.finalizePackaging({ ...own, planId: final.id })).id, final.id)
+  assert.equal((await insight()).calls.filter(({ model }) => model === '/v1/chat/completions').length, 1)
+
+  target = join(folder, '导出')
+  mkdirSync(target)
+  writeFileSync(join(target, '咖啡.vtt'), '')
+  await host.exportBundle({ taskId: final.id, title: '咖啡' })
+  const names = ['.jpg', '.mp4', '.srt', '.vtt', '-检查报告.json'].map(ending => `咖啡 (1)${ending}`)
+  assert.deepEqual(readdirSync(target).sort(), [...names, '咖啡.vtt'].sort())
+  assert.match(readFileSync(join(target, '咖啡 (1).srt'), 'utf8'), /改过的第1句b/)
+})

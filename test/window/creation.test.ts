@@ -1,0 +1,123 @@
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { chromium, type Page } from 'playwright-core'
+import { buildPage } from '../../dev/build-page.ts'
+import { rememberIn } from '../../dev/models/memory.ts'
+import { pictures } from '../../dev/models/talk.ts'
+import { startServices } from '../../dev/services/start.ts'
+import { DEMO_USER } from '../../dev/services/store.ts'
+import { dataFolder } from './application.ts'
+import { until } from './fixture.ts'
+
+// From a script to the saved work in the real window, with the whole application killed in the middle of every step.
+
+pictures.small = true
+
+interface Process {
+  page: Page
+  kill(): Promise<void>
+}
+
+/** Starts the application in a process of its own. */
+async function launch(folder: string, server: string): Promise<Process> {
+  const port = join(folder, 'Browser', 'DevToolsActivePort')
+  rmSync(port, { force: true })
+  const env = { VOCARET_PROFILE: folder, LANYIN_SERVER: server, LANYIN_HEADLESS: '1', LANYIN_DEBUGGING_PORT: '0' }
+  const child = spawn(process.execPath, ['--import', 'tsx', 'src/desktop/launch.ts'], {
+    env: { ...process.env, ...env },
+    stdio: 'inherit',
+  })
+  const kill = async () => {
+    if (child.kill('SIGKILL')) await once(child, 'exit')
+    await browser.close() // it ends by itself when nobody drives it any more
+  }
+  let told: string[] = []
+  await until(() => existsSync(port) && (told = readFileSync(port, 'utf8').split('\n')).length > 1)
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${told[0]}`)
+  return { page: browser.contexts()[0]!.pages()[0]!, kill }
+}
+
+const press = (page: Page, action: string) => page.click(`[data-creator=${action}]:enabled >> nth=-1`)
+
+/** Something has been asked of a service, or the renderer is at work. */
+const underWay = (page: Page, operation: string) =>
+  page.waitForFunction(
+    operation =>
+      window.vocaretLive.resources.tasks.some(
+        task => task.operation === operation && (task.remoteId || task.stage === 'capture'),
+      ),
+    operation,
+    { timeout: 60_000 },
+  )
+const ready = (page: Page, action: string) =>
+  page.waitForSelector(`[data-creator=${action}]:enabled`, { timeout: 120_000 })
+
+test('work on a creation goes on when the application has been killed', async t => {
+  let running: Process | undefined
+  t.after(() => running?.kill()) // before its folder goes
+  const folder = dataFolder(t)
+  const kept = join(folder, 'models')
+  mkdirSync(kept)
+  rememberIn(kept)
+  await buildPage()
+  const { origin, stop } = await startServices()
+  t.after(stop)
+
+  let { page } = (running = await launch(folder, origin))
+  const again = async () => {
+    await running!.kill()
+    ;({ page } = running = await launch(folder, origin))
+    await press(page, 'creation-open')
+  }
+  await page.fill('#account-username', DEMO_USER.email)
+  await page.fill('#account-password', DEMO_USER.password)
+  await page.getByRole('checkbox').check()
+  await page.click('[data-action=account-login]')
+  await press(page, 'creation-new')
+  await page.fill('textarea.script', '主花一支就够，剩下的交给叶材。颜色不超过三种，看起来就不便宜。')
+  await press(page, 'voice')
+  await underWay(page, 'speech')
+  await again()
+  await ready(page, 'listen')
+
+  await press(page, 'main')
+  await underWay(page, 'talk')
+  await again()
+  await ready(page, 'style-next')
+
+  await press(page, 'style-next')
+  await press(page, 'finish')
+  await underWay(page, 'render')
+  await again()
+  await ready(page, 'save-work')
+  const made = await page.evaluate(() =>
+    window.vocaretLive.resources.tasks.filter(({ internal }) => !internal).map(({ operation }) => operation),
+  )
+  assert.deepEqual(made, ['align', 'render', 'talk', 'speech'], 'nothing was made twice')
+
+  const plays = () =>
+    page.waitForFunction(
+      () => document.querySelectorAll('.works li').length === 1 && document.querySelector('video')!.duration > 1,
+      undefined,
+      { timeout: 120_000 },
+    )
+  await press(page, 'save-work')
+  await plays()
+  await running.kill()
+  ;({ page } = running = await launch(folder, origin))
+  await page.click('[data-route=tasks]')
+  await plays()
+  await page.click('[data-action=work-creation]')
+  await press(page, 'works')
+
+  await page.click('[data-action=work-remove]')
+  await page.click('#app-confirm-button-1')
+  await page.click('.ui-empty [data-route=ai]')
+  await press(page, 'creation-open')
+  await press(page, 'save-work')
+  await plays()
+})
