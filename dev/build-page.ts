@@ -20,6 +20,7 @@ export async function buildPage(folder = join(root, 'build/page'), entry = 'src/
     logLevel: 'warning',
   })
   await cp(join(root, 'src/page/static'), folder, { recursive: true })
+  await cp(join(root, 'resources/style-demos'), join(folder, 'style-demos'), { recursive: true })
   return folder
 }
 

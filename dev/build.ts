@@ -31,7 +31,7 @@ export async function buildDesktop(): Promise<void> {
     format: 'esm',
     // Packages of the older module form ask for this.
     banner: {
-      js: "import { createRequire } from 'node:module'; globalThis.require ??= createRequire(import.meta.url);",
+      js: "import { createRequire as requireFrom } from 'node:module'; globalThis.require ??= requireFrom(import.meta.url);",
     },
     plugins: [ownPlace],
     legalComments: 'none',

@@ -76,7 +76,8 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
     async close() {
       await publishing.current?.stop()
       background.stop()
-      await engine.save()
+      await libraryReady().catch(() => {}) // whoever waited for it was told
+      await engine.close()
     },
   }
 }

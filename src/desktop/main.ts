@@ -41,7 +41,7 @@ export async function start({
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   let page: MainPage | undefined
   const asks = dialogs ?? userDialogs(() => page!.window!)
-  const claimed = await claim(folder, () => page?.window?.show())
+  const claimed = await claim(folder, async () => page?.window?.show())
   if (!claimed) return undefined
   try {
     let backEnd: BackEnd | undefined
@@ -65,9 +65,9 @@ export async function start({
     const path = `/?v=${application.version}#ai`
     const window = await page.open({ path, operations, assertGenerationReady, ...launch })
     const ended = window.closed.then(async () => {
-      claimed.close()
       page!.close()
       await close()
+      claimed.close()
     })
     return { quit, ended }
   } catch (error) {

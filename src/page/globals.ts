@@ -10,6 +10,7 @@ import { kestoUI } from './kit/ui-components.ts'
 import { kestoVoicePlayer } from './kit/voice-player.ts'
 import { vocaretCreator } from './screens/creator/creator.ts'
 import { vocaretCreations } from './screens/creator/records.ts'
+import { vocaretSubtitleEditor } from './screens/creator/subtitle-editor.ts'
 import { vocaretDesktopReady } from './shell/product-start.ts'
 import { kestoProjectMemory } from './state/project-memory.ts'
 import { vocaretLocal } from './state/store.ts'
@@ -30,6 +31,7 @@ const globals = {
   vocaretCreator,
   vocaretLive,
   vocaretLocal,
+  vocaretSubtitleEditor,
   get vocaretDesktopReady() {
     return vocaretDesktopReady
   },

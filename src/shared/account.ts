@@ -47,6 +47,10 @@ export interface AccountSnapshot {
   capabilities: Record<'copy' | 'vision' | 'select' | 'tts' | 'asr' | 'music', boolean>
 }
 
+/** The account server runs on this machine: it plays the real one, and nothing costs money. */
+export const isDemonstration = (server: string): boolean =>
+  /^https?:\/\/(127\.0\.0\.1|localhost|\[::1\])(:|\/|$)/.test(server)
+
 /** The reasons of the account server that the page answers with more than a message. */
 export type AccountErrorCode =
   'INVALID_CREDENTIALS' | 'CONFIRM_SWITCH' | 'INSUFFICIENT_BALANCE' | 'VOCARET_PRICE_CONFLICT'

@@ -35,10 +35,9 @@ export async function openSignedIn(t: TestContext, answers: Partial<Dialogs> = {
   const { origin, stop } = await startServices({ faults: true })
   const opened = await open(folder, origin, Object.assign(Object.create(unexpected), answers))
   t.after(async () => {
-    await Promise.allSettled(opened.engine.inflight.values())
     await opened.close()
     await stop()
-    rmSync(folder, { recursive: true, force: true })
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   })
   await opened.host.accountLogin({ username: DEMO_USER.email, password: DEMO_USER.password })
   return opened

@@ -1,6 +1,7 @@
 import type { CreatorHost, ProgressEvent } from '../../src/page/host/bridge.ts'
 import type { CharacterView, FrontendState } from '../../src/page/state/types.ts'
 import type { AccountSnapshot } from '../../src/shared/account.ts'
+import { enabled as motionIsGenerated } from '../../src/shared/generated-motion.ts'
 import type { HostFailure, WindowState } from '../../src/shared/host-operations.ts'
 import type { RenderConfig } from '../../src/shared/render-config.ts'
 import type { SubtitleCue } from '../../src/shared/subtitle-types.ts'
@@ -120,7 +121,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     }
     if (turn.breaks) {
       notify(work, { status: 'unknown', executing: true, message })
-      pause(pace * 4).then(() => run(work))
+      pause(1000).then(() => run(work))
       throw new Error(message)
     }
     notify(work, { ...outcome(work, scriptOf(work), presenterOf(work)), message: '', executing: false, ...ending })
@@ -259,9 +260,12 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     editablePreview: again('overlay'),
     finalizePackaging: again('burned'),
     retryPlanning: (id: string, turn?: Turn) => again('overlay')({ planId: id }, turn),
-    previewStyle: async (config: object, turn?: Turn) => {
+    previewStyle: async (config: RenderConfig, turn?: Turn) => {
       const { id, plan } = await planned(config, turn)
-      return { id, plan: plan ?? planOf(''), duration: 8, url: '/media/finished.mp4', width: 432, height: 768 }
+      const shown = motionIsGenerated(config.visualElements)
+        ? { url: '/media/finished.mp4' }
+        : { html: '<body style="margin:0;background:#17201c;color:#f2f5ef;font:40px sans-serif">一束花怎么养得久' }
+      return { id, plan: plan ?? planOf(''), duration: 8, ...shown }
     },
     previewOption: () => ({ url: '/media/finished.mp4', duration: 8 }),
     autopilotBatch: (input: object) => {

@@ -178,7 +178,7 @@ test('the style is tried out, and its plan is the one that is composed', async (
   await alert('画面配置已变化，请重新预览')
   await keys('Escape')
   await action('try-style')
-  await page.waitForSelector('dialog video')
+  await page.frameLocator('dialog iframe').getByText('一束花怎么养得久').waitFor()
   await keys('Escape')
   await page.waitForSelector('[data-creator=finish] >> text=合成免费')
   await action('finish')

@@ -35,3 +35,24 @@ test('the window closes when its last state is saved, and not before', async t =
   await window.closed
   assert.equal(JSON.parse(saved).notes, '最后一句')
 })
+
+test('a save that arrives after a later one changes nothing', async t => {
+  const saved: unknown[] = []
+  const { page } = await openFixture(t, {
+    'save-state': {
+      async run(state) {
+        saved.push(state)
+        return true
+      },
+    },
+  })
+  const answer = await page.run(() => {
+    const early = creatorHost!.saveState('early') // leaves when this function has returned
+    creatorHost!.saveStateSync('last')
+    return early
+  })
+  assert.deepEqual([answer, saved], [true, ['last']])
+  await page.run(() => creatorHost!.saveState('the window stayed open'))
+  await page.run(() => creatorHost!.saveStateSync('and closes'))
+  assert.deepEqual(saved, ['last', 'the window stayed open', 'and closes'])
+})

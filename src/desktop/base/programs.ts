@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 
 export interface ProgramOptions {
   timeout?: number
@@ -20,6 +20,12 @@ export class ProgramError extends Error {
   }
 }
 
+// A program that outlived the application would write into files that the next start makes anew.
+const running = new Set<ChildProcess>()
+process.on('exit', () => {
+  for (const child of running) child.kill()
+})
+
 /** Runs a program with an argument list, never through a shell, and answers what it printed. */
 export function runProgram(
   program: string,
@@ -28,6 +34,7 @@ export function runProgram(
 ): Promise<{ stdout: string; stderr: string }> {
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'pipe'], timeout, signal, windowsHide: true })
+    running.add(child)
     const outputs = { stdout: [] as Buffer[], stderr: [] as Buffer[] }
     for (const name of ['stdout', 'stderr'] as const) {
       let bytes = 0
@@ -40,6 +47,7 @@ export function runProgram(
     const text = (name: 'stdout' | 'stderr') => Buffer.concat(outputs[name]).toString()
     child.on('error', error => reject(new ProgramError(program, !child.killed, error.message)))
     child.on('close', code => {
+      running.delete(child)
       if (code === 0) resolve({ stdout: text('stdout'), stderr: text('stderr') })
       else reject(new ProgramError(program, code !== null && !child.killed, text('stderr')))
     })

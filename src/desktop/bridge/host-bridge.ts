@@ -15,6 +15,7 @@ import {
 import { callOf } from '../shell/connection.ts'
 import type { MainWindow } from '../shell/main-window.ts'
 import { type FileMark, hostScript } from './host-script.ts'
+import { type CallNumber, savesInOrder } from './save-order.ts'
 import { type CaptionOperations, captionOperations } from './window-caption.ts'
 
 // The page's only way to the back end: requests, pushes, and the save that a closing page waits for.
@@ -44,9 +45,11 @@ export class HostBridge {
   /** Only the script of the main page knows it. */
   readonly #secret = randomUUID()
   readonly #channels = new Set<WebSocket>()
+  readonly #save: ReturnType<typeof savesInOrder>
 
   constructor(options: HostBridgeOptions) {
     this.#options = options
+    this.#save = savesInOrder(options.operations['save-state'].run)
     this.#caption = captionOperations(options.window, options.platform)
   }
 
@@ -66,7 +69,8 @@ export class HostBridge {
   listen(server: Server): void {
     const sockets = new WebSocketServer({ noServer: true, maxPayload: 64 << 20 })
     server.on('upgrade', (request, socket, head) => {
-      if (request.url !== `/${this.#secret}` || !fromOwnPage(request))
+      const [, secret, document = ''] = request.url!.split('/')
+      if (secret !== this.#secret || !fromOwnPage(request))
         return socket.end(`HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n${WRONG_SENDER}`)
       sockets.handleUpgrade(request, socket, head, page => {
         this.#channels.add(page)
@@ -74,7 +78,7 @@ export class HostBridge {
         page.on('error', () => {}) // followed by "close"
         page.on('message', async data => {
           const [id, member, args] = JSON.parse(String(data)) as [number, string, unknown[]]
-          const reply = await this.#answer(member, args)
+          const reply = await this.#answer(member, args, { document, number: id })
           page.send(JSON.stringify({ id, ...reply }))
         })
       })
@@ -83,10 +87,11 @@ export class HostBridge {
 
   /** Answers the save of a page that is about to end; false when the request is something else. */
   save(request: IncomingMessage, response: ServerResponse): boolean {
-    if (request.method !== 'POST' || request.url !== `/${this.#secret}`) return false
+    const [, secret, document = '', number] = request.url!.split('/')
+    if (request.method !== 'POST' || secret !== this.#secret) return false
     const saved = async () => {
       if (!fromOwnPage(request)) throw new Error(WRONG_SENDER)
-      await this.#options.operations['save-state'].run(await text(request))
+      await this.#save(await text(request), { document, number: Number(number) })
     }
     saved().then(
       () => response.end('{"ok":true}'),
@@ -95,7 +100,7 @@ export class HostBridge {
     return true
   }
 
-  async #answer(member: string, args: unknown[]): Promise<Reply> {
+  async #answer(member: string, args: unknown[], call: CallNumber): Promise<Reply> {
     if (Object.hasOwn(this.#caption, member)) {
       const caption = this.#caption[member as keyof CaptionOperations]
       return caption(args[0]).then(
@@ -109,7 +114,8 @@ export class HostBridge {
     try {
       const given = await Promise.all(args.map(argument => this.#withPaths(argument)))
       if (operation.gated) await this.#options.assertGenerationReady()
-      return { value: await operation.run(payloadOf(known, given)) }
+      const payload = payloadOf(known, given)
+      return { value: await (known === 'saveState' ? this.#save(payload, call) : operation.run(payload)) }
     } catch (error) {
       return { value: hostError(error as HostFailure) }
     }

@@ -21,9 +21,10 @@ export function hostScript({ origin, secret, platform, members, pushes }: HostSe
   const waiting = new Map<number, { resolve(value: unknown): void; reject(failure: unknown): void }>()
   const listeners = new Map<string, Set<(value: unknown) => void>>()
   const files = new Map<number, File>()
+  const way = `/${secret}/${crypto.randomUUID()}` // numbers count anew in every document
   let last = 0
 
-  const socket = new WebSocket(`${origin.replace('http', 'ws')}/${secret}`)
+  const socket = new WebSocket(origin.replace('http', 'ws') + way)
   const open = new Promise<void>(resolve => {
     socket.onopen = () => resolve()
     socket.onclose = () => {
@@ -76,7 +77,7 @@ export function hostScript({ origin, secret, platform, members, pushes }: HostSe
   // Waits for the disk: the window asks the page for its last save while it may still wait.
   const saveStateSync = (serialized: string) => {
     const request = new XMLHttpRequest()
-    request.open('POST', `/${secret}`, false)
+    request.open('POST', `${way}/${++last}`, false)
     request.send(serialized)
     const { ok, message } = JSON.parse(request.responseText)
     if (!ok) throw new Error(message || '草稿保存失败')

@@ -18,10 +18,24 @@ test('later starts show the first one, and one of many takes over from a killed 
     assert.ok(existsSync(socket))
   }
   let shown = 0
-  const starts = await Promise.all(Array.from({ length: 8 }, () => claim(folder, () => shown++)))
+  const starts = await Promise.all(Array.from({ length: 8 }, () => claim(folder, async () => shown++)))
   const [first, ...more] = starts.filter(start => start)
   assert.ok(first && !more.length)
-  assert.equal(await claim(folder, () => {}), undefined)
+  assert.equal(await claim(folder, async () => {}), undefined)
   assert.ok(shown > 0)
   first.close()
+})
+
+test('a start while the first one ends takes over when that is done', async () => {
+  let ended = false
+  const first = await claim(folder, async () => {
+    setImmediate(() => {
+      ended = true
+      first!.close()
+    })
+    throw new Error('the browser has ended')
+  })
+  const next = await claim(folder, async () => {})
+  assert.ok(next && ended)
+  next.close()
 })

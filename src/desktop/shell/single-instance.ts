@@ -7,12 +7,23 @@ import { hash } from '../base/digest.ts'
 
 // One running application for each data folder: the first start owns a local socket, later ones knock and end.
 
-/** Claims a data folder for this process; undefined when another one has it and was asked to show itself. */
-export async function claim(folder: string, show: () => void): Promise<Server | undefined> {
+type Answer = 'shown' | 'ending' | 'nobody'
+
+/**
+ * Claims a data folder for this process; undefined when another one has it and has shown itself. One that fails to,
+ * because its window has closed, still writes there: its successor waits.
+ */
+export async function claim(folder: string, show: () => Promise<unknown>): Promise<Server | undefined> {
   const address = addressOf(folder)
   for (;;) {
     const server = await listen(address, show)
-    if (server || (await knock(address))) return server
+    if (server) return server
+    const answer = await knock(address)
+    if (answer === 'shown') return undefined
+    if (answer === 'ending') {
+      await pause(20)
+      continue
+    }
 
     // Nobody answers: the socket of a killed process. Two starts at once must not remove each other's new one.
     const lock = `${address}.lock`
@@ -26,8 +37,7 @@ export async function claim(folder: string, show: () => void): Promise<Server | 
     }
     try {
       await pause(50) // it may only just have been born
-      if (await knock(address)) return undefined
-      rmSync(address, { force: true })
+      if ((await knock(address)) === 'nobody') rmSync(address, { force: true })
     } finally {
       rmSync(lock, { recursive: true })
     }
@@ -41,11 +51,14 @@ function addressOf(folder: string): string {
   return Buffer.byteLength(socket) < 100 ? socket : join(tmpdir(), name) // the system takes no longer path
 }
 
-function listen(address: string, show: () => void): Promise<Server | undefined> {
+function listen(address: string, show: () => Promise<unknown>): Promise<Server | undefined> {
   return new Promise((resolve, reject) => {
     const server = createServer(client => {
-      client.on('error', () => {}).end()
-      show()
+      client.on('error', () => {})
+      show().then(
+        () => client.end('shown'),
+        () => client.end(),
+      )
     })
     server.once('error', (error: NodeJS.ErrnoException) =>
       error.code === 'EADDRINUSE' ? resolve(undefined) : reject(error),
@@ -54,12 +67,14 @@ function listen(address: string, show: () => void): Promise<Server | undefined> 
   })
 }
 
-function knock(address: string): Promise<boolean> {
+function knock(address: string): Promise<Answer> {
   return new Promise(resolve => {
-    const client = connect(address, () => {
-      client.end()
-      resolve(true)
+    let answer: Answer = 'ending'
+    const client = connect(address)
+    client.on('data', () => {
+      answer = 'shown'
     })
-    client.on('error', () => resolve(false))
+    client.on('error', () => {}) // followed by "close"
+    client.on('close', failed => resolve(failed ? 'nobody' : answer))
   })
 }

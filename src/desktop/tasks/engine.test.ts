@@ -124,6 +124,18 @@ test('what is saved is whole, whatever is added while it is being written', asyn
   assert.equal(readFileSync(file, 'utf8'), JSON.stringify({ ...rest, tasks }, null, 2))
 })
 
+test('what still runs when the library is closed changes nothing any more', async t => {
+  const { root, stored } = folder(t)
+  const engine = new Engine(root)
+  const music = await engine.task('music', MUSIC)
+  await engine.close()
+  engine.notify(music as Task, 'succeeded').then(() => assert.fail('went on'))
+  const other = new Engine(folder(t).root)
+  for (let saves = 0; saves < 3; saves++) await other.save()
+  assert.equal(stored().tasks[0].status, 'new')
+  await engine.close()
+})
+
 test('a media id without its file is told to the user', t => {
   const { root } = folder(t)
   const engine = new Engine(root, { url: id => `/media/${id}` })

@@ -48,6 +48,8 @@ export class Engine {
   libraryPreferences?: PreferencesStore
   /** Asks the user before materials are imported and analysed for credits. */
   confirmMaterialImport?(files: string[], projectId: string): Promise<boolean>
+  #closing?: Promise<void>
+  #ended = false
 
   constructor(root: string, { kinds = {}, account, emit = () => {}, url = id => id }: EngineOptions = {}) {
     mkdirSync(root, { recursive: true })
@@ -75,7 +77,17 @@ export class Engine {
   }
 
   /** Resolves when everything changed so far is on disk; await it before anything is sent. */
-  readonly save = latest(async () => replaceFile(this.storeFile, await stateText(this.state)))
+  readonly save = latest(async () => {
+    if (this.#ended) await new Promise(() => {})
+    this.#ended = !!this.#closing
+    await replaceFile(this.storeFile, await stateText(this.state))
+  })
+
+  /** Saves a last time. What still runs gets no further than its next save, as if the process had ended there. */
+  close(): Promise<void> {
+    this.#closing ??= this.save()
+    return this.#closing
+  }
 
   /** Names a file for the page; the caller saves. */
   register(id: string, file: string): string {

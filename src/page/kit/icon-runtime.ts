@@ -1,6 +1,5 @@
-import { render } from 'lit-html'
-import type { DirectiveResult } from 'lit-html/directive.js'
-import { type UnsafeHTMLDirective, unsafeHTML } from 'lit-html/directives/unsafe-html.js'
+import { render, type TemplateResult } from 'lit-html'
+import { html, unsafeStatic } from 'lit-html/static.js'
 import * as lucide from 'lucide-static'
 import { drawn } from './html.ts'
 
@@ -114,8 +113,8 @@ function svg(name: string, classes = ''): string {
 /** Icons as text, for markup that is put together elsewhere. */
 export const kestoIcons = { names: Object.keys(drawings), svg }
 
-export const icon = (name: IconName, classes?: string): DirectiveResult<typeof UnsafeHTMLDirective> =>
-  unsafeHTML(svg(name, classes))
+/** A template of its own for each icon: a list with hundreds of them reads it once. */
+export const icon = (name: IconName, classes?: string): TemplateResult => html`${unsafeStatic(svg(name, classes))}`
 
 /** Changes the icon of a button that is drawn without content, such as one that plays and pauses. */
 export const putIcon = (button: HTMLElement, name: IconName) => render(icon(name), button)

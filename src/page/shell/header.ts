@@ -1,4 +1,5 @@
 import { render as draw, html } from 'lit-html'
+import { isDemonstration } from '../../shared/account.ts'
 import { shell } from '../state/shell-state.ts'
 
 /** Repaints what the top row tells of the account: who is signed in, and the balance. */
@@ -17,4 +18,5 @@ export function updateAccountHeader(): void {
   credits.hidden = !loggedIn
   credits.ariaLabel = `${shown}积分，点击充值`
   credits.title = '充值积分'
+  document.getElementById('header-demonstration')!.hidden = !isDemonstration(shell.data.account.server)
 }

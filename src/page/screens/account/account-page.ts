@@ -2,7 +2,7 @@ import { html } from 'lit-html'
 import { kesto } from '../../host/adapter.ts'
 import { actionButton } from '../../kit/component-runtime.ts'
 import { status } from '../../kit/notice.ts'
-import type { ActionHandler } from '../../shell/dispatch.ts'
+import { type ActionHandler, openRoute } from '../../shell/dispatch.ts'
 import { refresh, rejectLoggedOutSnapshot } from '../../shell/workspace.ts'
 import { shell } from '../../state/shell-state.ts'
 
@@ -10,7 +10,7 @@ export function renderAccount() {
   const { user, balance } = shell.data.account
   return html`<header class="head"><h1>账号与设置</h1></header>
     <div class="list-page"><div class="line"><span class="avatar">${Array.from(user?.nickname || user?.username || '岚')[0]}</span>
-      <span>${user?.nickname || '岚音用户'}<small>${user?.username}</small></span><span class="end">${balance ?? '—'} 积分</span></div></div>
+      <span>${user?.nickname || '岚音用户'} <small>${user?.username}</small></span><span class="end">${balance ?? '—'} 积分 <small>充值暂未开放</small></span></div></div>
     <footer class="dock">${actionButton('account-logout', '退出登录')}</footer>`
 }
 
@@ -32,8 +32,12 @@ async function signOut() {
   }
 }
 
+const actions: Record<string, () => Promise<void>> = {
+  'account-logout': signOut,
+  'account-recharge': () => openRoute('account'), // where the balance is explained
+}
+
 export const accountAction: ActionHandler = async action => {
-  if (action !== 'account-logout') return false
-  await signOut()
-  return true
+  await actions[action]?.()
+  return action in actions
 }

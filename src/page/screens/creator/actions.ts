@@ -9,6 +9,7 @@ import { finalActions } from './final-page.ts'
 import { generateFinal, generateTalk, generateVoice, recomposeFinal } from './generate.ts'
 import { invalidate } from './invalidation.ts'
 import { listActions } from './list.ts'
+import { planActions } from './plan-editor.ts'
 import { ensureHighTalkPlan, isLocked, refreshTalkCapabilities, standardQualityAvailable } from './quality.ts'
 import { recoverTasks } from './recovery.ts'
 import { session } from './session.ts'
@@ -30,6 +31,7 @@ const actions: Record<string, Action> = {
   ...styleActions,
   ...finalActions,
   ...workActions,
+  ...planActions,
   'choose-appearance': chooseAppearance,
   'edit-subtitles': editSubtitles,
   'open-writer': openWriter,

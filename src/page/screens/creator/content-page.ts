@@ -56,12 +56,14 @@ function script() {
   const { script, previousScript, durationFactor } = draft()
   const locked = isLocked()
   const fee = speechFee()
+  const writing = session().busy === 'write'
   return html`<section class="grow">
     <header class="line"><h2>口播文案</h2><div class="end">${
       !previousScript
         ? nothing
         : html`<button type="button" class="plain" data-creator="restore-script" ?disabled=${locked}>恢复上一稿</button>`
-    }<button type="button" class="plain" data-creator="open-writer" ?disabled=${locked}>${icon('sparkles')}AI 写文案</button></div></header>
+    }<button type="button" class="plain" data-creator="open-writer" ?disabled=${locked}
+        aria-busy=${writing || nothing}>${writing ? '正在写文案' : html`${icon('sparkles')}AI 写文案`}</button></div></header>
     <div class="with-button">
       <textarea class="script" data-creator-field="script" maxlength="2000" aria-label="口播文案"
         placeholder="输入或粘贴口播文案，也可以用 AI 起草。" ?disabled=${locked} .value=${live(script)}></textarea>

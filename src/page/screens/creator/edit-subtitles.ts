@@ -11,7 +11,7 @@ import { pausePreview } from './player.ts'
 import { session, take } from './session.ts'
 import { snapshot } from './snapshot.ts'
 import { owner, whileOpen } from './state.ts'
-import { openSubtitles } from './subtitle-editor.ts'
+import { vocaretSubtitleEditor } from './subtitle-editor.ts'
 
 const SUBTITLES = 4
 
@@ -43,7 +43,7 @@ export async function editSubtitles(): Promise<void> {
     save()
     render()
   }
-  openSubtitles({
+  vocaretSubtitleEditor.open({
     source: own.final.url!,
     cues: subtitleCues ?? fromCues(cues),
     duration,

@@ -9,6 +9,7 @@ import { shell } from '../../state/shell-state.ts'
 import { vocaretLocal } from '../../state/store.ts'
 import type { Creation, CreatorDraft, FrontendState } from '../../state/types.ts'
 import { batchActions, batchCards } from './batch.ts'
+import { openAutopilot } from './batch-dialog.ts'
 import { newCreation, openCreation, showList } from './opening.ts'
 import { type CreationStatus, type CreationStatusId, inputOf, isSegment, ownerOf, vocaretCreations } from './records.ts'
 import { creator, isSaved, liveTasks, recordOf } from './state.ts'
@@ -175,6 +176,7 @@ const idOf = (button: HTMLElement) => button.dataset.id!
 
 export const listActions = {
   ...batchActions,
+  'autopilot-new': openAutopilot,
   'creation-new': newCreation,
   'creation-list': showList,
   'creation-open': (button: HTMLElement) => openCreation(idOf(button)),

@@ -80,7 +80,7 @@ export function bindPreviewPlayback(
     if (failure && failure.name !== 'AbortError') onError(failure)
   }
   button.addEventListener('click', toggle, { signal })
-  for (const type of ['play', 'pause', 'ended', 'error']) video.addEventListener(type, sync, { signal })
+  for (const type of ['play', 'pause', 'ended', 'error', 'emptied']) video.addEventListener(type, sync, { signal })
   sync()
   return () => {
     bound.abort()

@@ -31,7 +31,7 @@ const STEPS: Record<string, [x: number, y: number]> = {
 }
 
 /** Corrects the subtitles of a video on a timeline, beside the picture that they belong to. */
-export function openSubtitles({ source, presets, fonts, apply, ...track }: SubtitleEditorOptions): HTMLDialogElement {
+function open({ source, presets, fonts, apply, ...track }: SubtitleEditorOptions): HTMLDialogElement {
   const { duration, preset } = track
   const editing = new SubtitleEditing(track, () => {
     redraw(dialog)
@@ -144,3 +144,5 @@ export function openSubtitles({ source, presets, fonts, apply, ...track }: Subti
     video.load()
   }
 }
+
+export const vocaretSubtitleEditor = { open }

@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html'
-import type { AccountSnapshot } from '../../../shared/account.ts'
+import { type AccountSnapshot, isDemonstration } from '../../../shared/account.ts'
 import { kestoErrors } from '../../../shared/error-texts.ts'
 import type { HostFailure } from '../../../shared/host-operations.ts'
 import { kesto } from '../../host/adapter.ts'
@@ -108,7 +108,7 @@ const entry = (id: Field, name: string, input: unknown) => html`<div class="fiel
 
 const invalid = (id: Field) => (form.errors[id] ? 'true' : nothing)
 
-export const renderAccountLogin = ({ user, credentialStorage }: AccountSnapshot) => html`<div class="login">
+export const renderAccountLogin = ({ server, user, credentialStorage }: AccountSnapshot) => html`<div class="login">
   <section class="promise" aria-label="岚音口播">
     <p class="brand">${icon('brand')}岚音口播</p>
     <div><p class="headline">让每个想法<br>成为作品</p><p>选择出镜形象，让想法自然开口。</p></div>
@@ -143,6 +143,7 @@ export const renderAccountLogin = ({ user, credentialStorage }: AccountSnapshot)
       }</button>
       <p class="line"><button type="button" class="plain" data-action="account-forgot-password">忘记密码</button><span class="end">还没有账号？<button
         type="button" class="plain" data-action="account-register">注册账号</button></span></p>
+      ${isDemonstration(server) ? html`<small>正在使用本机演示服务，演示账号见启动程序的终端。</small>` : nothing}
     </form>
     <small>岚音口播 · 云帆星图${shell.data.version ? `　版本 ${shell.data.version}` : ''}</small>
   </section>

@@ -1,0 +1,26 @@
+import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { setTimeout as pause } from 'node:timers/promises'
+
+test('a program ends with the application', { skip: process.platform === 'win32' }, async t => {
+  const folder = mkdtempSync(join(tmpdir(), 'programs-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const log = join(folder, 'log')
+  const program = `
+    const tell = text => require('node:fs').appendFileSync('${log}', text)
+    process.on('SIGTERM', () => process.exit(tell(' ended')))
+    setInterval(() => {}, 1000)
+    tell('runs')`
+  const application = `
+    import { existsSync } from 'node:fs'
+    import { runProgram } from '${new URL('programs.ts', import.meta.url)}'
+    runProgram(process.execPath, ['-e', ${JSON.stringify(program)}])
+    setInterval(() => existsSync('${log}') && process.exit(), 20)`
+  const { stderr } = spawnSync(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', application])
+  assert.equal(String(stderr), '')
+  while (readFileSync(log, 'utf8') !== 'runs ended') await pause(20)
+})
