@@ -1,5 +1,5 @@
 import type { RenderPage } from '../render-host.ts'
-import { Drawing } from './drawing.ts'
+import { Drawing, holds } from './drawing.ts'
 import { readLayers } from './page/layers.ts'
 import { addLooks } from './page/looks.ts'
 import { addPlaces } from './page/places.ts'
@@ -67,13 +67,22 @@ async function* composedFrames(
       if (frame >= layer.first) await screens.get(index)!.advance()
     }
     drawing.blank(canvas)
-    for (const page of await visible(0, frame)) paint(drawing, canvas, page)
+    for (const page of await visible(0, frame)) paint(drawing, canvas, uncovered(page, canvas.area))
     const result = results[frame % 2]!
     drawing.copy(canvas, result)
     yield result
     await supply.passed(frame + 1)
     for (const [index, screen] of screens) if (layers[index]!.end === frame + 1) screen.close()
   }
+}
+
+/** The page without what lies beneath a video that fills the frame. */
+function uncovered(page: Visible, frame: Area): Visible {
+  const from = page.children.findLastIndex(({ film, inside, opacity, clip }) => {
+    const fills = film && inside && opacity === 1 && !clip
+    return fills && holds([...film.place, 0, 0], frame) && holds(inside, frame)
+  })
+  return from < 0 ? page : { ...page, own: undefined, children: page.children.slice(from) }
 }
 
 /** Where the area of a picture comes to lie when its layer has moved or grown since it was taken. */
