@@ -115,13 +115,14 @@ test('unsaved work is told of until it is saved, and keeps the window open', asy
   await started()
   const mayClose = () => page.evaluate(() => dispatchEvent(new Event('beforeunload', { cancelable: true })))
   const notice = page.getByRole('alert')
-  await page.evaluate(async () => {
+  const before = await page.evaluate(async () => {
     for (const _ of [1, 2]) fake.next('saveState', { refuse: { message: '磁盘空间不足' } })
     await parts.vocaretLocal.persist().catch(() => {})
+    return fake.calls.length
   })
   assert.match((await notice.textContent())!, /更改尚未保存到本机/)
   await notice.getByRole('button').click()
-  await page.waitForTimeout(50)
+  await page.waitForFunction(before => fake.calls.slice(before).some(({ name }) => name === 'saveState'), before)
   assert.equal(await notice.count(), 1)
   await notice.getByRole('button').click()
   await notice.waitFor({ state: 'detached' })

@@ -29,6 +29,7 @@ export interface Given {
 }
 
 let built: Promise<unknown> | undefined
+const started: Running[] = []
 
 export async function startApplication({ folder, server = '', dialogs }: Given): Promise<Running | undefined> {
   await (built ??= buildPage())
@@ -39,11 +40,20 @@ export async function startApplication({ folder, server = '', dialogs }: Given):
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   const [page] = browser.contexts()[0]!.pages()
   page!.on('dialog', () => {}) // the application answers for itself
-  return { ...application, page: page! }
+  const running = { ...application, page: page! }
+  started.push(running)
+  return running
 }
 
-export function dataFolder(t: { after(clean: () => void): void }): string {
+/** A folder for one test. A window that a failed test left open ends with it. */
+export function dataFolder(t: { after(clean: () => Promise<void>): void }): string {
   const folder = mkdtempSync(join(tmpdir(), 'application-'))
-  t.after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+  t.after(async () => {
+    for (const { page, ended } of started.splice(0)) {
+      if (!page.isClosed()) await page.close()
+      await ended
+    }
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  })
   return folder
 }

@@ -36,23 +36,15 @@ test('the window closes when its last state is saved, and not before', async t =
   assert.equal(JSON.parse(saved).notes, '最后一句')
 })
 
-test('a save that arrives after a later one changes nothing', async t => {
-  const saved: unknown[] = []
-  const { page } = await openFixture(t, {
-    'save-state': {
-      async run(state) {
-        saved.push(state)
-        return true
-      },
-    },
-  })
-  const answer = await page.run(() => {
-    const early = creatorHost!.saveState('early') // leaves when this function has returned
+test('the last of several saves stays, whichever arrives first', async t => {
+  let saved: unknown
+  const { page } = await openFixture(t, { 'save-state': { run: async state => (saved = state) } })
+  await page.run(() => {
+    const early = [1, 2, 3].map(number => creatorHost!.saveState(`${number}`.repeat(1e6)))
     creatorHost!.saveStateSync('last')
-    return early
+    return Promise.all(early)
   })
-  assert.deepEqual([answer, saved], [true, ['last']])
+  assert.equal(saved, 'last')
   await page.run(() => creatorHost!.saveState('the window stayed open'))
-  await page.run(() => creatorHost!.saveStateSync('and closes'))
-  assert.deepEqual(saved, ['last', 'the window stayed open', 'and closes'])
+  assert.equal(saved, 'the window stayed open')
 })

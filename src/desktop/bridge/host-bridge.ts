@@ -15,7 +15,7 @@ import {
 import { callOf } from '../shell/connection.ts'
 import type { MainWindow } from '../shell/main-window.ts'
 import { type FileMark, hostScript } from './host-script.ts'
-import { type CallNumber, savesInOrder } from './save-order.ts'
+import { savesInOrder } from './save-order.ts'
 import { type CaptionOperations, captionOperations } from './window-caption.ts'
 
 // The page's only way to the back end: requests, pushes, and the save that a closing page waits for.
@@ -69,8 +69,7 @@ export class HostBridge {
   listen(server: Server): void {
     const sockets = new WebSocketServer({ noServer: true, maxPayload: 64 << 20 })
     server.on('upgrade', (request, socket, head) => {
-      const [, secret, document = ''] = request.url!.split('/')
-      if (secret !== this.#secret || !fromOwnPage(request))
+      if (request.url !== `/${this.#secret}` || !fromOwnPage(request))
         return socket.end(`HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n${WRONG_SENDER}`)
       sockets.handleUpgrade(request, socket, head, page => {
         this.#channels.add(page)
@@ -78,29 +77,28 @@ export class HostBridge {
         page.on('error', () => {}) // followed by "close"
         page.on('message', async data => {
           const [id, member, args] = JSON.parse(String(data)) as [number, string, unknown[]]
-          const reply = await this.#answer(member, args, { document, number: id })
+          const reply = await this.#answer(member, args)
           page.send(JSON.stringify({ id, ...reply }))
         })
       })
     })
   }
 
-  /** Answers the save of a page that is about to end; false when the request is something else. */
+  /** Takes the page's saves, which have a way of their own; false when the request is something else. */
   save(request: IncomingMessage, response: ServerResponse): boolean {
     const [, secret, document = '', number] = request.url!.split('/')
     if (request.method !== 'POST' || secret !== this.#secret) return false
     const saved = async () => {
       if (!fromOwnPage(request)) throw new Error(WRONG_SENDER)
-      await this.#save(await text(request), { document, number: Number(number) })
+      return this.#save(await text(request), { document, number: Number(number) })
     }
-    saved().then(
-      () => response.end('{"ok":true}'),
-      () => response.end(JSON.stringify({ ok: false, message: '草稿未能写入本机，请检查磁盘空间后重试' })),
-    )
+    saved()
+      .catch(hostError)
+      .then(value => response.end(JSON.stringify({ value })))
     return true
   }
 
-  async #answer(member: string, args: unknown[], call: CallNumber): Promise<Reply> {
+  async #answer(member: string, args: unknown[]): Promise<Reply> {
     if (Object.hasOwn(this.#caption, member)) {
       const caption = this.#caption[member as keyof CaptionOperations]
       return caption(args[0]).then(
@@ -114,8 +112,7 @@ export class HostBridge {
     try {
       const given = await Promise.all(args.map(argument => this.#withPaths(argument)))
       if (operation.gated) await this.#options.assertGenerationReady()
-      const payload = payloadOf(known, given)
-      return { value: await (known === 'saveState' ? this.#save(payload, call) : operation.run(payload)) }
+      return { value: await operation.run(payloadOf(known, given)) }
     } catch (error) {
       return { value: hostError(error as HostFailure) }
     }

@@ -1,6 +1,8 @@
 // Puts `creatorHost` into the page before the page's first script. The text of this function is sent there: it can use
 // nothing from outside but its settings.
 
+import type { HostError } from '../../shared/host-operations.ts'
+
 export interface HostSettings {
   origin: string
   /** Where the host listens, and the name under which it finds picked files in the page: known to nobody else. */
@@ -21,10 +23,9 @@ export function hostScript({ origin, secret, platform, members, pushes }: HostSe
   const waiting = new Map<number, { resolve(value: unknown): void; reject(failure: unknown): void }>()
   const listeners = new Map<string, Set<(value: unknown) => void>>()
   const files = new Map<number, File>()
-  const way = `/${secret}/${crypto.randomUUID()}` // numbers count anew in every document
   let last = 0
 
-  const socket = new WebSocket(origin.replace('http', 'ws') + way)
+  const socket = new WebSocket(`${origin.replace('http', 'ws')}/${secret}`)
   const open = new Promise<void>(resolve => {
     socket.onopen = () => resolve()
     socket.onclose = () => {
@@ -33,19 +34,20 @@ export function hostScript({ origin, secret, platform, members, pushes }: HostSe
       waiting.clear()
     }
   })
-  socket.onmessage = ({ data }) => {
-    const { id, value, refused, push } = JSON.parse(data)
-    if (push) {
-      for (const listener of [...(listeners.get(push) ?? [])]) listener(value)
-      return
-    }
+  const settle = ({ id, value, refused }: { id: number; value?: unknown; refused?: string }) => {
     const call = waiting.get(id)
     waiting.delete(id)
+    const failure = value as HostError | undefined
     if (refused) call?.reject(new Error(refused))
-    else if (value?.__vocaretError) {
-      const { message, code, status, balance, required, unitPrice, priceVersion, retryAfter } = value
+    else if (failure?.__vocaretError) {
+      const { message, code, status, balance, required, unitPrice, priceVersion, retryAfter } = failure
       call?.reject({ message, code, status, balance, required, unitPrice, priceVersion, retryAfter })
     } else call?.resolve(value)
+  }
+  socket.onmessage = ({ data }) => {
+    const { push, ...answer } = JSON.parse(data)
+    if (push) for (const listener of [...(listeners.get(push) ?? [])]) listener(answer.value)
+    else settle(answer)
   }
 
   const mark = (_: string, value: unknown) => {
@@ -74,13 +76,33 @@ export function hostScript({ origin, secret, platform, members, pushes }: HostSe
   const isWindowState = (state?: { maximized: unknown; fullscreen: unknown }) =>
     typeof state?.maximized === 'boolean' && typeof state.fullscreen === 'boolean'
 
+  const saves = `${origin}/${secret}/${crypto.randomUUID()}` // the numbers of another document say nothing of ours
+  // To send a text of megabytes takes several times as long as to make it, so a thread of its own does that.
+  let sender: Worker | undefined
+  const startSender = () => {
+    const send = `onmessage = ({ data: [id, text] }) =>
+      fetch('${saves}/' + id, { method: 'POST', body: text })
+        .then(answer => answer.json())
+        .catch(() => ({ refused: '无效的客户端请求' }))
+        .then(answer => postMessage({ id, ...answer }))`
+    const worker = new Worker(URL.createObjectURL(new Blob([send])))
+    worker.onmessage = ({ data }) => settle(data)
+    return worker
+  }
+  const saveState = (serialized: string) =>
+    new Promise((resolve, reject) => {
+      waiting.set(++last, { resolve, reject })
+      sender ??= startSender()
+      sender.postMessage([last, serialized])
+    })
+
   // Waits for the disk: the window asks the page for its last save while it may still wait.
   const saveStateSync = (serialized: string) => {
     const request = new XMLHttpRequest()
-    request.open('POST', `${way}/${++last}`, false)
+    request.open('POST', `${saves}/${++last}`, false)
     request.send(serialized)
-    const { ok, message } = JSON.parse(request.responseText)
-    if (!ok) throw new Error(message || '草稿保存失败')
+    if (JSON.parse(request.responseText).value?.__vocaretError)
+      throw new Error('草稿未能写入本机，请检查磁盘空间后重试')
     return true
   }
 
@@ -88,7 +110,6 @@ export function hostScript({ origin, secret, platform, members, pushes }: HostSe
     live: true,
     platform,
     nativeTitlebar: true,
-    saveStateSync,
     ...Object.fromEntries(members.map(member => [member, (...args: unknown[]) => call(member, ...args)])),
     ...Object.fromEntries(
       Object.entries(pushes).map(([member, channel]) => [
@@ -96,6 +117,8 @@ export function hostScript({ origin, secret, platform, members, pushes }: HostSe
         subscribe(channel, member === 'onWindowState' ? isWindowState : () => true),
       ]),
     ),
+    saveState,
+    saveStateSync,
   }
   Object.defineProperty(window, 'creatorHost', { value: Object.freeze(host) })
   const take = (marks: FileMark[]) =>

@@ -1,14 +1,14 @@
 import { turns } from '../base/turns.ts'
 
-/** Which call of which document of the page it is. */
-export interface CallNumber {
+/** The how many-th call of which document of the page it is. */
+interface CallNumber {
   document: string
   number: number
 }
 
 /**
- * A page that closes sends its last save on a way of its own, and an earlier one can arrive after it. That one is
- * answered like any other, and changes nothing.
+ * Saves are sent side by side, and an earlier one can arrive after the last one of a closing page. It is answered like
+ * any other, and changes nothing.
  */
 export function savesInOrder(save: (state: unknown) => Promise<unknown>) {
   const turn = turns()

@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
+import { kestoMedia } from '../../shared/publishing-media.ts'
 import { createServer } from './server.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'server-'))
@@ -53,10 +54,11 @@ test('the page is served, and nothing beside it', async () => {
 
 test('only the main window gets media, and only under our own name', async () => {
   const media = `/media/${encodeURIComponent('output-春日')}`
+  const cover = kestoMedia('cover', '1')
   assert.equal((await ask(media))[0], 200)
-  assert.equal((await ask('/kesto-media/cover/1'))[0], 203)
+  assert.equal((await ask(cover))[0], 203)
   assert.equal((await ask('/media/unknown'))[0], 404)
-  for (const path of [media, '/kesto-media/cover/1'])
+  for (const path of [media, cover])
     assert.equal((await ask(`${path}?guess`, { headers: { cookie: 'lanyin=guess' } }))[0], 404, path)
   assert.equal((await ask(`${media}?key`, { headers: { cookie: '' } }))[0], 200, 'previews have no cookies')
   for (const host of ['example.com', `example.com:${port}`, '127.0.0.1', 'localhost:1'])

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { beforeEach, test } from 'node:test'
+import { setTimeout as pause } from 'node:timers/promises'
 import { fakeStorage } from '../../../test/page/fake-storage.ts'
 import { kestoProjectMemory } from './project-memory.ts'
 import { nobody } from './shell-state.ts'
@@ -50,12 +51,15 @@ test('changes made while a save runs are in the next one, and only the newest sa
     store.state.projects[0]!.name = name
     return store.persist()
   }
+  const asked = async (times: number) => {
+    while (answers.length < times) await pause(5)
+  }
   const first = rename('一')
-  await new Promise(setImmediate)
+  await asked(1)
   const rest = [rename('二'), rename('三')]
   answers[0]!(new Error('磁盘已满'))
   await assert.rejects(first, /磁盘已满/)
-  await new Promise(setImmediate)
+  await asked(2)
   answers[1]!()
   await Promise.all(rest)
   assert.deepEqual(written, ['一', '三'])

@@ -6,6 +6,9 @@ import type { Asset, FrontendState } from './types.ts'
 const KEY = 'vocaret.product060'
 const ASIDE = `${KEY}.unreadable`
 
+/** Milliseconds. A large state keeps the page busy for some frames: what the user has just done shows first. */
+const AFTER_PAINTING = 50
+
 const collections = () => ({
   people: [],
   projectPeople: {},
@@ -95,16 +98,15 @@ export class PageStore {
     const text = serialize(this.state)
     if (this.backing) await this.backing.save(text)
     else localStorage.setItem(KEY, text)
-  })
+  }, AFTER_PAINTING)
 
   /** The save of a closing window, which must stay open when this fails. */
   saveLast(): void {
-    if (!this.backing) return // every save was a last one
     const text = serialize(this.state)
     try {
       localStorage.setItem(KEY, text)
-    } catch {} // only the second copy
-    this.backing.saveLast(text)
+    } catch {} // only the second copy, or else the user has been told
+    this.backing?.saveLast(text)
   }
 
   id = (): string => crypto.randomUUID()
