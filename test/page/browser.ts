@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -6,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { extname, join } from 'node:path'
 import { type Browser, chromium } from 'playwright-core'
 import { buildPage } from '../../dev/build-page.ts'
+import { findBrowser } from '../../src/desktop/shell/find-browser.ts'
 import { demoMedia } from './demo-media.ts'
 
 const TYPES: Record<string, string> = {
@@ -18,14 +18,11 @@ const TYPES: Record<string, string> = {
   '.m4a': 'audio/mp4',
 }
 
-const program = () =>
-  [process.env.LANYIN_BROWSER, '/usr/bin/chromium', '/usr/bin/google-chrome'].find(path => path && existsSync(path))
-
 /** Builds the page from one entry and serves it to a browser without the application around it. */
 export async function openBrowser(entry?: string) {
   const folder = await mkdtemp(join(tmpdir(), 'lanyin-page-'))
   await buildPage(folder, entry)
-  const browser: Browser = await chromium.launch({ executablePath: program(), args: ['--no-sandbox'] })
+  const browser: Browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] })
   let media: Promise<string> | undefined
   const server = createServer(async ({ url = '/', headers }, answer) => {
     const { pathname } = new URL(url, 'http://page')

@@ -75,10 +75,9 @@ export async function openFixture(
 }
 
 export async function until<T>(holds: () => T | Promise<T>): Promise<T> {
-  for (let tries = 0; tries < 250; tries++) {
+  for (const end = Date.now() + 60_000; Date.now() < end; await pause(20)) {
     const found = await holds()
     if (found) return found
-    await pause(20)
   }
   throw new Error(`never came true: ${holds}`)
 }

@@ -203,13 +203,20 @@ test('a connection lost before or within an answer is no answer', async t => {
   await assert.rejects(cut.request('/api/auth/forgot', {}, false), lost)
 })
 
-test('the balance is shown while paid work is being submitted', async t => {
-  const { account, setBalance, fault } = await openWorkshop(t)
+test('the balance is shown while paid work is being submitted, and when that is done', async t => {
+  const { account, take, waiting } = await slowServer(t)
   const shown: (number | null)[] = []
   account.onChanged = ({ balance }) => shown.push(balance)
-  await setBalance(4000)
-  await fault({ endpoint: TRANSPORT, how: { delay: 700 } })
-  await assert.rejects(account.request(TRANSPORT, { method: 'POST' }), { code: 'OPERATION_NOT_ADMITTED' })
-  await new Promise(resolve => setTimeout(resolve, 200))
-  assert.deepEqual(shown, [4000, 4000]) // once on the way, once at the end
+  const showing = async (balance: number) => {
+    while (shown.at(-1) !== balance) {
+      for (const { answer } of waiting.splice(0)) answer(session(balance))
+      await new Promise(setImmediate)
+    }
+  }
+  const submission = account.request(TRANSPORT, { method: 'POST' })
+  const { answer } = await take(TRANSPORT)
+  await showing(4000)
+  answer({})
+  await submission
+  await showing(3990)
 })
