@@ -48,7 +48,10 @@ function writeFolder(folder: string, plan: Plan): void {
   const { duration } = plan
   const run = (...args: string[]) => execFileSync(ffmpeg, ['-v', 'error', ...args])
   const looped = (file: string) => ['-stream_loop', '-1', '-i', file, '-t', String(duration)]
-  run(...looped(shipped('characters', 'ruoxi.mp4')), '-an', '-c', 'copy', join(folder, 'main.mp4'))
+  // With the grain of a camera, as real talks have it.
+  const talk = join(folder, 'talk.mp4')
+  run('-i', shipped('characters', 'ruoxi.mp4'), '-an', '-vf', 'noise=alls=3:allf=t', ...PICTURE, talk)
+  run(...looped(talk), '-c', 'copy', join(folder, 'main.mp4'))
   run(...looped(shipped('bgm', 'morning-light.mp3')), '-c', 'copy', join(folder, 'music.mp3'))
   run('-f', 'lavfi', '-i', `sine=duration=${duration}`, join(folder, 'voice.wav'))
   copyFileSync(animationLibrary.file, join(folder, animationLibrary.name))
