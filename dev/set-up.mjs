@@ -1,7 +1,7 @@
 // Makes a machine that has only Node and npm ready: packages, a browser, FFmpeg and a Chinese font.
 // Plain JavaScript, because it runs before anything is installed.
 import { spawnSync } from 'node:child_process'
-import { existsSync, statSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
@@ -28,6 +28,9 @@ const browsers = [
   'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe',
   'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe',
 ]
+// Here whatever is missing can be installed without asking.
+const apt = process.platform === 'linux' && process.getuid() === 0 && found('apt-get', '--version')
+const debian = apt && readFileSync('/etc/os-release', 'utf8').includes('\nID=debian')
 const needs = [
   {
     there: () =>
@@ -35,6 +38,13 @@ const needs = [
       ['chromium', 'google-chrome', 'microsoft-edge'].some(name => found(name, '--version')),
     packages: ['chromium'],
     by: { darwin: 'brew install --cask google-chrome', win32: 'winget install Google.Chrome' },
+  },
+  {
+    // Draws videos and tests quicker; nothing depends on it.
+    there: () => !debian || found('chromium-headless-shell', '--version'),
+    packages: ['chromium-headless-shell'],
+    optional: true,
+    by: {},
   },
   {
     there: () => found('ffmpeg', '-version') && found('ffprobe', '-version'),
@@ -62,13 +72,15 @@ const needs = [
 ]
 const missing = needs.filter(need => !need.there())
 if (missing.length) {
-  const packages = missing.flatMap(need => need.packages)
+  const packages = missing.filter(need => !need.optional).flatMap(need => need.packages)
+  const extras = missing.filter(need => need.optional).flatMap(need => need.packages)
   const commands = missing.flatMap(need => need.by[process.platform] ?? [])
-  const apt = process.platform === 'linux' && process.getuid() === 0 && found('apt-get', '--version')
   if (apt) {
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+    const install = names =>
+      !names.length || run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...names], { env })
     run('apt-get', ['update', '-qq'], { env })
-    if (!run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], { env }))
-      fail(`请先安装：apt-get install ${packages.join(' ')}`)
+    if (!install(packages)) fail(`请先安装：apt-get install ${packages.join(' ')}`)
+    install(extras)
   } else fail(`请先安装：${commands.join(' && ') || `sudo apt-get install ${packages.join(' ')}`}`)
 }

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { commit } from '../../src/desktop/render/render-receipt.ts'
 import { createDefaultVisualElements } from '../../src/shared/visual-elements.ts'
 import { openWithTalk } from './talk.ts'
 
@@ -23,6 +24,14 @@ test('a plan is tried out, corrected, rendered, finished and exported', async t 
   const again = await host.previewStyle({ ...config, planId: planned.id })
   assert.equal(again.html, preview.html)
   assert.equal(readdirSync(join(folder, 'Library/previews')).length, 2)
+
+  // An earlier run left a file that is no video of this talk: refused once, it must not be found again.
+  const part = join(folder, 'Library/outputs', `${planned.id}.part.mp4`)
+  copyFileSync(engine.file((await host.resources()).characters[0]!.id), part)
+  await commit(engine.find('render', planned.id)!, part, engine.save)
+  const refused = { message: '合成结果的音视频或尺寸校验未通过' }
+  await assert.rejects(host.render({ ...config, planId: planned.id }), refused)
+  assert.ok(!existsSync(part) && !engine.find('render', planned.id)!.renderReceipt)
 
   const corrected = cues.map((cue, i) => (i < 3 ? { ...cue, text: `改过的第${i + 1}句<b>` } : cue))
   const edit = (list: typeof cues) =>

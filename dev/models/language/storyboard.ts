@@ -182,8 +182,8 @@ function planStoryboard({ segments, materials }: { segments: Segment[]; material
     ({ first, last, points }) => points.length && segments[last]!.end - segments[first]!.start >= SHORTEST,
   )
   const places = placeMaterials(pictures, segments, materials)
-  const text = segments.map(segment => segment.text).join('')
-  const theme = SUBJECTS.find(({ words: about }) => about.test(text))?.theme ?? 'sage'
+  const opens = ({ heading }: Thought) => heading === pictures[0]?.heading
+  const theme = SUBJECTS.find(({ openings }) => openings.some(opens))?.theme ?? 'sage'
   return {
     title: core(segments[0]?.text ?? '', 12),
     emphasis: [],

@@ -78,6 +78,7 @@ function play({ width, height, duration, autoplay, muted, loop }: Omit<PlayerOpt
     paint()
   }
   document.addEventListener('visibilitychange', () => {
+    last = performance.now() // nothing has passed while nobody saw it
     if (document.hidden) for (const player of players) player.pause()
   })
   addEventListener('resize', fit)

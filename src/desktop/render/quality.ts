@@ -111,20 +111,22 @@ function graphics(layout?: LayoutReport): Judgement {
     : ['pass', '分镜卡片内容位于容器内']
 }
 
+export interface Inspected {
+  file: string
+  media: MediaInfo
+  expectedDuration: number
+  /** May still be measured while the video is decoded; nothing when that failed. */
+  layout?: Promise<LayoutReport | undefined>
+}
+
 /** Decodes the whole video once and judges what was found. */
-export async function inspect(
-  ffmpeg: string,
-  {
-    file,
-    media,
-    expectedDuration,
-    layout,
-  }: { file: string; media: MediaInfo; expectedDuration: number; layout?: LayoutReport },
-): Promise<QualityReport> {
+export async function inspect(ffmpeg: string, video: Inspected): Promise<QualityReport> {
+  const { file, media, expectedDuration } = video
   const { stderr } = await run(ffmpeg, [
     ...['-hide_banner', '-nostdin', '-i', file, '-map', '0:v:0', '-map', '0:a:0'],
     ...['-vf', 'blackdetect=d=0.2:pix_th=0.10:pic_th=0.98', '-af', 'volumedetect', '-f', 'null', '-'],
   ])
+  const layout = await video.layout
   const analysis = parseAnalysis(stderr, media.duration)
   const checks = checksOf({ damaged: DAMAGE.test(stderr), analysis, expectedDuration, layout })
   const finite = (value: number | null) => (Number.isFinite(value) ? value : null)

@@ -8,7 +8,7 @@ import { ffmpeg, ffprobe, probe } from '../base/media.ts'
 import { align } from '../narration/align.ts'
 import { type Engine, startAttempt } from '../tasks/engine.ts'
 import { cuesFromAlignment } from './composition/render-composition.ts'
-import { type LayoutReport, layoutCheck } from './layout-check.ts'
+import { layoutCheck } from './layout-check.ts'
 import { usable } from './materials.ts'
 import { planRender, SUBTITLE_VERSION } from './planning.ts'
 import { artifacts, inspect, lastsAsLong } from './quality.ts'
@@ -118,7 +118,7 @@ async function finish(
     await rm(rendered, { force: true })
     throw new Error('合成结果的音视频或尺寸校验未通过')
   }
-  const layout: LayoutReport | undefined = await layoutCheck(join(folder, 'index.html')).catch(() => undefined)
+  const layout = layoutCheck(join(folder, 'index.html')).catch(() => undefined)
   const { sha256, bytes } = task.renderReceipt ?? {}
   const quality = {
     ...(await inspect(ffmpeg, { file: rendered, media, expectedDuration: duration, layout })),

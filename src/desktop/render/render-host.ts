@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { Browser } from '../shell/browser.ts'
 import type { Session } from '../shell/connection.ts'
+import { findHeadlessBrowser } from '../shell/find-browser.ts'
 import { protectPage } from './protect-page.ts'
 import { browserSwitches, policy } from './render-browser.ts'
 
@@ -86,6 +87,7 @@ export class RenderHost {
     const faults = new WeakMap<Session, string>()
     const browser = await Browser.start({
       profile,
+      program: findHeadlessBrowser(),
       headless: true,
       args: browserSwitches(gpu),
       prepare: page => {

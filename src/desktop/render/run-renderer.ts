@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { createWriteStream, existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { findBrowser } from '../shell/find-browser.ts'
+import { findHeadlessBrowser } from '../shell/find-browser.ts'
 import { type RenderProgress, readProgress } from './progress.ts'
 import { policy } from './render-browser.ts'
 import { RENDERER } from './renderer-version.ts'
@@ -59,7 +59,7 @@ export async function render(run: RenderRun): Promise<{ renderer: string; versio
 
 function installedBrowser(): string {
   try {
-    const browser = findBrowser()
+    const browser = findHeadlessBrowser()
     if (existsSync(browser)) return browser
   } catch {}
   throw new Error('渲染组件缺失，请重新安装岚音口播后再合成')

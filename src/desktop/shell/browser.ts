@@ -26,6 +26,8 @@ export interface BrowserOptions {
   /** Folder of the profile. */
   profile: string
   args?: string[]
+  /** The browser, when it isn't the one of the application's windows. */
+  program?: string
   /** Tests see no windows; users always do. */
   headless?: boolean
   /** A loopback port for test tools, in development only. */
@@ -42,10 +44,17 @@ export class Browser {
   readonly #prepare?: BrowserOptions['prepare']
   readonly #ready = new WeakMap<Session, Promise<void>>()
 
-  private constructor({ profile, args = [], headless, debuggingPort, prepare }: BrowserOptions) {
+  private constructor({
+    profile,
+    args = [],
+    program = findBrowser(),
+    headless,
+    debuggingPort,
+    prepare,
+  }: BrowserOptions) {
     this.#prepare = prepare
     this.#process = spawn(
-      findBrowser(),
+      program,
       [
         ...FLAGS,
         `--user-data-dir=${profile}`,

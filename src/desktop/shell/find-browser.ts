@@ -29,10 +29,17 @@ const names =
     ? ['chrome.exe', 'msedge.exe', 'chromium.exe']
     : ['google-chrome', 'microsoft-edge', 'chromium', 'chromium-browser']
 
+const onPath = (programs: string[]): string | undefined =>
+  programs
+    .flatMap(name => (process.env.PATH ?? '').split(delimiter).map(folder => join(folder, name)))
+    .find(file => existsSync(file))
+
 export function findBrowser(setting = process.env.LANYIN_BROWSER): string {
-  if (setting) return setting
-  const onPath = names.flatMap(name => (process.env.PATH ?? '').split(delimiter).map(folder => join(folder, name)))
-  const found = [...(places[process.platform] ?? []), ...onPath].find(file => existsSync(file))
+  const found = setting || places[process.platform]?.find(file => existsSync(file)) || onPath(names)
   if (!found) throw new Error('没有找到可用的浏览器，请安装 Google Chrome 或 Microsoft Edge 后重试')
   return found
 }
+
+/** For pages without a window: a browser made for only that starts in half the time. */
+export const findHeadlessBrowser = (setting = process.env.LANYIN_BROWSER): string =>
+  setting || onPath(['chromium-headless-shell', 'chrome-headless-shell']) || findBrowser()

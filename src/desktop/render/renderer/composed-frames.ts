@@ -1,13 +1,11 @@
 import type { RenderPage } from '../render-host.ts'
-import { Drawing } from './drawing.ts'
+import { Drawing, holds } from './drawing.ts'
 import { readLayers } from './page/layers.ts'
 import { addLooks } from './page/looks.ts'
 import { addPlaces } from './page/places.ts'
-import type { Film } from './page/stage.ts'
 import { paint, type Visible } from './paint.ts'
 import { type Picture, type PicturePlan, planPictures } from './pictures.ts'
-import type { Projector } from './projector.ts'
-import { type Area, type Scene, type State, stateAt } from './scene.ts'
+import { type Area, type Layer, type Scene, type State, stateAt } from './scene.ts'
 import { Screen } from './screen.ts'
 import { PictureSupply } from './take-pictures.ts'
 import { Unreadable, type Way } from './way.ts'
@@ -19,8 +17,11 @@ export const composed: Way = async ({ width, height, films }, pages, projector) 
   const [scene] = await Promise.all(pages.map(readScene))
   const plan = planPictures(scene!)
   if (plan.pictures.length > PICTURES_PER_FRAME * scene!.frames) throw new Unreadable('too much changes in it')
+  const drawing = await Drawing.load()
+  const supply = new PictureSupply(drawing, plan.pictures, pages)
+  const screenOf = (layer: Layer) => new Screen(drawing, projector, films[layer.film!]!, layer)
   return {
-    frames: composedFrames(scene!, plan, films, pages, projector),
+    frames: composedFrames(scene!, drawing, { shown: plan.shown, supply, screenOf }),
     format: ['-f', 'rawvideo', '-pix_fmt', 'yuv420p', '-s', `${width}x${height}`],
   }
 }
@@ -35,15 +36,17 @@ async function readScene(page: RenderPage): Promise<Scene> {
   return scene
 }
 
+interface Sources {
+  shown: PicturePlan['shown']
+  supply: PictureSupply
+  screenOf(layer: Layer): Screen
+}
+
 async function* composedFrames(
   { layers, width, height, frames, fps }: Scene,
-  { pictures, shown }: PicturePlan,
-  films: Film[],
-  pages: RenderPage[],
-  projector: Projector,
+  drawing: Drawing,
+  { shown, supply, screenOf }: Sources,
 ): AsyncGenerator<Buffer> {
-  const drawing = await Drawing.load()
-  const supply = new PictureSupply(drawing, pictures, pages)
   const screens = new Map<number, Screen>()
   const inside = layers.map((_, index) => layers.flatMap(({ parent }, child) => (parent === index ? [child] : [])))
 
@@ -63,17 +66,26 @@ async function* composedFrames(
   for (let frame = 0; frame < frames; frame++) {
     for (const [index, layer] of layers.entries()) {
       if (layer.film === undefined || frame < layer.first - fps || frame >= layer.end) continue
-      if (!screens.has(index)) screens.set(index, new Screen(drawing, projector, films[layer.film]!, layer))
+      if (!screens.has(index)) screens.set(index, screenOf(layer))
       if (frame >= layer.first) await screens.get(index)!.advance()
     }
     drawing.blank(canvas)
-    for (const page of await visible(0, frame)) paint(drawing, canvas, page)
+    for (const page of await visible(0, frame)) paint(drawing, canvas, uncovered(page, canvas.area))
     const result = results[frame % 2]!
     drawing.copy(canvas, result)
     yield result
     await supply.passed(frame + 1)
     for (const [index, screen] of screens) if (layers[index]!.end === frame + 1) screen.close()
   }
+}
+
+/** The page without what lies beneath a video that fills the frame. */
+function uncovered(page: Visible, frame: Area): Visible {
+  const from = page.children.findLastIndex(({ film, inside, opacity, clip }) => {
+    const fills = film && inside && opacity === 1 && !clip
+    return fills && holds([...film.place, 0, 0], frame) && holds(inside, frame)
+  })
+  return from < 0 ? page : { ...page, own: undefined, children: page.children.slice(from) }
 }
 
 /** Where the area of a picture comes to lie when its layer has moved or grown since it was taken. */

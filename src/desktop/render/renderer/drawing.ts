@@ -57,7 +57,7 @@ export const even = ([left, top, right, bottom]: readonly number[]): Area => [
 ]
 
 /** Does a shape leave an area as it is? */
-function holds([left, top, right, bottom, radiusX, radiusY]: Shape, area: Area): boolean {
+export function holds([left, top, right, bottom, radiusX, radiusY]: Shape, area: Area): boolean {
   const corners = [0, 2].flatMap(x => [1, 3].map(y => [area[x]!, area[y]!] as const))
   return corners.every(([x, y]) => {
     if (x < left || x > right || y < top || y > bottom) return false

@@ -7,22 +7,14 @@ const COLOURS = ['-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_tr
 /** The picture of every finished video. */
 export const PICTURE = ['-c:v', 'libx264', '-preset', 'medium', '-crf', '20', '-pix_fmt', 'yuv420p', ...COLOURS]
 
-export interface Target {
-  fps: number
-  sound: string // a finished track
-  output: string
-  onFrame(done: number): void
-}
-
-/** Writes the frames and the sound as a video. */
+/** Writes frames as a video without sound. */
 export async function encode(
   { frames, format }: Reel,
-  { fps, sound, output, onFrame }: Target,
+  { fps, output, onFrame }: { fps: number; output: string; onFrame(done: number): void },
   signal: AbortSignal,
 ): Promise<void> {
-  const pictures = ['-thread_queue_size', '8', ...format, '-framerate', String(fps), '-i', '-']
-  const streams = ['-map', '0:v', '-map', '1:a', ...PICTURE, '-c:a', 'copy', '-movflags', '+faststart', '-f', 'mp4']
-  const program = start(ffmpeg, ['-v', 'error', '-y', ...pictures, '-i', sound, ...streams, output], signal)
+  const input = ['-thread_queue_size', '8', ...format, '-framerate', String(fps), '-i', '-']
+  const program = start(ffmpeg, ['-v', 'error', '-y', ...input, ...PICTURE, '-f', 'mp4', output], signal)
   let written: Promise<unknown> = Promise.resolve()
   let done = 0
   for await (const frame of frames) {
@@ -34,4 +26,10 @@ export async function encode(
   await written
   program.input.end()
   await program.ended
+}
+
+/** Puts finished pictures and a finished sound track into one file that plays before it is loaded whole. */
+export function merge(film: string, sound: string, output: string, signal: AbortSignal): Promise<void> {
+  const args = ['-v', 'error', '-y', '-i', film, '-i', sound, '-map', '0:v', '-map', '1:a', '-c', 'copy']
+  return start(ffmpeg, [...args, '-movflags', '+faststart', '-f', 'mp4', output], signal).ended
 }

@@ -41,7 +41,9 @@ export function over(
   const full = i8x16.splat(-1)
   const fade = i8x16.splat(<i8>opacity)
   for (let row = 0; row < rows; row++) {
-    for (let x = 0; x < columns; x += 16) {
+    const copied = !alpha && opacity === 255
+    if (copied) memory.copy(to, from, columns)
+    for (let x = copied ? columns : 0; x < columns; x += 16) {
       let a = alpha ? v128.load(alpha + x) : full
       if (!v128.any_true(a)) continue
       let s = v128.load(from + x)

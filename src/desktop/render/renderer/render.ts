@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { ffmpeg, probe } from '../../base/media.ts'
 import type { RenderPolicy } from '../render-browser.ts'
 import { composed } from './composed-frames.ts'
-import { encode } from './encode.ts'
+import { encode, merge } from './encode.ts'
 import { openDocument, startHost } from './open-document.ts'
 import type { Play } from './page/stage.ts'
 import { start } from './programs.ts'
@@ -23,7 +23,7 @@ export interface RenderOptions extends RenderPolicy {
 /** Turns a document into a video. The output appears when it is whole; whatever fails leaves nothing behind. */
 export async function renderDocument(options: RenderOptions): Promise<void> {
   const { output, log } = options
-  const files = { sound: `${output}.sound`, video: `${output}.new` }
+  const files = { film: `${output}.film`, sound: `${output}.sound`, video: `${output}.new` }
   try {
     const play = await produce(composed, options, files).catch(error => {
       if (!(error instanceof Unreadable)) throw error
@@ -37,7 +37,11 @@ export async function renderDocument(options: RenderOptions): Promise<void> {
   }
 }
 
-async function produce(way: Way, options: RenderOptions, files: { sound: string; video: string }): Promise<Play> {
+async function produce(
+  way: Way,
+  options: RenderOptions,
+  files: Record<'film' | 'sound' | 'video', string>,
+): Promise<Play> {
   const { dir, fps, signal, onFrame } = options
   const programs = new AbortController()
   const host = await startHost(options.gpu)
@@ -52,14 +56,9 @@ async function produce(way: Way, options: RenderOptions, files: { sound: string;
     const sound = mix(play.sounds, play.frames / fps, name => join(dir, name), files.sound)
     const mixed = start(ffmpeg, sound, programs.signal).ended
     const reel = await way(play, pages, projector)
-    await mixed
-    const target = {
-      fps,
-      sound: files.sound,
-      output: files.video,
-      onFrame: (done: number) => onFrame(done, play.frames),
-    }
-    await encode(reel, target, programs.signal)
+    const target = { fps, output: files.film, onFrame: (done: number) => onFrame(done, play.frames) }
+    await Promise.all([mixed, encode(reel, target, programs.signal)])
+    await merge(files.film, files.sound, files.video, programs.signal)
     return play
   } catch (error) {
     signal.throwIfAborted() // what it breaks off fails in many ways
