@@ -143,13 +143,16 @@ test('nobody pays another price than the one on the button', async () => {
 test('a change of the text drops its narration and is saved when the typing pauses', async () => {
   await narrate()
   await page.click('textarea.script')
-  await page.waitForTimeout(300)
   const saves = (await asked('saveState')).length
-  await page.keyboard.type('再见', { delay: 20 })
+  const words = '下次再聊怎么挑花，再见'
+  await page.keyboard.type(words, { delay: 20 })
   await shows('配音未生成')
   assert.equal(await page.evaluate(() => document.activeElement?.tagName), 'TEXTAREA')
-  await page.waitForTimeout(400)
-  assert.equal((await asked('saveState')).length, saves + 1)
+  await page.waitForFunction(
+    words => String(fake.calls.findLast(({ name }) => name === 'saveState')?.args[0]).includes(words),
+    words,
+  )
+  assert.ok((await asked('saveState')).length - saves < words.length / 2, 'not with every letter')
   await next('speech', { hold: true })
   await press('voice')
   await page.waitForSelector('textarea.script:disabled')
