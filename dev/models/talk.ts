@@ -44,7 +44,8 @@ export function drawnAt(size: Size): Picture {
   return { width, size: width === size.width ? undefined : size, preset: pictures.small ? 'ultrafast' : 'veryfast' }
 }
 
-async function inFolder<T>(work: (file: (name: string) => string) => Promise<T>): Promise<T> {
+/** Works with files that are gone afterwards. */
+export async function inFolder<T>(work: (file: (name: string) => string) => Promise<T>): Promise<T> {
   const folder = await mkdtemp(join(tmpdir(), 'talk-'))
   try {
     return await work(name => join(folder, name))

@@ -1,7 +1,8 @@
 import { accountRoutes } from './account.ts'
+import { digitalPersonRoutes } from './digital-person.ts'
 import { operationRoutes } from './operations.ts'
 import { paymentRoutes } from './payments.ts'
 import type { Route } from './service.ts'
 
 /** Everything that the account server answers. */
-export const routes: Route[] = [...accountRoutes, ...paymentRoutes, ...operationRoutes]
+export const routes: Route[] = [...accountRoutes, ...paymentRoutes, ...operationRoutes, ...digitalPersonRoutes]

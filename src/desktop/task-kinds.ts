@@ -1,3 +1,6 @@
+import { autopilotKind } from './library/autopilot.ts'
+import { autopilotBatchKind } from './library/autopilot-batch.ts'
+import { avatarKinds } from './library/avatar/kinds.ts'
 import { characterAnalysisKind } from './library/character-analysis.ts'
 import { musicKind } from './library/music-generation.ts'
 import { narrationKinds } from './narration/kinds.ts'
@@ -10,4 +13,7 @@ export const taskKinds = {
   ...narrationKinds,
   music: musicKind,
   'character-analysis': characterAnalysisKind,
+  ...avatarKinds,
+  autopilot: autopilotKind,
+  'autopilot-batch': autopilotBatchKind,
 } satisfies TaskKinds

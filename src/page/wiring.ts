@@ -1,5 +1,7 @@
 import { $ } from './kit/html.ts'
 import { accountAction, enterAccount, renderAccount } from './screens/account/account-page.ts'
+import { changeField, pressAction, typeScript } from './screens/creator/actions.ts'
+import { creatorScreen, keepUp, prepareCreation, startCreator } from './screens/creator/creator.ts'
 import { openLegal } from './screens/login/legal.ts'
 import { renderAccountLogin, signIn, togglePassword } from './screens/login/login-page.ts'
 import { openPasswordRecovery } from './screens/login/recovery.ts'
@@ -22,6 +24,7 @@ const loginAction: ActionHandler = async action => {
 
 export function connect() {
   drawing.screens = {
+    ai: creatorScreen,
     account: {
       name: '账号与设置',
       everywhere: true,
@@ -29,8 +32,8 @@ export function connect() {
       enter: enterAccount,
     },
   }
-  drawing.before = [keepChoices]
-  drawing.after = [redrawManager]
+  drawing.before = [keepChoices, prepareCreation]
+  drawing.after = [redrawManager, keepUp]
 
   dispatch.direct = {
     'startup-retry': startProduct,
@@ -39,9 +42,13 @@ export function connect() {
     'account-forgot-password': () => openPasswordRecovery($<HTMLInputElement>('#account-username')?.value),
   }
   dispatch.actions = [loginAction, accountAction, shellAction]
-  dispatch.click = [openLegal, target => !!target.closest('[data-vc="project-new"]') && newProject()]
+  dispatch.click = [openLegal, pressAction, target => !!target.closest('[data-vc="project-new"]') && newProject()]
+  dispatch.input = [typeScript]
   dispatch.change = [
+    changeField,
     tickWorks,
     target => target instanceof HTMLSelectElement && target.id === 'project' && openProject(target.value),
   ]
+
+  startCreator()
 }

@@ -35,3 +35,16 @@ export interface AvatarTier {
   available: boolean
   price?: { credits: number; quantity?: number; version: number }
 }
+
+/** What the digital-person service offers, and at which prices. */
+export interface AvatarCapabilities {
+  config_version?: number
+  video?: AvatarVideoOffer
+}
+
+export interface AvatarVideoOffer {
+  audio_driven?: boolean
+  available?: boolean
+  config_version?: number
+  resolutions?: AvatarTier[]
+}

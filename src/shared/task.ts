@@ -1,4 +1,7 @@
 import type { AlignmentInput, AlignmentResult } from './alignment.ts'
+import type { AutopilotInput, BatchInput, BatchJob, DurationValidation } from './autopilot.ts'
+import type { AvatarImageInput, AvatarProfileInput, AvatarVideoInput, VoiceExtraction } from './avatar.ts'
+import type { PersonProfile } from './avatar-profile.ts'
 import type { MediaInfo } from './media.ts'
 import type { OutputFrame } from './output-frame.ts'
 import type { PlanningAttempt, QualityReport, RenderPlan } from './render-plan.ts'
@@ -90,12 +93,12 @@ export interface TaskInputs {
   align: AlignmentInput & TaskLinks
   render: TaskLinks
   music: MusicInput & TaskLinks
-  'avatar-image': TaskLinks
-  'avatar-video': TaskLinks
-  'avatar-profile': TaskLinks
+  'avatar-image': AvatarImageInput & TaskLinks
+  'avatar-video': AvatarVideoInput & TaskLinks
+  'avatar-profile': AvatarProfileInput & TaskLinks
   'character-analysis': PresenterAnalysisInput & TaskLinks
-  autopilot: TaskLinks
-  'autopilot-batch': TaskLinks
+  autopilot: AutopilotInput & TaskLinks
+  'autopilot-batch': BatchInput & TaskLinks
 }
 
 /** A charge as the account server settled it, or as it still stands open. */
@@ -180,6 +183,8 @@ export interface Task<O extends Operation = Operation> {
   localPlanningExhausted?: boolean
   plan?: RenderPlan
   planningAttempt?: PlanningAttempt
+  renderIntent?: 'plan' | 'render'
+  renderAttemptStartedAt?: number
   artifacts?: Record<string, string> // media id of each kind
   warnings?: string[]
   quality?: QualityReport
@@ -190,10 +195,27 @@ export interface Task<O extends Operation = Operation> {
   speechId?: string
   mainId?: string
   renderId?: string
+  script?: string
+  durationValidation?: DurationValidation
+  batchContextFrozen?: boolean // it knows which scripts of its batch came before it
+
+  // of a batch of one-click creations
+  jobs?: BatchJob[]
+  current?: number // from 1
+  pauseRequested?: boolean
 
   analysisAttempt?: boolean // its question may have been sent
   assetId?: string // the material that generated music became
-  savedCharacterId?: string // the presenter that a digital person became
+
+  // of digital people
+  submitAcknowledged?: boolean // the service has said that it holds the task
+  cloud_submitted_at_ms?: number
+  cloud_completed_at_ms?: number
+  voiceExtraction?: VoiceExtraction
+  voiceId?: string // the own voice that was taken from the video
+  savedCharacterId?: string // the presenter that the video became
+  person?: PersonProfile // that was suggested
+  name?: string
 }
 
 /** The work of a run on this machine. */

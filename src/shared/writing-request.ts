@@ -116,6 +116,15 @@ export interface WritingInput {
   durationControl?: DurationControl
 }
 
+/** What the page asks for. */
+export interface WriteInput extends WritingInput {
+  creationId?: string
+  /** A new script even when this request has one already. */
+  fresh?: boolean
+  /** The task whose outcome is open and which the user chose to repeat. */
+  retryOf?: string
+}
+
 /** A request as its task keeps it: what the user did not choose is left out. */
 export type WritingPayload = Pick<WritingRequest, 'direction' | 'projectId'> & Partial<WritingRequest>
 

@@ -104,7 +104,7 @@ export function planOf(script: string, edited = false): RenderPlan {
     inserts: [],
     cues,
     duration: end,
-    storyboardVersion: 4,
+    storyboardVersion: 2,
     subtitleVersion: 4,
     subtitleEdited: edited,
     subtitleCues: fromCues(cues, script),

@@ -1,6 +1,7 @@
-import type { CreatorHost, HostError, ProgressEvent, WindowState } from '../../src/page/host/bridge.ts'
+import type { CreatorHost, ProgressEvent } from '../../src/page/host/bridge.ts'
 import type { FrontendState } from '../../src/page/state/types.ts'
 import type { AccountSnapshot } from '../../src/shared/account.ts'
+import type { HostFailure, WindowState } from '../../src/shared/host-operations.ts'
 import type { SubtitleCue } from '../../src/shared/subtitle-types.ts'
 import type { Operation, TaskResult, TaskView } from '../../src/shared/task.ts'
 import { demoData } from './demo-data.ts'
@@ -12,7 +13,7 @@ import { character, FRAME, material, outcome, planOf, secondsOf, task } from './
 /** How the next call of an operation goes, instead of at once and well. */
 export interface Turn {
   delay?: number
-  refuse?: Partial<HostError>
+  refuse?: Partial<HostFailure>
   /** The answer waits for `release`. */
   hold?: boolean
   /** Paid work whose end nobody knows: the task becomes "unknown" and can be asked for with `resumeTask`. */

@@ -62,13 +62,13 @@ test('no model is called outside a charge', async t => {
   const { gateway, calls, engine } = await open(t)
   const refused = { message: '缺少创作计费上下文，已阻止模型调用' }
   await assert.rejects(gateway.request(CHAT, question()), refused)
-  const picture = await engine.task('avatar-image', {})
+  const picture = await engine.task('avatar-profile', { projectId: 'p', priceVersion: 1, configVersion: 1 })
   await assert.rejects(
     gateway.run(picture, () => gateway.request(CHAT, question())),
     refused,
   )
   assert.equal(await calls('/transport'), 0)
-  assert.equal((await gateway.json<{ ready: boolean }>('/musetalk/health')).ready, false)
+  assert.equal((await gateway.json<{ ready: boolean }>('/musetalk/health')).ready, true)
 })
 
 test('a refusal for credits leaves the task unsubmitted; recharged, the same task goes on', async t => {

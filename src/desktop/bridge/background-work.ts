@@ -1,3 +1,4 @@
+import { resume as resumeAvatar } from '../library/avatar/resume.ts'
 import { clean } from '../library/local-cleanup.ts'
 import { queueMaterialAnalysis, resumeMaterialBatch } from '../library/material-analysis.ts'
 import type { Engine } from '../tasks/engine.ts'
@@ -15,7 +16,7 @@ export class BackgroundWork {
   start(): void {
     if (this.#recovery) return
     const engine = this.#engine
-    const { materialBillings = {}, materials } = engine.state
+    const { materialBillings = {}, materials, tasks } = engine.state
     this.#recovery = new TaskRecovery(engine, {
       remove: (id, frontendState) =>
         clean(engine, { kind: 'creation', id, archivePending: true, frontendState }, { background: true }),
@@ -23,6 +24,8 @@ export class BackgroundWork {
     const user = engine.account?.user?.id
     for (const { id, billing, billingOwner } of Object.values(materialBillings))
       if (!billing?.settled && (!billingOwner || billingOwner === user)) resumeMaterialBatch(engine, id).catch(() => {})
+    for (const { id, voiceExtraction, billingOwner } of tasks)
+      if (voiceExtraction?.status === 'extracting' && billingOwner === user) resumeAvatar(engine, id).catch(() => {})
     const pending = materials.filter(({ analysisStatus }) => analysisStatus === 'pending')
     queueMaterialAnalysis(
       engine,

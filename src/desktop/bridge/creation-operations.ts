@@ -1,25 +1,20 @@
 import { copyFile } from 'node:fs/promises'
 import { basename } from 'node:path'
+import type { AutopilotRequest, BatchRequest } from '../../shared/autopilot.ts'
 import type { SpeechRequest } from '../../shared/speech-request.ts'
 import type { TalkRequest } from '../../shared/talk-request.ts'
+import type { WriteInput } from '../../shared/writing-request.ts'
+import { start } from '../library/autopilot.ts'
+import { control, submit } from '../library/autopilot-batch.ts'
 import { taskViews } from '../library/resources.ts'
 import { speech } from '../narration/speech.ts'
 import { talk, talkPlan } from '../narration/talk.ts'
-import { type WriteInput, write } from '../narration/write.ts'
+import { write } from '../narration/write.ts'
 import { resume } from '../tasks/execution.ts'
 import type { HostOperations } from './host-bridge.ts'
 import type { Services } from './services.ts'
 
 const MISSING = [
-  'autopilot',
-  'autopilot-batch',
-  'autopilot-batch-control',
-  'avatar-image',
-  'avatar-reference',
-  'avatar-resume',
-  'avatar-save',
-  'avatar-suggest',
-  'avatar-video',
   'render',
   'prepare-packaging',
   'recompose',
@@ -38,6 +33,9 @@ export const creationOperations = ({ engine, dialogs }: Services) =>
     speech: { gated: true, run: (request: SpeechRequest) => speech(engine, request) },
     'talk-plan': { run: (request: Parameters<typeof talkPlan>[1]) => talkPlan(engine, request) },
     talk: { gated: true, run: (request: TalkRequest) => talk(engine, request, { retryUnsubmitted: true }) },
+    autopilot: { gated: true, run: (input: AutopilotRequest) => start(engine, input) },
+    'autopilot-batch': { gated: true, run: (input: BatchRequest) => submit(engine, input) },
+    'autopilot-batch-control': { run: (request: Parameters<typeof control>[1]) => control(engine, request) },
     'resume-task': { run: (id: string) => resume(engine, id, { retryUnsubmitted: true }) },
     'task-snapshot': { run: async () => taskViews(engine) },
     export: {

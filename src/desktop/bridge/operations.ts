@@ -1,5 +1,6 @@
 import { accountOperations } from './account-operations.ts'
 import { applicationOperations } from './application-operations.ts'
+import { avatarOperations } from './avatar-operations.ts'
 import { creationOperations } from './creation-operations.ts'
 import type { HostOperations } from './host-bridge.ts'
 import { libraryOperations } from './library-operations.ts'
@@ -10,5 +11,6 @@ export const createOperations = (services: Services): HostOperations => ({
   ...accountOperations(services),
   ...applicationOperations(services),
   ...creationOperations(services),
+  ...avatarOperations(services),
   ...libraryOperations(services),
 })

@@ -1,12 +1,12 @@
 import { join } from 'node:path'
 import type { Task } from '../../shared/task.ts'
-import { hash } from '../base/digest.ts'
 import type { EngineState } from '../tasks/state.ts'
 import { type CleanupRequest, type Draft, mark, type Surroundings } from './cleanup-draft.ts'
 import { targets } from './cleanup-targets.ts'
 import { planTasks } from './cleanup-tasks.ts'
 import { references } from './media-references.ts'
 import { type PageState, presenterOf, reconcile } from './reconcile.ts'
+import { videoVoiceId } from './voices.ts'
 
 // Works out what the engine and the page hold after a deletion, and which files may be of no more use.
 
@@ -90,7 +90,3 @@ function dropVoices({ state, page, around, garbage }: Draft, removed: Task[]): v
       garbage.push(join('voices', `${voice}.wav`), join('voices', `${voice}.wav.part.wav`))
   }
 }
-
-/** The same digital person always gives the same voice. */
-export const videoVoiceId = (owner: string | undefined, taskId: string): string =>
-  `user-avatar-${hash(`${owner}:${taskId}`).slice(0, 32)}`

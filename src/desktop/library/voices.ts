@@ -1,10 +1,12 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { UserVoice } from '../../shared/library.ts'
 import type { MediaInfo } from '../../shared/media.ts'
+import { hash } from '../base/digest.ts'
 import { command, ffmpeg, probe } from '../base/media.ts'
+import { ownVoices } from '../narration/voices.ts'
 import type { Engine } from '../tasks/engine.ts'
 
 // The user's own voices: short recordings that narration speaks with. Each account has its own.
@@ -15,16 +17,12 @@ const LARGEST = 25 << 20
 const find = (engine: Engine, id: string) => engine.state.userVoices.find(voice => voice.id === id)
 
 /** A voice whose recording is gone is still listed, without an address. */
-export function voices(engine: Engine): (UserVoice & { url?: string })[] {
-  const { account, state } = engine
-  return state.userVoices
-    .filter(voice => !account || voice.owner === account.user?.id)
-    .map(voice =>
-      existsSync(voice.referencePath)
-        ? { ...voice, url: engine.register(`voice-${voice.id}`, voice.referencePath) }
-        : voice,
-    )
-}
+export const voices = (engine: Engine): (UserVoice & { url?: string })[] =>
+  ownVoices(engine).map(voice =>
+    existsSync(voice.referencePath)
+      ? { ...voice, url: engine.register(`voice-${voice.id}`, voice.referencePath) }
+      : voice,
+  )
 
 interface FromVideo {
   avatarTaskId: string
@@ -88,8 +86,8 @@ export async function createVoice(engine: Engine, file: string, name: string, vi
 }
 
 /** The same digital person always gives the same voice. */
-const videoVoiceId = (owner: string | undefined, taskId: string) =>
-  `user-avatar-${createHash('sha256').update(`${owner}:${taskId}`).digest('hex').slice(0, 32)}`
+export const videoVoiceId = (owner: string | undefined, taskId: string): string =>
+  `user-avatar-${hash(`${owner}:${taskId}`).slice(0, 32)}`
 
 function videoSeconds(engine: Engine, taskId: string, owner?: string): number {
   const task = engine.state.tasks.find(({ id, operation }) => id === taskId && operation === 'avatar-video')
@@ -98,8 +96,8 @@ function videoSeconds(engine: Engine, taskId: string, owner?: string): number {
 }
 
 async function checkRecording(file: string, fromVideo: boolean): Promise<MediaInfo> {
-  const { size } = await stat(file)
-  if (!size || (!fromVideo && size > LARGEST)) throw new Error('参考录音最大 25 MB')
+  const found = await stat(file).catch(() => undefined)
+  if (!found?.isFile() || !found.size || (!fromVideo && found.size > LARGEST)) throw new Error('参考录音最大 25 MB')
   const source = await probe(file)
   if (!source.audio || !(source.duration >= (fromVideo ? 4.8 : 5) && source.duration <= 30))
     throw new Error(fromVideo ? '视频中没有可提取的完整人声，请保留视频后重试' : '请选择 5–30 秒的清晰单人人声')

@@ -1,4 +1,5 @@
 import type {
+  AvatarCapabilities,
   AvatarTier,
   StandardTalkCapability,
   TalkCapabilities,
@@ -16,12 +17,6 @@ export async function videoCapabilities(engine: Engine): Promise<StandardTalkCap
   })
   const resolutions = talkResolutions.filter(resolution => health.supported_resolutions?.includes(resolution))
   return { ready: !!health.ready, resolutions }
-}
-
-/** What the digital-person service offers, and at which prices. */
-export interface AvatarCapabilities {
-  config_version?: number
-  video?: { audio_driven?: boolean; available?: boolean; config_version?: number; resolutions?: AvatarTier[] }
 }
 
 export const avatarCapabilities = (account: Account) =>

@@ -2,7 +2,7 @@ import type { Task } from '../../shared/task.ts'
 import {
   normalizeWritingRequest,
   type TextResult,
-  type WritingInput,
+  type WriteInput,
   type WritingPayload,
   type WritingRequest,
   writingMessages,
@@ -15,14 +15,6 @@ import type { TaskKind } from '../tasks/kinds.ts'
 
 // Narration scripts. The same request keeps its script; a call whose answer was lost is only repeated when the user
 // chooses to, as a task of its own.
-
-export interface WriteInput extends WritingInput {
-  creationId?: string
-  /** A new script even when this request has one already. */
-  fresh?: boolean
-  /** The task whose outcome is open and which the user chose to repeat. */
-  retryOf?: string
-}
 
 export const writeKind: TaskKind<'write'> = {
   capability: () => 'SCRIPT',
@@ -41,7 +33,7 @@ export async function write(engine: Engine, input: WriteInput): Promise<TextResu
 }
 
 /** A plain description stays the same request, whatever the defaults will be. */
-function chosen(input: WritingInput, request: WritingRequest): WritingPayload {
+function chosen(input: WriteInput, request: WritingRequest): WritingPayload {
   const { templateId, duration, tone, batch, durationControl } = input
   const structured = [templateId, duration, tone, batch, durationControl].some(choice => choice != null)
   return structured ? request : { direction: request.direction, projectId: request.projectId }

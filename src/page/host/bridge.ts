@@ -1,6 +1,14 @@
 import type { AccountSnapshot, PaymentChannel, PaymentChannelConfig, RechargeOrder } from '../../shared/account.ts'
+import type { WindowAction, WindowState } from '../../shared/host-operations.ts'
 import type { LibrarySettings } from '../../shared/preferences.ts'
-import type { Operation, TaskInputs, TaskResult, TaskView } from '../../shared/task.ts'
+import type { RenderConfig } from '../../shared/render-config.ts'
+import type { RenderPlan } from '../../shared/render-plan.ts'
+import type { SpeechRequest } from '../../shared/speech-request.ts'
+import type { AvatarCapabilities, TalkCapabilities } from '../../shared/talk-capabilities.ts'
+import type { TalkPlan } from '../../shared/talk-cuts.ts'
+import type { TalkRequest } from '../../shared/talk-request.ts'
+import type { TaskResult, TaskView } from '../../shared/task.ts'
+import type { TextResult, WriteInput } from '../../shared/writing-request.ts'
 import type {
   CharacterView,
   FrontendState,
@@ -9,27 +17,9 @@ import type {
   RoutingSnapshot,
   WorkspaceSnapshot,
 } from '../state/types.ts'
-
 import { browserHost } from './browser-host.ts'
 
 // The way to the back end. Only this module reads it from the window; a stand-in can take its place there.
-
-/** A refusal of the back end. */
-export interface HostError {
-  message: string
-  code?: string
-  status?: number
-  balance?: number
-  required?: number
-  unitPrice?: number
-  priceVersion?: number
-  retryAfter?: number
-}
-
-export interface WindowState {
-  maximized: boolean
-  fullscreen: boolean
-}
 
 /** What the back end tells as it happens. */
 export type ProgressEvent =
@@ -66,10 +56,20 @@ export interface ImportResult {
 }
 
 type Unsubscribe = () => void
-type Input<O extends Operation> = TaskInputs[O]
 interface Owner {
   projectId: string
   creationId: string
+}
+
+/** The first seconds of a creation in its style: a page that plays by itself, or a video. */
+export interface StylePreviewResult {
+  id: string // the task that holds the plan
+  plan: RenderPlan
+  duration: number
+  html?: string
+  url?: string
+  width?: number
+  height?: number
 }
 
 export interface CreatorHost {
@@ -80,7 +80,7 @@ export interface CreatorHost {
   onProgress(listener: (event: ProgressEvent) => void): Unsubscribe
   onAccountSynced(listener: (account: AccountSnapshot) => void): Unsubscribe
   onWindowState(listener: (state: WindowState) => void): Unsubscribe
-  windowAction(action: 'minimize' | 'toggle-maximize' | 'close'): Promise<WindowState | { closed: true }>
+  windowAction(action: WindowAction): Promise<WindowState | { closed: true }>
   windowState(): Promise<WindowState>
 
   account(): Promise<AccountSnapshot>
@@ -94,7 +94,7 @@ export interface CreatorHost {
   paymentConfig(): Promise<Record<PaymentChannel, PaymentChannelConfig>>
   paymentCreate(order: object): Promise<RechargeOrder>
   paymentStatus(order: { channel: PaymentChannel; id: string; query?: boolean }): Promise<RechargeOrder>
-  avatarCapabilities(): Promise<unknown>
+  avatarCapabilities(): Promise<AvatarCapabilities>
 
   publishingCall(name: string, args: unknown[]): Promise<unknown>
   publishingSnapshot(projectId: string): Promise<Partial<WorkspaceSnapshot>>
@@ -114,21 +114,21 @@ export interface CreatorHost {
   localMode(mode: string): Promise<never>
   localResources(request: { action: string; root?: string }): Promise<unknown>
   localDirectory(): Promise<string | null>
-  videoCapabilities(): Promise<unknown>
+  videoCapabilities(): Promise<TalkCapabilities>
 
-  write(input: Input<'write'>): Promise<{ text: string; model: string; usage?: unknown; taskId: string }>
-  speech(input: Input<'speech'>): Promise<TaskResult>
-  talkPlan(input: Owner & { speechId: string }): Promise<unknown>
-  talk(input: Input<'talk'>): Promise<TaskResult>
-  render(config: Input<'render'>): Promise<TaskResult>
-  preparePackaging(config: Input<'render'>): Promise<TaskResult>
+  write(request: WriteInput): Promise<TextResult>
+  speech(request: SpeechRequest): Promise<TaskResult>
+  talkPlan(request: Owner & { speechId: string }): Promise<TalkPlan>
+  talk(request: TalkRequest): Promise<TaskResult>
+  render(config: RenderConfig): Promise<TaskResult>
+  preparePackaging(config: RenderConfig): Promise<TaskResult>
   recompose(request: Owner & { planId: string; requestId: string }): Promise<TaskResult>
   editPackaging(request: Owner & { planId: string; edits: object }): Promise<TaskResult>
   editablePreview(request: Owner & { planId: string }): Promise<TaskResult>
   finalizePackaging(request: Owner & { planId: string }): Promise<TaskResult>
   retryPlanning(taskId: string): Promise<TaskResult>
-  previewStyle(config: Input<'render'>): Promise<unknown>
-  previewOption(config: Input<'render'>): Promise<unknown>
+  previewStyle(config: RenderConfig): Promise<StylePreviewResult>
+  previewOption(config: RenderConfig): Promise<unknown>
   resumeTask(taskId: string): Promise<unknown>
   taskSnapshot(): Promise<TaskView[]>
   exportMedia(mediaId: string): Promise<{ saved: boolean }>

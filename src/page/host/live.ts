@@ -1,8 +1,8 @@
-import type { TaskLinks, TaskView } from '../../shared/task.ts'
+import type { TaskInputs, TaskView } from '../../shared/task.ts'
 import { shell } from '../state/shell-state.ts'
 import { serialize, vocaretLocal } from '../state/store.ts'
 import { vocaretTaskState } from '../state/task-state.ts'
-import type { CharacterView, CreatorDraft, FrontendState, HostResources, MaterialView } from '../state/types.ts'
+import type { CharacterView, FrontendState, HostResources, MaterialView } from '../state/types.ts'
 import { sameUser } from './account.ts'
 import { host, type LibraryImport, type ProgressEvent } from './bridge.ts'
 import { mirrorMusic, mirrorQueue } from './mirror.ts'
@@ -18,6 +18,8 @@ export const liveListeners = {
   merged: [] as ((state: FrontendState, tasks: TaskView[]) => void)[],
   /** Files are being imported. */
   importing: [] as ((event: LibraryImport) => void)[],
+  /** A task moved; it comes as the list now holds it. */
+  task: [] as ((task: TaskView) => void)[],
   /** Tasks moved; once for a burst of events. */
   tasks: [] as (() => void)[],
   /** The open project's library changed. */
@@ -202,8 +204,8 @@ function draftFromLastTalk(tasks: TaskView[]): void {
   const speech = tasks.find(({ id }) => id === talk?.payload.speechId)
   const project = talk?.payload.projectId
   if (!project || !speech) return
-  const choices: TaskLinks & Partial<CreatorDraft> = talk.payload
-  const narration: TaskLinks & { text?: string; voiceId?: string } = speech.payload
+  const choices = talk.payload as TaskInputs['talk']
+  const narration = speech.payload as TaskInputs['speech']
   Object.assign((state.creatorDrafts[project] ??= {}), {
     schema: 8,
     step: 0,
@@ -262,6 +264,8 @@ function takeTask(task: TaskView): void {
     vocaretLive.syncMusic()
     vocaretLive.paintLibrary()
   }
+  const { tasks } = vocaretLive.resources
+  tell(liveListeners.task, tasks.find(({ id }) => id === task.id)!)
   clearTimeout(burst)
   burst = setTimeout(() => tell(liveListeners.tasks), 250)
 }

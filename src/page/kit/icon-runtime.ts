@@ -77,7 +77,7 @@ const drawings = {
 const own = {
   brand: '<path d="M4 13.5v2M8 10v8M12 4.5v4M12 12.5v8M16 8v2M16 14v4.5M20 12.5v2.5"/>',
   'trash-in':
-    '<path d="M5.5 9l1.2 10.5h10.6L18.5 9M12 3.5V14M8.8 11l3.2 3.2 3.2-3.2M3.8 7.4l3.4-1.2M5.2 5.4l1.6-.6M9.6 16.8v-1M14.4 16.8v-1"/>',
+    '<path d="M5.2 10.5l.9 9.2A1.8 1.8 0 0 0 7.9 21.4h8.2a1.8 1.8 0 0 0 1.8-1.7l.9-9.2M2.6 8.4L8 5.6M3.9 5.2l1.9-1M12.4 2.4v9.4M9.4 9l3 3 3-3M10.2 15.4v2.8M13.8 15.4v2.8"/>',
 }
 
 /** The routes have icons under their own names. */

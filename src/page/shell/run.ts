@@ -1,19 +1,19 @@
+import type { HostFailure } from '../../shared/host-operations.ts'
 import { readAccount } from '../host/account.ts'
 import { kesto } from '../host/adapter.ts'
-import type { HostError } from '../host/bridge.ts'
 import { hideNotice, status } from '../kit/notice.ts'
 import { isStale } from '../kit/scope.ts'
 import { shell } from '../state/shell-state.ts'
 import { rejectLoggedOutSnapshot } from './workspace.ts'
 
 /** Asked in turn about a failed operation; the first that answers true has shown it in a way of its own. */
-export const failureTakers: ((failure: HostError) => boolean)[] = []
+export const failureTakers: ((failure: HostFailure) => boolean)[] = []
 
 const SESSION_ENDED = /HTTP 401|登录已失效|会话已失效|请先登录星鹿账号/
 
 function setBusy(busy: boolean): void {
   shell.busy = busy
-  document.getElementById('status')?.toggleAttribute('aria-busy', busy)
+  document.getElementById('status')!.ariaBusy = busy ? 'true' : null
 }
 
 /** Runs what the user asked for. One at a time: whatever comes meanwhile is dropped, not kept for later. */
@@ -23,7 +23,7 @@ export async function run(operation: () => Promise<unknown>): Promise<void> {
   try {
     await operation()
   } catch (error) {
-    await explain(error as HostError)
+    await explain(error as HostFailure)
   } finally {
     setBusy(false)
   }
@@ -31,7 +31,7 @@ export async function run(operation: () => Promise<unknown>): Promise<void> {
   if (shell.data.account.loggedIn) readAccount().catch(() => {})
 }
 
-async function explain(failure: HostError): Promise<void> {
+async function explain(failure: HostFailure): Promise<void> {
   if (isStale(failure) || failureTakers.some(takes => takes(failure))) return
   const message = failure.message ?? String(failure)
   if (failure.status === 401 || SESSION_ENDED.test(message)) {

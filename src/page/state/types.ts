@@ -7,6 +7,7 @@ import type { RoutingSnapshot } from '../../shared/routing.ts'
 import type { SubtitleFont, SubtitlePreset, SubtitleStyle } from '../../shared/subtitle-types.ts'
 import type { TaskView } from '../../shared/task.ts'
 import type { VisualElementSelection } from '../../shared/visual-elements.ts'
+import type { WriteInput } from '../../shared/writing-request.ts'
 
 // Everything the page keeps for the user, and what it is told by the back end. Times are in ms since 1970.
 
@@ -112,8 +113,21 @@ export interface CreatorDraft {
   retainedMainId?: string
   appearanceChangedAt?: number
   previousScript?: string
-  writer?: unknown
+  writer?: WriterState
   autopilotId?: string
+  /** Composing again from this plan; the id stays until an answer comes, so that a second call is the same one. */
+  recomposeRequest?: { planId: string; requestId: string }
+}
+
+/** The script writer as it was left. */
+export interface WriterState {
+  direction: string
+  templateId: string
+  duration: number
+  tone: string
+  text: string
+  view: 'config' | 'result'
+  resultOptions?: Partial<WriteInput> // what the text was asked for with
 }
 
 /** The choices of a creation at the moment when something was made from them. */

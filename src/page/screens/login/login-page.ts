@@ -1,8 +1,8 @@
 import { html, nothing } from 'lit-html'
 import type { AccountSnapshot } from '../../../shared/account.ts'
 import { kestoErrors } from '../../../shared/error-texts.ts'
+import type { HostFailure } from '../../../shared/host-operations.ts'
 import { kesto } from '../../host/adapter.ts'
-import type { HostError } from '../../host/bridge.ts'
 import { kestoConfirm } from '../../kit/confirm.ts'
 import { $ } from '../../kit/html.ts'
 import { icon } from '../../kit/icon-runtime.ts'
@@ -36,7 +36,7 @@ export function accountLoginFieldFeedback(field: Field, message: string) {
 
 /** Shows a failure, or a text that is none, above the button. */
 export function accountLoginFeedback(feedback: unknown) {
-  const refused = (feedback as HostError).code === 'INVALID_CREDENTIALS'
+  const refused = (feedback as HostFailure).code === 'INVALID_CREDENTIALS'
   form.failed = typeof feedback !== 'string'
   form.message = refused ? '邮箱或密码有误，请重新输入' : kestoErrors.message(feedback, { operation: 'accountLogin' })
   render()
@@ -87,7 +87,7 @@ async function enter(email: string, password: string): Promise<boolean> {
   try {
     await kesto.accountLogin('', email, password, false)
   } catch (error) {
-    if ((error as HostError).code !== 'CONFIRM_SWITCH') throw error
+    if ((error as HostFailure).code !== 'CONFIRM_SWITCH') throw error
     const { response } = await kestoConfirm({
       type: 'warning',
       title: '该账号已在其他设备登录',

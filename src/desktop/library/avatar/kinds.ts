@@ -1,0 +1,14 @@
+import type { TaskKind, TaskKinds } from '../../tasks/kinds.ts'
+import { resume } from './resume.ts'
+
+const made = { resume: (engine, { id }) => resume(engine, id) } satisfies TaskKind
+
+export const avatarKinds = {
+  'avatar-image': { ...made, capability: () => 'AVATAR_IMAGE', statusRoute: '/api/vocaret/avatar/tasks/' },
+  'avatar-video': { ...made, capability: () => 'AVATAR_VIDEO', statusRoute: '/api/vocaret/avatar/tasks/' },
+  'avatar-profile': {
+    ...made,
+    capability: () => 'AVATAR_PROFILE',
+    statusRoute: '/api/vocaret/avatar/profile-suggestions/',
+  },
+} satisfies TaskKinds

@@ -1,0 +1,43 @@
+import { join } from 'node:path'
+import { hash } from '../../base/digest.ts'
+import { checkPart, writePart } from '../../narration/outputs.ts'
+import type { Engine } from '../../tasks/engine.ts'
+import { acceptOutput, makeOutputFolder } from '../../tasks/execution.ts'
+import { type AvatarTask, owned } from './ownership.ts'
+import type { AvatarStatus } from './resume.ts'
+
+const LARGEST = 100 << 20
+const PICTURES: Record<string, string> = { 'image/jpeg': '.jpg', 'image/webp': '.webp' }
+
+/** Downloads a finished picture or video and keeps it when it is what the server says it is. */
+export async function takeResult(
+  engine: Engine,
+  task: AvatarTask,
+  { result = {}, billing }: AvatarStatus,
+): Promise<void> {
+  await engine.notify(task, 'downloading', { stage: 'downloading' })
+  const { bytes: size = 0, sha256 = '', content_type = '' } = result
+  if (!Number.isSafeInteger(size) || size < 1 || size > LARGEST || !/^[0-9a-f]{64}$/.test(sha256))
+    throw new Error('形象结果信息尚未确认，请继续查询原任务')
+  const bytes = await engine.account!.request<Buffer>(`/api/vocaret/avatar/tasks/${task.id}/result`)
+  owned(engine, task.id)
+  if (bytes.length !== size || hash(bytes) !== sha256) throw new Error('形象下载校验未通过，请继续获取原结果')
+
+  const isVideo = task.operation === 'avatar-video'
+  await makeOutputFolder(engine)
+  const file = join(engine.root, 'outputs', task.id + (isVideo ? '.mp4' : (PICTURES[content_type] ?? '.png')))
+  await writePart(`${file}.part`, bytes)
+  await engine.notify(task, 'downloading', { stage: 'checking' })
+  const media = await checkPart(`${file}.part`, file, {
+    accepts: ({ video, width, height, duration }) =>
+      video &&
+      width > 0 &&
+      height > 0 &&
+      width === (result.width ?? width) &&
+      height === (result.height ?? height) &&
+      (!isVideo || (duration >= 1 && duration <= 30)),
+    otherwise: '形象媒体无法读取，请保留原任务',
+  })
+  owned(engine, task.id)
+  await acceptOutput(engine, task, file, media, { serverResult: result, billing, stage: 'complete' })
+}

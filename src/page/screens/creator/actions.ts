@@ -1,0 +1,83 @@
+import type { Taker } from '../../shell/dispatch.ts'
+import { render } from '../../shell/render.ts'
+import { chooseAppearance } from './appearances.ts'
+import { listen, muteAudition } from './audition.ts'
+import { contentActions } from './content-page.ts'
+import { choose, draft, saveSoon } from './draft.ts'
+import { finalActions } from './final-page.ts'
+import { titleActions } from './frame-parts.ts'
+import { generateFinal, generateTalk, generateVoice, recomposeFinal } from './generate.ts'
+import { invalidate } from './invalidation.ts'
+import { listActions } from './list.ts'
+import { ensureHighTalkPlan, isLocked, refreshTalkCapabilities, standardQualityAvailable } from './quality.ts'
+import { recoverTasks } from './recovery.ts'
+import { session } from './session.ts'
+import { creator } from './state.ts'
+import { stepActions } from './steps.ts'
+import { workActions } from './works.ts'
+
+type Action = (button: HTMLElement) => unknown
+
+/** Buttons with `data-creator`. While the open creation is busy they do nothing. */
+const actions: Record<string, Action> = {
+  ...titleActions,
+  ...stepActions,
+  ...contentActions,
+  ...finalActions,
+  ...workActions,
+  'choose-appearance': chooseAppearance,
+  listen,
+  voice: generateVoice,
+  main: generateTalk,
+  finish: generateFinal,
+  recompose: recomposeFinal,
+  'refresh-talk-capabilities': refreshTalkCapabilities,
+  'retry-talk-plan': () => ensureHighTalkPlan(true),
+}
+
+/** Those that never wait: they change nothing of what is being made. */
+const freeActions: Record<string, Action> = {
+  ...listActions,
+  'audio-mute': muteAudition,
+  'recover-tasks': recoverTasks,
+}
+
+export const pressAction: Taker = target => {
+  const button = target.closest<HTMLElement>('[data-creator]')
+  const name = button?.dataset.creator ?? ''
+  const action = freeActions[name] ?? actions[name]
+  if (!button || !action || button.matches(':disabled')) return false
+  if (name in freeActions || !session().busy) return Promise.resolve(action(button))
+}
+
+/** Typing keeps the text at once and drops what was spoken from the old one. */
+export const typeScript: Taker = target => {
+  if (!(target instanceof HTMLTextAreaElement) || target.dataset.creatorField !== 'script') return false
+  if (isLocked()) return render() // shows what there was
+  draft().script = target.value
+  invalidate('voice')
+  saveSoon()
+  render()
+}
+
+const RESOLUTIONS = { high: '768p', standard: '1080p' }
+
+/** Each list of the content page, and what its choice does to the draft. */
+const fields: Record<string, (value: string) => void> = {
+  script: () => choose({}),
+  voice: voice => choose({ voice }, 'voice'),
+  quality(value) {
+    const quality = value === 'high' ? 'high' : 'standard'
+    if (quality === 'standard' && !standardQualityAvailable()) return render()
+    choose({ quality, resolution: RESOLUTIONS[quality], formatChosen: true }, 'main')
+  },
+  resolution: resolution => choose({ resolution, formatChosen: true }, 'main'),
+  aspectRatio: aspectRatio => choose({ aspectRatio, formatChosen: true }, 'main'),
+}
+
+export const changeField: Taker = target => {
+  const field = fields[target.dataset.creatorField ?? '']
+  if (!field || !creator.creationId) return false
+  if (isLocked()) return render()
+  field((target as HTMLSelectElement).value)
+}

@@ -1,0 +1,77 @@
+import { html } from 'lit-html'
+import { liveListeners } from '../../host/live.ts'
+import { presenterListeners } from '../../shell/product.ts'
+import { render } from '../../shell/render.ts'
+import type { Screen } from '../../shell/screens.ts'
+import { signOutListeners } from '../../shell/workspace.ts'
+import { shell } from '../../state/shell-state.ts'
+import { vocaretLocal } from '../../state/store.ts'
+import { takePresenter } from './appearances.ts'
+import { stopAudition } from './audition.ts'
+import { contentPage } from './content-page.ts'
+import { characterOf, draft, save } from './draft.ts'
+import { finalPage } from './final-page.ts'
+import { attachPending, followTask } from './follow.ts'
+import { pageHeader } from './frame-parts.ts'
+import { creationList } from './list.ts'
+import { ensureHighTalkPlan, highQualityAvailable, refreshTalkCapabilities, talkAbility } from './quality.ts'
+import { vocaretCreations } from './records.ts'
+import { session } from './session.ts'
+import { creator, isShown, liveTasks, recordOf } from './state.ts'
+import { stylePage } from './style-page.ts'
+
+// The screen "AI 创作": the list of creations, or one of them on its way from a script to a finished video.
+
+const pages = [contentPage, stylePage, finalPage]
+
+export const creatorScreen: Screen = {
+  name: 'AI 创作',
+  menu: 'main',
+  icon: 'ai',
+  view: () => (isShown() ? html`${pageHeader()}${pages[draft().step]!()}` : creationList()),
+  crumb: () => (isShown() ? `AI 创作 / ${vocaretCreations.title(draft())}` : 'AI 创作'),
+  enter() {
+    creator.showList = true
+  },
+}
+
+/** Before every drawing: what is drawn is the open project's, and as far as the back end has got with it. */
+export function prepareCreation(): void {
+  if (shell.route === 'creationQueue') {
+    shell.route = 'ai'
+    creator.showList = true
+  }
+  if (recordOf(creator.creationId)?.projectId !== shell.projectId) creator.showList = true
+  if (!isShown()) {
+    stopAudition()
+    return
+  }
+  const { qualities } = talkAbility
+  if (vocaretCreations.reconcileTalkQuality(draft(), creator.creationId, liveTasks(), qualities, characterOf())) save()
+  attachPending()
+}
+
+let ticking: ReturnType<typeof setInterval> | undefined
+
+/** After every drawing: the time that work takes is counted, and parts that have a price are planned. */
+export function keepUp(): void {
+  clearInterval(ticking)
+  if (!isShown()) return
+  const { busy, voiceURL } = session()
+  if (busy === 'main' || busy === 'final') ticking = setInterval(render, 1000)
+  if (draft().step === 0 && voiceURL && highQualityAvailable()) ensureHighTalkPlan()
+}
+
+export function startCreator(): void {
+  liveListeners.merged.push(vocaretCreations.migrate, refreshTalkCapabilities)
+  liveListeners.task.push(followTask)
+  presenterListeners.push(takePresenter)
+  signOutListeners.push(() => {
+    stopAudition()
+    Object.assign(creator, { creationId: '', showList: true, sessions: new Map() })
+  })
+  addEventListener('pagehide', () => {
+    stopAudition()
+    if (vocaretLocal.backing && isShown()) save()
+  })
+}

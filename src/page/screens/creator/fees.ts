@@ -1,0 +1,108 @@
+import type { BillingCapability } from '../../../shared/billing.ts'
+import { enabled as motionIsGenerated } from '../../../shared/generated-motion.ts'
+import { operationEstimate, speechCharacters } from '../../../shared/pricing.ts'
+import { readAccount } from '../../host/account.ts'
+import { host } from '../../host/bridge.ts'
+import { shell } from '../../state/shell-state.ts'
+import type { CreatorDraft } from '../../state/types.ts'
+import { draft } from './draft.ts'
+import { reusablePlan } from './packaging.ts'
+import { highQualityRule, highTalkCredits, highTalkPlanReady } from './quality.ts'
+import { session } from './session.ts'
+
+// What the next step costs: it stands on the button that spends it, and is asked for again before anything is sent.
+
+export type PaidAction = 'write' | 'voice' | 'main' | 'finish'
+
+const TALK: Record<string, BillingCapability> = {
+  '720p': 'TALK_720',
+  '1080p': 'TALK_1080',
+  '2k': 'TALK_2K',
+  '4k': 'TALK_4K',
+}
+
+const catalog = () => shell.data.account.creationPricing
+
+const price = (capability: BillingCapability, units: number | null) =>
+  units === null ? null : operationEstimate(catalog(), capability, units)
+
+type Script = Pick<CreatorDraft, 'script' | 'durationFactor'>
+
+/** How long a script will be spoken, at four characters a second. */
+export const speechSeconds = ({ script, durationFactor }: Script) =>
+  Math.min(300, Math.max(1, (script.length / 4) * durationFactor))
+
+const speechUnits = (choices: Script) => {
+  const byCharacter = catalog()?.rules?.some(({ capability, unit }) => capability === 'SPEECH' && unit === 'CHARACTER')
+  return byCharacter ? speechCharacters(choices.script) : speechSeconds(choices)
+}
+
+/** Subtitles are timed by ear, and graphics made for this narration are drawn by a model. */
+function packagingCredits(seconds: number | null): number | null {
+  const motion = motionIsGenerated(draft().visualElements) ? price('MOTION', seconds) : 0
+  const hearing = price('ASR', seconds)
+  return motion === null || hearing === null ? null : motion + hearing
+}
+
+const planIsHeld = () => !!reusablePlan(session().main?.id, session().planTaskId)
+
+/** The credits of a step that could begin now; null while they can't be told. */
+export function operationCredits(action: PaidAction): number | null {
+  const { main, voiceURL, voiceDuration } = session()
+  if (action === 'write') return price('SCRIPT', 1)
+  if (action === 'voice') return price('SPEECH', speechUnits(draft()))
+  if (action === 'finish') return planIsHeld() ? 0 : packagingCredits(main?.duration || null)
+  if (draft().quality === 'high') return highTalkCredits()
+  return price(TALK[draft().resolution]!, (voiceURL && voiceDuration) || null)
+}
+
+export function affordable(action: PaidAction): boolean {
+  const credits = operationCredits(action)
+  const { balance } = shell.data.account
+  return !host.live || (credits !== null && balance !== null && balance >= credits)
+}
+
+const words = (credits: number | null) =>
+  !host.live ? '' : credits === null ? '费用待确认' : credits ? `${credits}积分` : '不消耗积分'
+
+/** What an amount of one capability costs, in words. */
+export const fee = (capability: BillingCapability, units: number | null = 1) => words(price(capability, units))
+
+export const speechFee = () => fee('SPEECH', speechUnits(draft()))
+
+const speakingTime = () => (session().voiceURL && session().voiceDuration) || speechSeconds(draft())
+
+export function talkFee(): string {
+  const { quality, resolution } = draft()
+  if (quality !== 'high') return fee(TALK[resolution]!, speakingTime())
+  if (host.live && highQualityRule() && !highTalkPlanReady()) return '费用待计算'
+  const credits = highTalkCredits()
+  return host.live && credits === 0 ? '0积分' : words(credits)
+}
+
+export function packagingFee(): string {
+  if (host.live && planIsHeld()) return '合成免费'
+  return words(packagingCredits(session().main?.duration || speakingTime()))
+}
+
+const toPay = (credits: number) =>
+  `本次需要${credits}积分，当前剩余${shell.data.account.balance ?? 0}积分，请充值后再生成`
+
+/** Why a step can't be paid, or nothing. */
+export function shortage(action: PaidAction): string {
+  const credits = operationCredits(action)
+  return credits === null || affordable(action) ? '' : toPay(credits)
+}
+
+/** The last look at price and balance before paid work: the user pays what the button said, or nothing. */
+export async function assertFunds(action: PaidAction): Promise<void> {
+  if (!host.live) return
+  const shown = operationCredits(action)
+  const user = shell.data.account.user?.id
+  const account = await readAccount()
+  if (account.user?.id !== user) throw new Error('账号已变化，请重新打开创作')
+  const credits = operationCredits(action)
+  if (credits === null) throw new Error('费用尚未确认，请等待用量计算完成')
+  if (credits !== shown) throw new Error(`本次费用已更新为${credits}积分，请确认后重新点击`)
+  if (!affordable(action)) throw new Error(toPay(credits))
+}

@@ -1,0 +1,150 @@
+import { emotionMatches, speechRateMatches } from '../../../shared/speech-emotion.ts'
+import type { Operation, TaskResult, TaskView } from '../../../shared/task.ts'
+import { vocaretLocal } from '../../state/store.ts'
+import { vocaretTaskState } from '../../state/task-state.ts'
+import type { CreationSnapshot, CreatorDraft } from '../../state/types.ts'
+import { characterOf, chosen, draft } from './draft.ts'
+import { invalidate } from './invalidation.ts'
+import { packagingMatches, renderConfig } from './packaging.ts'
+import { inputOf, isSegment, ownerOf, vocaretCreations } from './records.ts'
+import { snapshot, speechIsLocal } from './snapshot.ts'
+import { type Busy, type CreatorSession, creator, type ErrorTarget, liveTasks, newSession, projectOf } from './state.ts'
+import { finalRecord, resultOf } from './work-records.ts'
+
+// A session says what there is of a creation. Finished tasks that fit its draft tell it, so that it can be told again.
+
+interface Spoken {
+  draft: CreatorDraft
+  owner: string
+  voice: string
+  local: boolean
+}
+
+/** Is this the narration of exactly this script, in this voice, in this manner? */
+export function speechMatches(task: TaskView, { draft, owner, voice, local }: Spoken): boolean {
+  const { text, voiceId, creationId, ...manner } = inputOf(task)
+  return (
+    task.operation === 'speech' &&
+    !isSegment(task) &&
+    creationId === owner &&
+    text === draft.script.trim() &&
+    voiceId === voice &&
+    speechRateMatches(manner, draft) &&
+    (local || emotionMatches(manner, draft))
+  )
+}
+
+interface Shown {
+  draft: CreatorDraft
+  speechId: string
+  characterId: string
+}
+
+/** Is this the video of this narration, with this presenter, in this format? */
+export function taskMatchesMain(task: TaskView, { draft, speechId, characterId }: Shown): boolean {
+  const { quality = 'standard', resolution, aspectRatio = 'source', ...input } = inputOf(task)
+  const sameFormat = resolution
+    ? quality === draft.quality && resolution === draft.resolution && aspectRatio === draft.aspectRatio
+    : !draft.formatChosen
+  return (
+    task.operation === 'talk' &&
+    !isSegment(task) &&
+    input.speechId === speechId &&
+    input.characterId === characterId &&
+    vocaretCreations.currentVisualTask(task, draft) &&
+    (sameFormat || task.id === draft.retainedMainId)
+  )
+}
+
+/** What the open creation asks of a narration and of a talking video. */
+export const spoken = (): Spoken => ({
+  draft: draft(),
+  owner: creator.creationId,
+  voice: chosen().voice,
+  local: speechIsLocal(),
+})
+export const shown = (speechId: string): Shown => ({ draft: draft(), speechId, characterId: characterOf() })
+
+/** Puts finished work into its session, whether a call has answered, a task has ended, or both happened long ago. */
+export const take = {
+  speech(owner: string, { id, url = '', duration = 0 }: TaskResult): void {
+    const narration = { speechTaskId: id, voiceURL: url, voiceDuration: duration, voicePosition: 0 }
+    Object.assign(creator.sessions.get(owner)!, narration)
+  },
+
+  /** What was planned and composed showed another talking video. */
+  talk(owner: string, result: TaskResult): void {
+    invalidate('packaging', owner)
+    creator.sessions.get(owner)!.main = result
+    delete vocaretLocal.state.creatorDrafts[owner]!.appearanceChangedAt
+  },
+
+  /** A plan, and the video that was composed from it if there is one. */
+  render(owner: string, result: TaskResult, choices: CreationSnapshot): void {
+    const { id, plan, quality, warnings, url } = result
+    const of = { creationId: owner, projectId: projectOf(owner) }
+    const final = url ? finalRecord(result, choices, of) : undefined
+    Object.assign(creator.sessions.get(owner)!, { plan, planTaskId: id, quality, warnings, final })
+    vocaretLocal.state.creatorDrafts[owner]!.planId = id
+  },
+}
+
+/** The session of the open creation. */
+export function session(): CreatorSession {
+  const owner = creator.creationId
+  if (!creator.sessions.has(owner)) {
+    creator.sessions.set(owner, newSession())
+    restore(owner)
+  }
+  return creator.sessions.get(owner)!
+}
+
+function restore(owner: string): void {
+  const choices = draft()
+  const own = creator.sessions.get(owner)!
+  const made = liveTasks().filter(task => ownerOf(task) === owner && !task.detached)
+  const done = ({ status }: TaskView) => status === 'succeeded'
+
+  const wantedSpeech = spoken()
+  const speeches = made.filter(task => speechMatches(task, wantedSpeech))
+  const speech = speeches.find(done)
+  if (speech) take.speech(owner, resultOf(speech))
+
+  const wantedTalk = shown(own.speechTaskId)
+  const talks = made.filter(task => taskMatchesMain(task, wantedTalk))
+  const talk = talks.find(done)
+  if (talk) own.main = resultOf(talk)
+
+  const render = talk && packagingOf(talk.id, choices.planId)
+  if (render?.plan) take.render(owner, resultOf(render), snapshot())
+
+  // The last attempt may have failed, whatever came of those before it.
+  const failure = [render, talks[0], speeches[0]].find(task => task && needsUser(task))
+  if (failure) {
+    const error = failure.message || '生成未完成，请查看任务详情'
+    Object.assign(own, { error, errorTarget: BUSY[failure.operation] })
+  }
+  const furthest = own.final ? 2 : own.main ? 1 : 0
+  choices.step = own.errorTarget === 'main' && !own.main ? 1 : (Math.min(choices.step, furthest) as 0 | 1 | 2)
+}
+
+/** What a creation is busy with while a kind of task runs, and beside what its failure is shown. */
+export const BUSY: Partial<Record<Operation, Busy & ErrorTarget>> = { speech: 'voice', talk: 'main', render: 'final' }
+
+/** Has it come to a halt that only the user can end? */
+export const needsUser = (task: TaskView) =>
+  task.status === 'failed' || task.status === 'download-lost' || vocaretTaskState.attention(task)
+
+/**
+ * The render that belongs to a talking video. The one that the draft names is it whatever was added to the library
+ * since; any other must have been made for today's choices.
+ */
+function packagingOf(mainId: string, planId: string): TaskView | undefined {
+  const renders = liveTasks().filter(({ operation, payload }) => operation === 'render' && payload.mainId === mainId)
+  const wanted = renderConfig(mainId)
+  return renders.find(({ id }) => id === planId) ?? renders.find(task => packagingMatches(task, wanted))
+}
+
+/** Has this creation had a talking video before? */
+export const hasGenerated = (owner = creator.creationId) =>
+  liveTasks().some(task => task.operation === 'talk' && task.status === 'succeeded' && ownerOf(task) === owner)
