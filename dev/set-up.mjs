@@ -48,6 +48,12 @@ const needs = [
     by: {},
   },
   {
+    there: () =>
+      process.platform !== 'linux' || !!spawnSync('fc-list', [':charset=1f600'], { encoding: 'utf8' }).stdout?.trim(),
+    packages: ['fonts-noto-color-emoji'],
+    by: {},
+  },
+  {
     // Shows what the browser has no dialog for; Windows and macOS bring their own helper along.
     there: () => process.platform !== 'linux' || !process.env.DISPLAY || found('zenity', '--version'),
     packages: ['zenity'],

@@ -46,7 +46,7 @@ export interface StoryboardScene {
   itemStarts: number[]
   start: number
   end: number
-  semanticTimingVersion: 1
+  semanticTimingVersion?: number // 1 when it follows what is spoken
   presenter: 'full' | 'circle'
   layout: string
   animation: string

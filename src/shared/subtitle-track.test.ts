@@ -85,5 +85,5 @@ test('the style of a cue covers that of the preset', () => {
   const [checked] = validate([{ text: '一', start: 0, end: 1, style: { presetId: 'pink', shadow: 8 } }], 2)
   const css = renderStyle(checked!, presets[0], 540, 960)
   assert.match(css, /^color:#FFC3DB;font-family:"Heiti SC",.*Noto Sans CJK SC.*;font-weight:700;/)
-  assert.match(css, /text-stroke:1.25px #553147;text-shadow:0 2px 4px #000000$/)
+  assert.match(css, /text-stroke:2.5px #553147;text-shadow:0 2px 4px #000000,/)
 })

@@ -1,3 +1,4 @@
+import { inMilliseconds } from './seconds.ts'
 import { fontFamily, subtitleStyle } from './subtitle-styles.ts'
 import { cleanText, glyph } from './subtitle-text.ts'
 import type { SubtitleBox, SubtitleCue, SubtitlePreset } from './subtitle-types.ts'
@@ -9,7 +10,6 @@ const CENTRE = { x: 50, y: 88 }
 
 const words = new Intl.Segmenter('zh-CN', { granularity: 'word' })
 const lengthOf = (text: string) => [...text].length
-const milliseconds = (seconds: number) => Math.round(seconds * 1000) / 1000
 
 /** Cuts a script into phrases of at most 16 displayed characters; none spans two sentences. */
 export function phrases(source: string): string[] {
@@ -56,7 +56,7 @@ export function fromCues(cues: readonly TimedText[], script = ''): SubtitleCue[]
     const last = spoken[next + length - 1]
     next += length
     if (!first || !last || last.end <= first.start) return []
-    return { id: `subtitle-${p}`, text, start: milliseconds(first.start), end: milliseconds(last.end), ...CENTRE }
+    return { id: `subtitle-${p}`, text, start: inMilliseconds(first.start), end: inMilliseconds(last.end), ...CENTRE }
   })
 }
 
@@ -99,8 +99,8 @@ export function validate(cues: unknown, duration: number): SubtitleCue[] {
       ...(entry.style && { style: subtitleStyle(entry.style) }),
       id: typeof entry.id === 'string' ? entry.id : `subtitle-${i}`,
       text,
-      start: milliseconds(start),
-      end: milliseconds(end),
+      start: inMilliseconds(start),
+      end: inMilliseconds(end),
       x,
       y,
     }
@@ -124,20 +124,28 @@ export function layout(
   return { x, y, width: boxWidth, fontSize: Math.max(1, Math.min(base, room / (rows * 1.4))) }
 }
 
-/** The inline style of one caption: its own style over the preset. */
-export function renderStyle(
+/** How the letters of one caption look: its own style over the preset. Names and values are those of style sheets. */
+export function captionStyle(
   cue: Pick<SubtitleCue, 'style'>,
   preset: SubtitlePreset | undefined,
   width: number,
   height: number,
-): string {
+): Record<string, string> {
   const style = subtitleStyle({ ...preset, ...cue.style })
   const scale = Math.min(width, height) / 1080
-  return [
-    `color:${style.color}`,
-    `font-family:${fontFamily(style.font)}`,
-    `font-weight:${style.bold ? 700 : 500}`,
-    `-webkit-text-stroke:${style.outline * scale}px ${style.outlineColor}`,
-    `text-shadow:0 ${Math.max(1, (style.shadow * scale) / 2)}px ${Math.max(2, style.shadow * scale)}px ${style.shadowColor}`,
-  ].join(';')
+  const shadow = `0 ${Math.max(1, (style.shadow * scale) / 2)}px ${Math.max(2, style.shadow * scale)}px ${style.shadowColor}`
+  return {
+    color: style.color,
+    'font-family': fontFamily(style.font),
+    'font-weight': style.bold ? '700' : '500',
+    // Half of a stroke lies under the letters.
+    '-webkit-text-stroke': `${2 * style.outline * scale}px ${style.outlineColor}`,
+    // A soft edge keeps thin letters legible on a bright picture.
+    'text-shadow': `${shadow},0 0 .25em ${style.outlineColor}80`,
+  }
 }
+
+export const renderStyle = (...caption: Parameters<typeof captionStyle>): string =>
+  Object.entries(captionStyle(...caption))
+    .map(([name, value]) => `${name}:${value}`)
+    .join(';')

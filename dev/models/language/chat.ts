@@ -1,6 +1,7 @@
 import { jsonReply, type ModelFamily } from '../family.ts'
 import { materialQuestion, presenterQuestion } from './pictures.ts'
 import { scriptQuestion } from './script.ts'
+import { speechPlanQuestion } from './speech-plan.ts'
 
 /** What a chat request asks: its messages, and the last user message as JSON where it is one. */
 export interface ChatQuestion {
@@ -20,7 +21,7 @@ export interface QuestionKind {
   answer(question: ChatQuestion): string | object | Promise<string | object>
 }
 
-const kinds: QuestionKind[] = [scriptQuestion, materialQuestion, presenterQuestion]
+const kinds: QuestionKind[] = [scriptQuestion, speechPlanQuestion, materialQuestion, presenterQuestion]
 
 type Content = string | { type: string; text?: string; image_url?: { url: string } }[]
 

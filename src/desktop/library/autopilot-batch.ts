@@ -88,8 +88,8 @@ export async function submit(engine: Engine, input: BatchRequest, steps: Steps =
   if (since) return since
 
   const { projectId, characterId, voiceId, direction, duration } = choices
-  const { aspectRatio, subtitlePreset, musicId, visualElements, materials } = choices
-  const look = { aspectRatio, subtitlePreset, musicId, visualElements, materials }
+  const { aspectRatio, subtitlePreset, visualElements, materials } = choices
+  const look = { aspectRatio, subtitlePreset, visualElements, materials }
   const common = { projectId, characterId, voiceId, direction, duration, ...look, ...quality }
   const count = creationIds.length
   const batch = await engine.task('autopilot-batch', { batchId, projectId, creationIds, common, count })

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
+import { tone } from '../../../test/narration/fake-models.ts'
 import type { AutopilotRequest } from '../../shared/autopilot.ts'
 import type { TaskResult } from '../../shared/task.ts'
 import { catalog } from '../base/resources.ts'
@@ -14,23 +15,6 @@ import type { Steps } from './autopilot-steps.ts'
 
 const voiceId = catalog().voices[0]!.id
 const CHOICES = { projectId: 'p', characterId: 'person', voiceId, direction: '手冲咖啡', quality: 'standard' } as const
-
-/** Silence of so many seconds. */
-function wave(seconds: number): Buffer {
-  const header = Buffer.alloc(44)
-  header.write('RIFF....WAVEfmt ', 'latin1')
-  for (const [at, value] of [
-    [16, 16],
-    [20, 0x10001],
-    [24, 1000],
-    [28, 1000],
-    [32, 0x80001],
-  ] as const)
-    header.writeUInt32LE(value, at)
-  header.write('data', 36, 'latin1')
-  header.writeUInt32LE(seconds * 1000, 40)
-  return Buffer.concat([header, Buffer.alloc(seconds * 1000, 128)])
-}
 
 function open(t: TestContext, { characters = 110, seconds = 30 } = {}) {
   const root = mkdtempSync(join(tmpdir(), 'autopilot-'))
@@ -65,7 +49,7 @@ function open(t: TestContext, { characters = 110, seconds = 30 } = {}) {
     },
     async speech() {
       const file = join(root, 'speech.wav')
-      writeFileSync(file, wave(seconds))
+      writeFileSync(file, tone(seconds))
       engine.register('spoken', file)
       return step('speech', { outputId: 'spoken' })
     },

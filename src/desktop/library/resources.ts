@@ -1,20 +1,22 @@
+import { existsSync } from 'node:fs'
 import type { CatalogVoice, ShippedFile } from '../../shared/catalog.ts'
 import { fonts, presets } from '../../shared/subtitle-styles.ts'
 import type { TaskView } from '../../shared/task.ts'
-import { catalog, isIntact, shipped, voiceReferences } from '../base/resources.ts'
+import { catalog, isIntact, shipped, soundEffects, voiceReferences } from '../base/resources.ts'
 import { resource } from '../narration/voices.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { materials } from './material-analysis.ts'
 import { characters } from './presenter-import.ts'
 import { voices } from './voices.ts'
 
-// All that the page's library shows: what ships with the application, then what the user has.
+// All that the page's library shows: what ships with the application, then what the user has. Shipped files get their
+// media ids anew at every call, so nothing of this has to be saved.
 
 export async function libraryResources(engine: Engine) {
   const own = materials(engine)
   const { library } = engine.libraryPreferences!.get()
-  const answer = {
-    soundEffects: [],
+  return {
+    soundEffects: await shippedSounds(engine),
     materials: own,
     characters: characters(engine),
     voices: [...(await shippedVoices(engine)), ...voices(engine)],
@@ -24,8 +26,6 @@ export async function libraryResources(engine: Engine) {
     fonts,
     tasks: taskViews(engine),
   }
-  await engine.save()
-  return answer
 }
 
 /** Every task but those in which other accounts made digital people. */
@@ -64,6 +64,14 @@ const shippedMusic = (engine: Engine) =>
       ),
       kind: '音频' as const,
       category: '预置配乐',
+    })),
+  )
+
+const shippedSounds = (engine: Engine) =>
+  Promise.all(
+    (existsSync(shipped('sfx', 'catalog.json')) ? soundEffects() : []).map(async sound => ({
+      ...sound,
+      url: await register(engine, sound.id, 'sfx', sound, '内置音效资源校验失败'),
     })),
   )
 

@@ -59,7 +59,7 @@ test('a request that the service lost or failed does not block the narration', a
   }
   answers['/v1/audio/tasks/'] = service
   await align(engine, 's', TEXT)
-  assert.equal(sent.length, 4)
+  assert.equal(sent.length, 5) // what got lost on its way is sent anew at once
 })
 
 test('a long narration is heard in chunks, each once, and laid on the script as a whole', async t => {

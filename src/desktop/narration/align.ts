@@ -5,8 +5,9 @@ import { multipart } from '../account/multipart.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { once, resumeRemote } from '../tasks/execution.ts'
 import type { TaskKind } from '../tasks/kinds.ts'
+import { reusableTask } from '../tasks/local-routing.ts'
 import { alignLong } from './long-alignment.ts'
-import { poll, ResultGone, submitAudio } from './remote-job.ts'
+import { orAnew, poll, ResultGone, submitAudio } from './remote-job.ts'
 import { methodFor, normalize } from './subtitle-alignment.ts'
 
 const LONGEST = 58 // seconds that the service hears at once
@@ -27,20 +28,23 @@ export async function align(engine: Engine, speechId: string, text: string): Pro
     projectId,
     ...(creationId && { creationId }),
   }
-  return time(engine, input, async () => engine.file(speech.outputId))
+  const known = () => reusableTask(engine, 'align', input)
+  return orAnew(known, fresh => time(engine, input, async () => engine.file(speech.outputId), fresh))
 }
 
 /** Has one piece of sound timed by the service. */
-async function time(engine: Engine, input: AlignmentInput, sound: () => Promise<string>): Promise<AlignmentResult> {
-  let task = await engine.task('align', input)
-  // A request that failed at the service can only fail again.
-  if (task.status === 'failed') task = await engine.task('align', input, { fresh: true })
+async function time(
+  engine: Engine,
+  input: AlignmentInput,
+  sound: () => Promise<string>,
+  fresh: boolean,
+): Promise<AlignmentResult> {
+  const task = await engine.task('align', input, { fresh })
   if (task.status === 'succeeded') return task.alignment!
   return once(engine, task, async () => {
     if (task.status === 'new') await submit(engine, task, await sound())
     await poll(engine, task).catch(async error => {
-      const gone = error instanceof ResultGone || error.status === 404 || error.status === 410
-      if (gone) await engine.notify(task, 'failed', { message: error.message })
+      if (error instanceof ResultGone) await engine.notify(task, 'failed', { message: error.message })
       throw error
     })
     return task.alignment!

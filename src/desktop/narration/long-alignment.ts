@@ -11,7 +11,12 @@ import { series } from './series.ts'
 
 const CHUNK = 55 // seconds
 
-type Timing = (engine: Engine, input: AlignmentInput, sound: () => Promise<string>) => Promise<AlignmentResult>
+type Timing = (
+  engine: Engine,
+  input: AlignmentInput,
+  sound: () => Promise<string>,
+  fresh: boolean,
+) => Promise<AlignmentResult>
 
 /** Hears a long narration in chunks and lays all that was heard on the script at once. */
 export async function alignLong(
@@ -28,11 +33,11 @@ export async function alignLong(
     if (task.status === 'succeeded') return task.alignment!
     const alignmentSegments = task.alignmentSegments ?? ranges(duration, [], CHUNK)
     await engine.notify(task, 'running', { stage: 'alignment', alignmentSegments })
-    const heard = await series(engine, task, alignmentSegments, async (range, segmentIndex) => {
+    const heard = await series(engine, task, alignmentSegments, async (range, segmentIndex, fresh) => {
       const { start, end } = range
       const chunk = { alignmentParent: task.id, segmentIndex, start, end }
       const input = { ...common, ...chunk, method: 'recognize' as const, rawRecognition: true }
-      const { units } = await time(engine, input, () => cut(engine, task, speech, range, segmentIndex))
+      const { units } = await time(engine, input, () => cut(engine, task, speech, range, segmentIndex), fresh)
       return units
         .map(unit => ({
           ...unit,

@@ -27,7 +27,7 @@ export async function longTalk(
   const parts = task.talkSegments
   const folder = join(engine.root, 'talk-segments', task.id)
   await mkdir(folder, { recursive: true })
-  const videos = await series(engine, task, parts, async (range, segmentIndex) => {
+  const videos = await series(engine, task, parts, async (range, segmentIndex, fresh) => {
     await engine.notify(task, 'running', {
       stage: 'talk-segments',
       message: `正在生成口播 ${segmentIndex + 1}/${parts.length}`,
@@ -41,6 +41,7 @@ export async function longTalk(
       speechId: sound.id,
       segmentOf: task.id,
       segmentIndex,
+      fresh,
       ...(task.referenceCycleVersion && { referenceStartFrame: Math.round(range.start * FPS) }),
     })
     return engine.file(outputId)

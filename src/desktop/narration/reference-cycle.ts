@@ -27,30 +27,28 @@ export function cycle(length: number, start: number, count: number): Run[] {
   return runs
 }
 
-/** Writes the presenter's movement for the length of the task's narration, and answers the file. */
-export async function prepareCycle(engine: Engine, task: Task<'talk'>, visual: string): Promise<string> {
+/** Writes the presenter's movement for the length of the task's narration. */
+export async function prepareCycle(engine: Engine, task: Task<'talk'>, visual: string, output: string): Promise<void> {
   const { speechId, referenceStartFrame = 0 } = task.payload
   const frames = Math.ceil(engine.find('speech', speechId)!.media!.duration * FPS)
-  const [single, list, output] = await Promise.all(
-    ['-frames.mp4', '-cycle.txt', '-cycle.mp4'].map(name => inputFile(engine, task.id + name)),
-  )
+  const single = await inputFile(engine, `${task.id}-frames.mp4`)
+  const list = await inputFile(engine, `${task.id}-frames.txt`)
   const encode = (...settings: string[]) => ['-an', '-c:v', 'libx264', '-pix_fmt', 'yuv420p', ...settings]
   try {
     // Every frame a key frame: any of them can come next.
     const keyFrames = encode('-preset', 'ultrafast', '-crf', '16', '-g', '1', '-video_track_timescale', '12800')
     const even = `fps=${FPS},scale=trunc(iw/2)*2:trunc(ih/2)*2,setsar=1`
-    await command(ffmpeg, ['-y', '-v', 'error', '-i', visual, '-map', '0:v:0', '-vf', even, ...keyFrames, single!])
-    const length = Math.round((await probe(single!)).duration * FPS)
+    await command(ffmpeg, ['-y', '-v', 'error', '-i', visual, '-map', '0:v:0', '-vf', even, ...keyFrames, single])
+    const length = Math.round((await probe(single)).duration * FPS)
     const runs = cycle(length, referenceStartFrame, frames).map(
       ({ first, count }) => `file '${task.id}-frames.mp4'\ninpoint ${first / FPS}\noutpoint ${(first + count) / FPS}`,
     )
-    await writeFile(list!, runs.join('\n'))
-    const source = ['-f', 'concat', '-i', list!, '-vf', `setpts=N/(${FPS}*TB)`, '-r', String(FPS)]
+    await writeFile(list, runs.join('\n'))
+    const source = ['-f', 'concat', '-i', list, '-vf', `setpts=N/(${FPS}*TB)`, '-r', String(FPS)]
     // The rate keeps the longest part small enough to be uploaded, whatever the picture.
     const small = encode('-preset', 'fast', '-crf', '20', '-maxrate', '28M', '-bufsize', '28M')
-    await command(ffmpeg, ['-y', '-v', 'error', ...source, ...small, '-movflags', '+faststart', output!])
-    return output!
+    await command(ffmpeg, ['-y', '-v', 'error', ...source, ...small, '-movflags', '+faststart', output])
   } finally {
-    await Promise.all([single!, list!].map(file => rm(file, { force: true })))
+    await Promise.all([single, list].map(file => rm(file, { force: true })))
   }
 }

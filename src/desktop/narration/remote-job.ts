@@ -59,9 +59,31 @@ const isOpen = (status: string): status is TaskStatus => ['queued', 'running', '
 /** A result that is known and was only lost on its way is not asked for again. */
 async function ask(engine: Engine, task: Task, route: string): Promise<ModelTaskStatus> {
   const known = task.status === 'download-lost' && task.serverResult?.bytes
-  return known
-    ? { status: 'succeeded', download_available: true, result: task.serverResult }
-    : engine.gateway.json(route)
+  if (known) return { status: 'succeeded', download_available: true, result: task.serverResult }
+  try {
+    return await engine.gateway.json<ModelTaskStatus>(route)
+  } catch (error) {
+    if (isUnheardOf(error)) await engine.notify(task, 'failed', { message: (error as Error).message })
+    throw error
+  }
+}
+
+/** Does the service not know the job that it was asked for? */
+const isUnheardOf = (error: unknown) => (error as { status?: number }).status === 404
+
+const hasFailed = (task: Task | undefined) => task?.status === 'failed' && !!task.submitted
+
+/**
+ * For work that nobody can ask to have made anew, because it is a part of something else. What failed at its service can
+ * only fail again, and what the service never heard of got lost on its way: both are made anew at once.
+ */
+export async function orAnew<T>(known: () => Task | undefined, work: (fresh: boolean) => Promise<T>): Promise<T> {
+  try {
+    return await work(hasFailed(known()))
+  } catch (error) {
+    if (!isUnheardOf(error) || !hasFailed(known())) throw error
+    return work(true)
+  }
 }
 
 async function fetchOutput(engine: Engine, task: Task, route: string, answer: ModelTaskStatus): Promise<void> {

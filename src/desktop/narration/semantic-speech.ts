@@ -17,14 +17,14 @@ export async function synthesize(
 ): Promise<void> {
   if (!task.segments) await plan(engine, task)
   const segments = task.segments!
-  const files = await series(engine, task, segments, async ({ taskId, ...segment }, index) => {
+  const files = await series(engine, task, segments, async ({ taskId, ...segment }, segmentIndex, fresh) => {
     await engine.notify(task, 'running', {
       stage: 'speech-segments',
-      message: `正在生成配音 ${index + 1}/${segments.length}`,
-      progress: Math.round((index / segments.length) * 90),
+      message: `正在生成配音 ${segmentIndex + 1}/${segments.length}`,
+      progress: Math.round((segmentIndex / segments.length) * 90),
     })
     const { segmentation, emotionPolicy, ...whole } = task.payload
-    const { outputId } = await speech(engine, { ...whole, ...segment, segmentOf: task.id, segmentIndex: index })
+    const { outputId } = await speech(engine, { ...whole, ...segment, segmentOf: task.id, segmentIndex, fresh })
     return engine.file(outputId)
   })
   await engine.notify(task, 'running', { stage: 'speech-joining', message: '正在整理完整配音', progress: 95 })

@@ -1,5 +1,6 @@
 import type { Task, TaskStatus } from '../../shared/task.ts'
 import type { Engine } from '../tasks/engine.ts'
+import { orAnew } from './remote-job.ts'
 
 const OPEN: ReadonlySet<TaskStatus | undefined> = new Set([
   'unknown',
@@ -17,18 +18,18 @@ export async function series<P extends { taskId?: string }, R>(
   engine: Engine,
   parent: Task,
   parts: P[],
-  work: (part: P, index: number) => Promise<R>,
+  work: (part: P, index: number, fresh: boolean) => Promise<R>,
 ): Promise<R[]> {
   const results: R[] = []
   for (const [index, part] of parts.entries()) {
+    const child = () => childOf(engine, parent, index)
     try {
-      results.push(await work(part, index))
+      results.push(await orAnew(child, fresh => work(part, index, fresh)))
     } catch (error) {
-      if (OPEN.has(childOf(engine, parent, index)?.status))
-        await engine.notify(parent, 'unknown', { message: (error as Error).message })
+      if (OPEN.has(child()?.status)) await engine.notify(parent, 'unknown', { message: (error as Error).message })
       throw error
     } finally {
-      part.taskId = childOf(engine, parent, index)?.id
+      part.taskId = child()?.id
       await engine.save()
     }
   }

@@ -81,14 +81,18 @@ test('a damaged download is fetched again without a question to the service', as
 })
 
 test('what the service says of a job decides whether it can still come', async t => {
-  const outcomes: [answer: object, status: string, message: RegExp][] = [
-    [{ status: 'downloaded' }, 'failed', /模型任务未完成：downloaded/],
-    [{ status: 'paused' }, 'unknown', /任务状态未知，已保留编号/],
-    [{ ...finished(wav), download_available: false }, 'unknown', /服务端成品已不可下载/],
+  const unheardOf = () => {
+    throw Object.assign(new Error('no such job'), { status: 404 })
+  }
+  const outcomes: [answer: () => object, status: string, message: RegExp][] = [
+    [() => ({ status: 'downloaded' }), 'failed', /模型任务未完成：downloaded/],
+    [() => ({ status: 'paused' }), 'unknown', /任务状态未知，已保留编号/],
+    [() => ({ ...finished(wav), download_available: false }), 'unknown', /服务端成品已不可下载/],
+    [unheardOf, 'failed', /no such job/],
   ]
   for (const [answer, status, message] of outcomes) {
     const { engine, answers } = speaking(t)
-    answers['/v1/audio/tasks/'] = () => answer
+    answers['/v1/audio/tasks/'] = answer
     await assert.rejects(speech(engine, request), message)
     assert.equal(engine.state.tasks[0]!.status, status)
   }
@@ -125,13 +129,28 @@ test('an own voice whose recording is gone is refused before anything is made', 
   assert.equal(engine.state.tasks.length, 0)
 })
 
+const plan = (reply: object) => () => ({
+  choices: [{ message: { content: JSON.stringify(reply) }, finish_reason: 'stop' }],
+})
+const segments = [0, 1, 2].map(end => ({ end, emotion: '平静', strength: 0.5 }))
+const script = { ...request, text: '一。二。三。', segmentation: 'semantic-v1', emotionPolicy: 'semantic' } as const
+
+test('a segment that failed at the service is spoken anew, and only that one', async t => {
+  const { engine, answers, asked } = speaking(t)
+  answers['/v1/chat/completions'] = plan({ segments })
+  const service = answers['/v1/audio/tasks']!
+  answers['/v1/audio/tasks/'] = call => {
+    const second = engine.state.tasks.find(({ payload }) => 'segmentIndex' in payload && payload.segmentIndex === 1)
+    return call.route.includes(second?.id ?? '-') ? { status: 'failed' } : service(call)
+  }
+  await assert.rejects(speech(engine, script), { message: '模型任务未完成：failed' })
+  answers['/v1/audio/tasks/'] = service
+  assert.equal((await speech(engine, script)).duration, 6)
+  assert.equal(asked.filter(call => call === 'POST /v1/audio/tasks').length, 4)
+})
+
 test('segments are planned once, spoken one by one, and joined; a restart goes on with the missing one', async t => {
   const { engine, answers, asked, reopen } = speaking(t)
-  const segments = [0, 1, 2].map(end => ({ end, emotion: '平静', strength: 0.5 }))
-  const plan = (reply: object) => () => ({
-    choices: [{ message: { content: JSON.stringify(reply) }, finish_reason: 'stop' }],
-  })
-  const script = { ...request, text: '一。二。三。', segmentation: 'semantic-v1', emotionPolicy: 'semantic' } as const
   answers['/v1/chat/completions'] = plan({ segments: [] })
   await assert.rejects(speech(engine, script), { message: '配音分段方案无效' })
   assert.match(engine.state.tasks[0]!.message!, /^情绪分析未完成，未重复调用。/)

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { type FakeModels, fakeModels, finished, tone } from '../../../test/narration/fake-models.ts'
+import { type Asked, type FakeModels, fakeModels, finished, tone } from '../../../test/narration/fake-models.ts'
 import type { Character } from '../../shared/library.ts'
 import type { Task } from '../../shared/task.ts'
 import { command, ffmpeg, probe } from '../base/media.ts'
@@ -79,21 +79,28 @@ test('a request that can not be made is refused before anything is sent', async 
   })
 })
 
-test('an unconfirmed submission is replaced only when the user asks and the server confirms that nothing came', async t => {
+test('a submission whose answer got lost goes on at the user’s word, and is never made twice', async t => {
   const { engine, answers, uploads } = await open(t, 2)
   const service = answers['/musetalk/tasks']!
-  answers['/musetalk/tasks'] = () => ({ task_id: 'A'.repeat(32) })
+  const forms: string[] = []
+  const content = ({ form }: Asked) => form.toString('latin1').replaceAll(/vocaret-[0-9a-f-]{36}/g, '')
+  answers['/musetalk/tasks'] = call => {
+    forms.push(content(call))
+    return { task_id: 'A'.repeat(32) }
+  }
   await assert.rejects(talk(engine, request), { message: '口播提交未返回有效编号；结果待核对' })
   const [lost] = engine.state.tasks
   assert.equal(lost!.status, 'unknown')
-  answers['/musetalk/tasks'] = service
   await assert.rejects(talk(engine, request), /原任务提交结果需核对/)
 
+  // The server has received it: the same upload asks for its id.
   engine.gateway.cancelUnsubmitted = () => Promise.reject(new Error('原任务仍待核对，没有重新提交'))
-  await assert.rejects(talk(engine, request, { retryUnsubmitted: true }), /原任务仍待核对/)
-  assert.deepEqual([lost!.status, uploads.length], ['unknown', 0])
+  await assert.rejects(talk(engine, request, { retryUnsubmitted: true }), { message: /未返回有效编号/ })
+  assert.deepEqual([forms.length, forms[0] === forms[1], engine.state.tasks[0]], [2, true, lost])
 
+  // Nothing was received: a new task takes its place, once.
   engine.gateway.cancelUnsubmitted = async () => ({})
+  answers['/musetalk/tasks'] = service
   const both = await Promise.all([1, 2].map(() => talk(engine, request, { retryUnsubmitted: true })))
   assert.deepEqual([lost!.status, lost!.replacedBy, both[0]!.id], ['cancelled', both[1]!.id, both[1]!.id])
   assert.equal(uploads.length, 1)

@@ -1,9 +1,10 @@
 import type { Task } from '../../shared/task.ts'
 import type { Engine } from '../tasks/engine.ts'
 import type { ResumeOptions } from '../tasks/kinds.ts'
+import { forgetUpload, isRepeatable } from './talk-submission.ts'
 
-// A talk may have been handed to the service without an id coming back. Only when the account server confirms that
-// nothing was received, and the user asked for it, does a new task take its place.
+// A talk may have been handed to the service without an id coming back. It goes on only at the user's word: with a new
+// task when the account server confirms that nothing was received, else by asking for the id with the same upload.
 
 const replacements = new Map<string, Promise<Task<'talk'>>>()
 
@@ -29,8 +30,16 @@ async function replace(engine: Engine, task: Task<'talk'>, lost: Task<'talk'>[])
     if (!next) throw new Error('后续任务记录缺失，请保留原任务核对')
     return next
   }
-  await engine.gateway.cancelUnsubmitted(task)
-  for (const talk of lost) Object.assign(talk, { status: 'cancelled', cancelledBeforeSubmission: true })
+  try {
+    await engine.gateway.cancelUnsubmitted(task)
+  } catch (error) {
+    if (lost.every(talk => isRepeatable(engine, talk))) return task
+    throw error
+  }
+  for (const talk of lost) {
+    Object.assign(talk, { status: 'cancelled', cancelledBeforeSubmission: true })
+    await forgetUpload(engine, talk)
+  }
   Object.assign(task, {
     status: 'cancelled',
     cancelledBeforeSubmission: true,

@@ -1,0 +1,43 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { ffmpeg } from '../src/desktop/base/media.ts'
+import { shipped } from '../src/desktop/base/resources.ts'
+
+// Stand-ins for a talk and for materials.
+
+const address = (width: number, height: number, shapes: string) =>
+  `data:image/svg+xml;charset=utf-8,${encodeURIComponent(
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">${shapes}</svg>`,
+  )}`
+
+/** A picture of a shipped presenter in a bright or a dark room, in the shape of the frame as talks are made. */
+export function talkPicture(folder: string, width: number, height: number, bright: boolean): string {
+  const name = `talk-${width}x${height}-${bright ? 'bright' : 'dark'}.jpg`
+  const file = join(folder, name)
+  if (existsSync(file)) return name
+  const size = `${width}:${height}:force_original_aspect_ratio`
+  const filter = `split[a][b];[a]scale=${size}=increase,crop=${width}:${height},boxblur=20:2[back];[b]scale=${size}=decrease[front];[back][front]overlay=(W-w)/2:(H-h)/2`
+  const video = shipped('characters', `${bright ? 'ruoxi' : 'jingxing'}.mp4`)
+  execFileSync(ffmpeg, ['-v', 'error', '-y', '-ss', '1', '-i', video, '-vf', filter, '-frames:v', '1', file])
+  return name
+}
+
+/** Materials of the shapes that users bring: a product on white, a screen, a tall photo. */
+export const MATERIALS = {
+  product: address(
+    1200,
+    1200,
+    `<rect width="1200" height="1200" fill="#fff"/><rect x="330" y="300" width="440" height="560" rx="60" fill="#3f6b5c"/><path d="M770 420h90a90 90 0 0 1 90 90v90a90 90 0 0 1-90 90h-90" fill="none" stroke="#3f6b5c" stroke-width="52"/><rect x="330" y="440" width="440" height="150" fill="#e9d8a6"/>`,
+  ),
+  screen: address(
+    1600,
+    900,
+    `<rect width="1600" height="900" fill="#f2f4f7"/><rect width="300" height="900" fill="#1f2a37"/><g fill="#fff"><rect x="350" y="60" width="560" height="340" rx="18"/><rect x="960" y="60" width="580" height="340" rx="18"/><rect x="350" y="450" width="1190" height="390" rx="18"/></g><path d="M400 760l180-120 170 60 200-170 190 90 300-190" fill="none" stroke="#3b82f6" stroke-width="14"/><rect x="400" y="110" width="220" height="34" fill="#9aa5b1"/><rect x="1010" y="110" width="180" height="34" fill="#9aa5b1"/>`,
+  ),
+  photo: address(
+    900,
+    1400,
+    `<defs><linearGradient id="s" x2="0" y2="1"><stop stop-color="#f6b26b"/><stop offset="1" stop-color="#7a4b6d"/></linearGradient></defs><rect width="900" height="1400" fill="url(#s)"/><circle cx="620" cy="420" r="130" fill="#ffe9b8"/><path d="M0 1000l300-340 220 250 160-160 220 250v400H0Z" fill="#2f3b52"/>`,
+  ),
+}

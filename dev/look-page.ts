@@ -1,0 +1,42 @@
+import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { animationLibrary } from '../src/desktop/render/composition/document.ts'
+import { compositionHTML } from '../src/desktop/render/composition/render-composition.ts'
+import { findBrowser } from '../src/desktop/shell/find-browser.ts'
+import { presets } from '../src/shared/subtitle-styles.ts'
+import { MATERIALS, talkPicture } from './look-media.ts'
+import type { Look } from './look-samples.ts'
+
+// The documents of sample plans in a browser, with pictures in place of their media.
+
+export const openBrowser = (): Promise<Browser> => chromium.launch({ executablePath: findBrowser() })
+
+export async function openLook(page: Page, folder: string, look: Look): Promise<void> {
+  const { name, plan, width, height, preset, bright, materials = [] } = look
+  mkdirSync(folder, { recursive: true })
+  copyFileSync(animationLibrary.file, join(folder, animationLibrary.name))
+  const html = compositionHTML({ plan, width, height, preset: presets.find(({ id }) => id === preset) })
+    .replace(/ src="main\.mp4"/, ` poster="${talkPicture(folder, width, height, !!bright)}"`)
+    .replace(/ src="insert-(\d+)\.(png|mp4)"/g, (_, i: string, kind: string) => {
+      const picture = MATERIALS[materials[Number(i)] ?? 'screen']
+      return ` ${kind === 'png' ? 'src' : 'poster'}="${picture}"`
+    })
+  const file = join(folder, `${name}.html`)
+  writeFileSync(file, html)
+  await page.setViewportSize({ width, height })
+  await page.goto(pathToFileURL(file).href)
+  await page.evaluate(() => document.fonts.ready)
+}
+
+/** What the renderer does for one frame. */
+export const seek = (page: Page, time: number): Promise<void> =>
+  page.evaluate(at => {
+    const { __timelines } = window as unknown as { __timelines: { main: { time(at: number): void } } }
+    __timelines.main.time(at)
+    for (const clip of document.querySelectorAll<HTMLElement>('.clip')) {
+      const start = Number(clip.dataset.start)
+      clip.style.visibility = at >= start && at < start + Number(clip.dataset.duration) ? '' : 'hidden'
+    }
+  }, time)

@@ -1,0 +1,17 @@
+import type { RenderPlan } from '../../../shared/render-plan.ts'
+import type { SubtitlePreset } from '../../../shared/subtitle-types.ts'
+
+/** A plan as it is composed: with what only this one document needs. */
+export interface CompositionPlan extends RenderPlan {
+  omitSubtitles?: boolean // the page draws them over the video
+  artworkLayer?: boolean // scenes are drawn by a layer of their own
+  artworkSceneIds?: string[] // only these are; all without it
+}
+
+export interface CompositionRequest {
+  plan: CompositionPlan
+  width: number
+  height: number
+  preset?: SubtitlePreset // no captions without one
+  musicVolume?: number // up to 0.5
+}

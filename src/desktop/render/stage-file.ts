@@ -1,0 +1,17 @@
+import { randomUUID } from 'node:crypto'
+import { constants } from 'node:fs'
+import { copyFile, rename, rm } from 'node:fs/promises'
+
+/**
+ * Puts a copy of a file into a render folder, as a clone where the disk can. It is never a link, so that nothing done
+ * in that folder reaches the file itself.
+ */
+export async function stageFile(source: string, target: string): Promise<void> {
+  const temporary = `${target}.${randomUUID()}.tmp`
+  try {
+    await copyFile(source, temporary, constants.COPYFILE_FICLONE)
+    await rename(temporary, target)
+  } finally {
+    await rm(temporary, { force: true })
+  }
+}
