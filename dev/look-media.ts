@@ -19,7 +19,7 @@ export function talkPicture(folder: string, width: number, height: number, brigh
   const size = `${width}:${height}:force_original_aspect_ratio`
   const filter = `split[a][b];[a]scale=${size}=increase,crop=${width}:${height},boxblur=20:2[back];[b]scale=${size}=decrease[front];[back][front]overlay=(W-w)/2:(H-h)/2`
   const video = shipped('characters', `${bright ? 'ruoxi' : 'jingxing'}.mp4`)
-  execFileSync(ffmpeg, ['-v', 'error', '-y', '-ss', '1', '-i', video, '-vf', filter, '-frames:v', '1', file])
+  execFileSync(ffmpeg, ['-v', 'error', '-y', '-ss', '0.2', '-i', video, '-vf', filter, '-frames:v', '1', file])
   return name
 }
 

@@ -235,9 +235,9 @@ function singles(): Look[] {
 
 /** Scenes one second apart and further: how one gives way to the next. */
 function transitions(): Look[] {
-  const planned = [scene('process', 2), scene('price', 8), scene('statement', 16, { presenter: 'full' })]
+  const planned = [scene('process', 2), scene('price', 8), scene('statement', 14, { presenter: 'full' })]
   const times = [
-    1.9, 2.08, 2.24, 2.4, 2.6, 2.8, 3.2, 4.2, 6.6, 7.2, 7.9, 8.1, 8.4, 9, 12.2, 12.4, 12.6, 12.8, 12.96, 13.04,
+    1.9, 2.08, 2.24, 2.4, 2.6, 3.2, 6.6, 7.9, 8.1, 8.4, 12.2, 13.9, 14.1, 14.3, 14.5, 14.8, 15.6, 18.6, 18.8, 19.1,
   ]
   return (['sage', 'light'] as const).map(theme => {
     const plan = elements(theme, 24, { scenes: planned })

@@ -2,6 +2,7 @@ import { $ } from './kit/html.ts'
 import { accountAction, enterAccount, renderAccount } from './screens/account/account-page.ts'
 import { changeField, pressAction, typeScript } from './screens/creator/actions.ts'
 import { creatorScreen, keepUp, prepareCreation, startCreator } from './screens/creator/creator.ts'
+import { mountPreview, playBySpace } from './screens/creator/player.ts'
 import { openLegal } from './screens/login/legal.ts'
 import { renderAccountLogin, signIn, togglePassword } from './screens/login/login-page.ts'
 import { openPasswordRecovery } from './screens/login/recovery.ts'
@@ -33,7 +34,7 @@ export function connect() {
     },
   }
   drawing.before = [keepChoices, prepareCreation]
-  drawing.after = [redrawManager, keepUp]
+  drawing.after = [redrawManager, keepUp, mountPreview]
 
   dispatch.direct = {
     'startup-retry': startProduct,
@@ -44,6 +45,7 @@ export function connect() {
   dispatch.actions = [loginAction, accountAction, shellAction]
   dispatch.click = [openLegal, pressAction, target => !!target.closest('[data-vc="project-new"]') && newProject()]
   dispatch.input = [typeScript]
+  dispatch.keydown = [playBySpace]
   dispatch.change = [
     changeField,
     tickWorks,

@@ -10,12 +10,15 @@ const BRIEF = 0.4
 export function captionInk(scenes: PlottedScene[], stage: Stage): Step[] {
   const { captions, preset, theme, pace, frame, selection } = stage
   const alone = usualPresenter(selection) === 'circle' ? theme.background : undefined
-  const stages = scenes.flatMap(({ entry, until, presenter, layout, returns }) => {
-    if (presenter === 'full' && !layout.covers) return []
+  const hidden = (scene?: PlottedScene) => scene?.presenter === 'circle' || !!scene?.layout.covers
+  const stages = scenes.flatMap((scene, i) => {
+    if (!hidden(scene)) return []
+    const [before, after] = [scenes[i - 1], scenes[i + 1]]
     // While the talk shrinks and grows, it still lies behind the captions.
     const turn = alone ? 0 : pace / 2
-    const behind = layout.light ? '#FFFFFF' : theme.background
-    return [{ from: entry.start + turn, to: until - (returns ? turn : 0), behind }]
+    const from = scene.entry.start + (hidden(before) && !before!.returns ? 0 : turn)
+    const to = scene.until + (scene.returns ? -turn : hidden(after) ? 0 : turn)
+    return [{ from, to, behind: scene.layout.light ? '#FFFFFF' : theme.background }]
   })
   const behindAt = (time: number) => stages.find(({ from, to }) => time >= from && time < to)?.behind ?? alone
   const edges = stages.flatMap(({ from, to }) => [from, to])

@@ -148,6 +148,12 @@ const themeOf = (name: string) => ({
   },
 })
 
+test('captions keep their ink through a short pause between scenes', () => {
+  const subtitleCues = [{ id: 'a', text: '字幕', start: 6, end: 10, x: 50, y: 88 }]
+  const { steps } = compose({ subtitleCues, scenes: [scene(2), scene(8)], ...themeOf('light') })
+  assert.equal(steps.filter(({ target }) => target === '#caption-0').length, 1)
+})
+
 test('a figure counts up with the decimals and the unit that it is written with', () => {
   const graphic = { kind: 'numbers' as const, text: '快了3.5倍', number: '3.5倍', start: 1, end: 4, cueIndex: 0 }
   const counting = { motionMode: 'custom', motion: 'number', motionChoices: ['number', 'fade'] }

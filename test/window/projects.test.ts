@@ -1,0 +1,52 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, rmdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import type { Page } from 'playwright-core'
+import { startServices } from '../../dev/services/start.ts'
+import { DEMO_USER } from '../../dev/services/store.ts'
+import { dataFolder, startApplication } from './application.ts'
+
+const opened = (page: Page, project: string) =>
+  page.waitForFunction(name => document.querySelector('#project-current-name')?.textContent === name, project)
+
+test('what a user makes is there after a restart, and a window with unsaved work stays open', async t => {
+  const folder = dataFolder(t)
+  const { origin: server, stop } = await startServices()
+  t.after(stop)
+  const first = (await startApplication({ folder, server }))!
+  const { page } = first
+  await page.fill('#account-username', DEMO_USER.email)
+  await page.fill('#account-password', DEMO_USER.password)
+  await page.getByRole('checkbox').check()
+  await page.click('[data-action=account-login]')
+  await opened(page, '示例工程')
+
+  await page.click('#project-manager-toggle')
+  await page.click('#new-project')
+  await page.fill('#name', '夏天的花')
+  await page.keyboard.press('Enter')
+  await opened(page, '夏天的花')
+  const presenters = await page.evaluate(() => {
+    const { projects, projectPeople } = window.vocaretLocal.state
+    return projectPeople[projects.at(-1)!.id]!.length
+  })
+  assert.equal(presenters, 4, 'those that ship are there at once')
+
+  const inTheWay = join(folder, 'Library', 'frontend-state.json.tmp')
+  mkdirSync(inTheWay)
+  await page.evaluate(() => void (window.vocaretLocal.state.projects.at(-1)!.name = '夏末的花'))
+  await page.close({ runBeforeUnload: true })
+  const unsaved = page.getByRole('alert').filter({ hasText: '更改尚未保存到本机' })
+  await unsaved.waitFor()
+  rmdirSync(inTheWay)
+  await unsaved.getByRole('button', { name: '重新保存' }).click()
+  await unsaved.waitFor({ state: 'detached' })
+  await page.close({ runBeforeUnload: true })
+  await first.ended
+
+  const again = (await startApplication({ folder, server }))!
+  await opened(again.page, '夏末的花')
+  await again.quit()
+  await again.ended
+})
