@@ -40,6 +40,7 @@ async function application(): Promise<number> {
     stdio: 'inherit',
   })
   while (!existsSync(portFile)) await pause(100)
+  await pause(3000) // whoever looks on earlier slows the start down
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${readFileSync(portFile, 'utf8').split('\n')[0]}`)
   const [page] = browser.contexts()[0]!.pages()
   const time = (await page!.evaluate<number>(callOf(painted))) - started
@@ -60,7 +61,7 @@ async function emptyWindow(): Promise<number> {
   const url = `http://127.0.0.1:${(empty.address() as AddressInfo).port}/`
   const browser = await Browser.start({ profile: join(folder, 'empty'), headless, args: [`--app=${url}`] })
   await once(empty, 'request')
-  await pause(500) // the document must be there before it is asked
+  await pause(3000)
   const [page] = browser.pages.values()
   const time = (await page!.run(painted)) - started
   await browser.end()

@@ -33,6 +33,8 @@ const application = spawn(process.execPath, [join(root, 'build/desktop/launch.js
   env: { ...env, LANYIN_SERVER: services?.origin },
   stdio: 'inherit',
 })
+process.on('SIGINT', () => {}) // the terminal has interrupted the application as well, and that still has to save
+process.on('SIGTERM', () => application.kill())
 const [status] = await once(application, 'exit')
 await services?.stop()
 process.exit(status ?? 1)

@@ -3,6 +3,7 @@
 import { spawnSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { buildPage } from './build-page.ts'
 
 const words = process.argv.slice(2)
 
@@ -14,6 +15,10 @@ function run(folders: string[], concurrency: number): boolean {
   const args = ['--import', 'tsx', '--test', `--test-concurrency=${concurrency}`, '--test-reporter=spec', ...files]
   return spawnSync(process.execPath, args, { stdio: 'inherit' }).status === 0
 }
+
+// Tests that open the window share one page; built by each of them, it would change under the others.
+await buildPage()
+process.env.LANYIN_PAGE_BUILT = '1'
 
 const units = run(['src', 'dev', 'resources'], 6)
 const roads = run(['test'], 2)

@@ -25,7 +25,7 @@ const application = await start({
   debuggingPort: env.LANYIN_DEBUGGING_PORT === undefined ? undefined : Number(env.LANYIN_DEBUGGING_PORT),
 })
 if (application) {
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, application.quit)
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, application.quit)
   await application.ended
 }
 process.exit()

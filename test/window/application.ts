@@ -32,7 +32,7 @@ let built: Promise<unknown> | undefined
 const started: Running[] = []
 
 export async function startApplication({ folder, server = '', dialogs }: Given): Promise<Running | undefined> {
-  await (built ??= buildPage())
+  if (!process.env.LANYIN_PAGE_BUILT) await (built ??= buildPage())
   const answers = Object.assign(Object.create(unexpected), dialogs) as Dialogs
   const application = await start({ folder, server, dialogs: answers, headless: true, debuggingPort: 0 })
   if (!application) return undefined

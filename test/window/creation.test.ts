@@ -63,7 +63,7 @@ test('work on a creation goes on when the application has been killed', async t 
   const kept = join(folder, 'models')
   mkdirSync(kept)
   rememberIn(kept)
-  await buildPage()
+  if (!process.env.LANYIN_PAGE_BUILT) await buildPage()
   const { origin, stop } = await startServices()
   t.after(stop)
 

@@ -39,10 +39,10 @@ test('the window shows the application and nothing else, whatever is clicked or 
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
     await page.send('Input.dispatchDragEvent', { type, x: 400, y: 400, data })
   await page.send('Target.createTarget', { url: 'about:blank', newWindow: true }) // as from a menu of the browser
+  const pages = async () => (await page.send('Target.getTargets')).targetInfos.filter(({ type }) => type === 'page')
+  await until(async () => (await pages()).length === 1)
   await pause(400)
   assert.deepEqual(visits, [])
-  const { targetInfos } = await page.send('Target.getTargets')
-  assert.equal(targetInfos.filter(({ type }) => type === 'page').length, 1)
   assert.equal(await page.run(() => location.hash), '#ai')
 
   await page.run(

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { mkdirSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { setTimeout } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { startServices } from '../../dev/services/start.ts'
 import { DEMO_USER } from '../../dev/services/store.ts'
@@ -34,7 +35,12 @@ test('what a user makes is there after a restart, and a window with unsaved work
   assert.equal(presenters, 4, 'those that ship are there at once')
 
   const inTheWay = join(folder, 'Library', 'frontend-state.json.tmp')
-  mkdirSync(inTheWay)
+  for (let free = false; !free; await setTimeout(20)) {
+    try {
+      mkdirSync(inTheWay)
+      free = true
+    } catch {} // a save is still being written
+  }
   await page.evaluate(() => void (window.vocaretLocal.state.projects.at(-1)!.name = '夏末的花'))
   await page.close({ runBeforeUnload: true })
   const unsaved = page.getByRole('alert').filter({ hasText: '更改尚未保存到本机' })

@@ -3,12 +3,18 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { dataFolder, startApplication } from './application.ts'
+import { until } from './fixture.ts'
 
 test('a second start shows the first window and ends', async t => {
   const folder = dataFolder(t)
   const first = await startApplication({ folder })
   assert.equal(await first!.page.title(), '岚音')
+  const devtools = await first!.page.context().newCDPSession(first!.page)
+  const { windowId } = await devtools.send('Browser.getWindowForTarget')
+  await devtools.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
   assert.equal(await startApplication({ folder }), undefined)
+  await until(async () => (await devtools.send('Browser.getWindowForTarget')).bounds.windowState === 'normal')
+
   await first!.quit()
   await first!.ended
 
