@@ -1,4 +1,4 @@
-// Runs the tests: units side by side, then the roads through the running application, two at a time.
+// Runs the tests: units side by side, then the roads through the running application, one after the other.
 // Words after `npm test --` choose the files whose path holds one of them.
 import { spawnSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
@@ -21,5 +21,5 @@ await buildPage()
 process.env.LANYIN_PAGE_BUILT = '1'
 
 const units = run(['src', 'dev', 'resources'], 6)
-const roads = run(['test'], 2)
+const roads = run(['test'], 1)
 process.exit(units && roads ? 0 : 1)
