@@ -9,6 +9,7 @@ const desktop = [
   'bridge',
   'task-kinds.ts',
   'publishing',
+  'platforms',
   'works',
   'library',
   'local',
