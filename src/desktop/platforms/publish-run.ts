@@ -1,6 +1,8 @@
 import type { PlatformAccount } from '../../shared/publishing/account.ts'
 import type { Delivery } from '../../shared/publishing/delivery.ts'
 import type { CoverAspect } from '../../shared/publishing/draft.ts'
+import type { LateCheckResult } from '../../shared/publishing/operations.ts'
+import type { PlatformId } from '../../shared/publishing/platforms.ts'
 
 // All that a publisher has in its hands: one delivery, from taking its window to giving it back. Publishing makes it;
 // a publisher keeps no records, windows or accounts of its own, and reports only by `update`.
@@ -87,3 +89,17 @@ export interface PublishRun {
   /** Of that clock, for limits; what is written down carries the real time. */
   now(): number
 }
+
+/** What a platform brings to publishing. */
+export interface Publisher {
+  /**
+   * Takes the delivery from where it stands as far as it gets: until it is published, or stopped for the user. Called
+   * again after the user continued or approved it. It is over when this returns; what it throws is recorded on the
+   * delivery, as "unknown" once something may have been sent.
+   */
+  publish(run: PublishRun): Promise<void>
+  /** Looks whether a post that nobody has confirmed is there after all, in the window that sent it. Sends nothing. */
+  check(run: PublishRun): Promise<LateCheckResult>
+}
+
+export type Publishers = Partial<Record<PlatformId, Publisher>>
