@@ -29,6 +29,7 @@ export async function buildDesktop(): Promise<void> {
     platform: 'node',
     target: 'node20',
     format: 'esm',
+    external: ['@photostructure/sqlite'], // finds its binaries beside itself
     // Packages of the older module form ask for this.
     banner: {
       js: "import { createRequire as requireFrom } from 'node:module'; globalThis.require ??= requireFrom(import.meta.url);",
