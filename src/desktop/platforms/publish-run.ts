@@ -1,6 +1,8 @@
 import type { PlatformAccount } from '../../shared/publishing/account.ts'
 import type { Delivery } from '../../shared/publishing/delivery.ts'
 import type { CoverAspect } from '../../shared/publishing/draft.ts'
+import type { LateCheckResult } from '../../shared/publishing/operations.ts'
+import type { PlatformId } from '../../shared/publishing/platforms.ts'
 
 // All that a publisher has in its hands: one delivery, from taking its window to giving it back. Publishing makes it;
 // a publisher keeps no records, windows or accounts of its own, and reports only by `update`.
@@ -39,10 +41,19 @@ export interface SeenIdentity {
   loginConflict?: boolean
 }
 
+/** What the settings say of a platform. */
+export interface PlatformSite {
+  origin: string // of its pages for creators
+  domain: string
+  /** Posts may go through the services of its pages, where these can say all that the draft asks for. */
+  apiEnabled: boolean
+}
+
 export interface PublishRun {
   /** The live record: a cancellation made elsewhere shows at once. */
   readonly delivery: Delivery
   readonly account: PlatformAccount
+  readonly site: PlatformSite
   /** The finished video; fails when it is gone. */
   work(): { file: string; width: number; height: number; config: Record<string, unknown> }
   /** On disk when it returns. A cancelled delivery stays as it is. */
@@ -53,7 +64,7 @@ export interface PublishRun {
   /** The delivery's window while it is still its own. */
   readonly page: PublishPage | undefined
   openPage(url: string, options?: { show?: boolean }): Promise<PublishPage>
-  /** Closes the window of a published delivery; fails when it stays open. */
+  /** Closes the delivery's window without asking; fails when it stays open. */
   closePage(): Promise<void>
 
   /** Credits are held for it and nothing has changed since; refuses otherwise. */
@@ -75,5 +86,20 @@ export interface PublishRun {
   readonly signal: AbortSignal
   /** The one clock of all waits: ends early, with false, when the run is stopped. */
   wait(milliseconds: number): Promise<boolean>
+  /** Of that clock, for limits; what is written down carries the real time. */
   now(): number
 }
+
+/** What a platform brings to publishing. */
+export interface Publisher {
+  /**
+   * Takes the delivery from where it stands as far as it gets: until it is published, or stopped for the user. Called
+   * again after the user continued or approved it. It is over when this returns; what it throws is recorded on the
+   * delivery, as "unknown" once something may have been sent.
+   */
+  publish(run: PublishRun): Promise<void>
+  /** Looks whether a post that nobody has confirmed is there after all, in the window that sent it. Sends nothing. */
+  check(run: PublishRun): Promise<LateCheckResult>
+}
+
+export type Publishers = Partial<Record<PlatformId, Publisher>>

@@ -1,4 +1,4 @@
-import type { MediaMetadata } from '../../shared/media.ts'
+import type { MediaMetadata } from '../../shared/library/media.ts'
 import { ffprobe } from '../base/media.ts'
 import { type ProgramError, type ProgramOptions, runProgram } from '../base/programs.ts'
 

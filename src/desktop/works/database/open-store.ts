@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { failure } from '../../../shared/local-errors.ts'
+import { failure } from '../../../shared/errors/local-errors.ts'
 import { recoverPurges } from '../bin/purge.ts'
 import { type Job, now, parsed, type WorkConfig } from './records.ts'
 import { upgrade } from './schema.ts'

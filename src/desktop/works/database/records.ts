@@ -1,4 +1,4 @@
-import type { MediaMetadata } from '../../../shared/media.ts'
+import type { MediaMetadata } from '../../../shared/library/media.ts'
 import type { LibraryKind } from '../../../shared/publishing/operations.ts'
 
 // Rows of the works store, as its tables hold them. Times are ISO texts, file times milliseconds with their fraction.

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, realpathSync, statfsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import type { PreferencesStore } from '../../../shared/preferences.ts'
+import type { PreferencesStore } from '../../../shared/library/preferences.ts'
 import { JsonFile } from '../../base/json-file.ts'
 import type { AssetRow } from '../database/records.ts'
 import type { Store } from '../database/store.ts'

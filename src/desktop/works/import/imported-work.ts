@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { realpathSync } from 'node:fs'
 import { isAbsolute } from 'node:path'
-import type { MediaMetadata } from '../../../shared/media.ts'
+import type { MediaMetadata } from '../../../shared/library/media.ts'
 import type { ImportedWork } from '../../../shared/publishing/operations.ts'
 import { fileStamp } from '../../base/file-stamp.ts'
 import { canRestoreArchived, isArchived } from '../bin/recycle-bin.ts'

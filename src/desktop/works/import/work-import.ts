@@ -12,7 +12,7 @@ import {
 import { type FileHandle, open } from 'node:fs/promises'
 import { basename, extname, isAbsolute, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import type { MediaMetadata } from '../../../shared/media.ts'
+import type { MediaMetadata } from '../../../shared/library/media.ts'
 import type { ImportedWork, ImportedWorks } from '../../../shared/publishing/operations.ts'
 import { type FileStamp, fileStamp, stampOf, stampText } from '../../base/file-stamp.ts'
 import { canRestoreArchived, isArchived, restoreItem } from '../bin/recycle-bin.ts'
