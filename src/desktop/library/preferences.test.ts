@@ -3,7 +3,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { presets } from '../../shared/subtitle-styles.ts'
+import { presets } from '../../shared/video/subtitle-styles.ts'
 import { preferences } from './preferences.ts'
 
 test('settings are checked before they are kept, part by part', async t => {

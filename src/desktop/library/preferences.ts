@@ -1,8 +1,13 @@
 import { copyFileSync, existsSync, readFileSync } from 'node:fs'
 import { isAbsolute, join, resolve } from 'node:path'
-import { validResolution } from '../../shared/output-format.ts'
-import type { CaptionTemplate, LibrarySettings, Preferences, PreferencesStore } from '../../shared/preferences.ts'
-import { subtitleStyle } from '../../shared/subtitle-styles.ts'
+import { validResolution } from '../../shared/creation/output-format.ts'
+import type {
+  CaptionTemplate,
+  LibrarySettings,
+  Preferences,
+  PreferencesStore,
+} from '../../shared/library/preferences.ts'
+import { subtitleStyle } from '../../shared/video/subtitle-styles.ts'
 import { replaceFile } from '../base/files.ts'
 
 // A small settings file per data folder: the library's own, and that of publishing.

@@ -41,10 +41,19 @@ export interface SeenIdentity {
   loginConflict?: boolean
 }
 
+/** What the settings say of a platform. */
+export interface PlatformSite {
+  origin: string // of its pages for creators
+  domain: string
+  /** Posts may go through the services of its pages, where these can say all that the draft asks for. */
+  apiEnabled: boolean
+}
+
 export interface PublishRun {
   /** The live record: a cancellation made elsewhere shows at once. */
   readonly delivery: Delivery
   readonly account: PlatformAccount
+  readonly site: PlatformSite
   /** The finished video; fails when it is gone. */
   work(): { file: string; width: number; height: number; config: Record<string, unknown> }
   /** On disk when it returns. A cancelled delivery stays as it is. */
@@ -55,7 +64,7 @@ export interface PublishRun {
   /** The delivery's window while it is still its own. */
   readonly page: PublishPage | undefined
   openPage(url: string, options?: { show?: boolean }): Promise<PublishPage>
-  /** Closes the window of a published delivery; fails when it stays open. */
+  /** Closes the delivery's window without asking; fails when it stays open. */
   closePage(): Promise<void>
 
   /** Credits are held for it and nothing has changed since; refuses otherwise. */
@@ -77,6 +86,7 @@ export interface PublishRun {
   readonly signal: AbortSignal
   /** The one clock of all waits: ends early, with false, when the run is stopped. */
   wait(milliseconds: number): Promise<boolean>
+  /** Of that clock, for limits; what is written down carries the real time. */
   now(): number
 }
 

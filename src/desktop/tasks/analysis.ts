@@ -1,6 +1,6 @@
-import type { BillingCapability } from '../../shared/billing.ts'
-import type { Task } from '../../shared/task.ts'
-import type { ChargedRecord } from '../account/local-context.ts'
+import type { BillingCapability } from '../../shared/account/billing.ts'
+import type { Task } from '../../shared/tasks/task.ts'
+import type { ChargedRecord } from '../models/scope.ts'
 import type { Engine } from './engine.ts'
 
 // Analyses that are charged and recovered like tasks without being any: batches of materials, and published works.

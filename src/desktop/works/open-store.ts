@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { failure } from '../../shared/local-errors.ts'
+import { failure } from '../../shared/errors/local-errors.ts'
 import { type Job, now, parsed, type WorkConfig } from './records.ts'
 import { upgrade } from './schema.ts'
 import { type OwnerProvider, Store } from './store.ts'
