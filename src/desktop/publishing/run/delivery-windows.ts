@@ -14,7 +14,9 @@ interface Place {
 }
 
 type Account = Pick<Delivery, 'owner' | 'platform' | 'accountId'>
-const keyOf = ({ owner, platform, accountId }: Account) => JSON.stringify([owner, platform, accountId])
+
+const sameAccount = (one: Account) => (other: Account) =>
+  one.accountId === other.accountId && one.owner === other.owner && one.platform === other.platform
 
 /**
  * The places that deliveries hold in their accounts, each with a window of its own. Everything done in such a window
@@ -23,24 +25,30 @@ const keyOf = ({ owner, platform, accountId }: Account) => JSON.stringify([owner
 export class DeliveryWindows {
   /** Steps that build and send, one at a time for an account. */
   readonly critical = turns<string>()
-  readonly #host: Pick<PublishHost, 'records' | 'accounts' | 'clock'>
+  readonly #host: Pick<PublishHost, 'records' | 'accounts'>
   readonly #places = new Map<string, Place>()
-  readonly #pauses = new Map<string, AccountBarrier>()
+  readonly #pauses = new Map<string, AccountBarrier>() // by account
   readonly #closed: () => void
   #epoch = 0
 
   /** `closed` is called after a window has closed: somebody else may have its place. */
-  constructor(host: Pick<PublishHost, 'records' | 'accounts' | 'clock'>, closed: () => void) {
+  constructor(host: Pick<PublishHost, 'records' | 'accounts'>, closed: () => void) {
     this.#host = host
     this.#closed = closed
   }
 
   mayRun(delivery: Delivery): boolean {
-    return mayRun(this.#work(delivery), delivery)
+    return this.#may(mayRun, delivery)
   }
 
   mayLook(delivery: Delivery): boolean {
-    return mayLook(this.#work(delivery), delivery)
+    return this.#may(mayLook, delivery)
+  }
+
+  #may(rule: typeof mayRun, delivery: Delivery): boolean {
+    const work = this.#work(delivery)
+    const record = work.deliveries.find(({ id }) => id === delivery.id)
+    return record !== undefined && rule(work, record)
   }
 
   isStopped(account: Account): boolean {
@@ -48,13 +56,12 @@ export class DeliveryWindows {
   }
 
   #work(account: Account): AccountWork {
-    const key = keyOf(account)
-    const deliveries = this.#host.records.deliveries().filter(one => keyOf(one) === key)
+    const deliveries = this.#host.records.deliveries().filter(sameAccount(account))
     return {
       deliveries,
       hasWindow: ({ id }) => this.#places.get(id)?.window?.closed === false,
       hasBegun: ({ id }) => this.#places.has(id),
-      paused: this.pauses().some(pause => keyOf(pause) === key),
+      paused: this.pauses().some(sameAccount(account)),
     }
   }
 
@@ -65,7 +72,7 @@ export class DeliveryWindows {
     if (known) return known.lease
     if (!this.mayRun(delivery) && !(toLook && this.mayLook(delivery)))
       throw new Error('此账号的发布窗口正在使用或等待验证，请先处理待办任务')
-    const taken = [...this.#places.values()].filter(({ lease }) => keyOf(lease) === keyOf(delivery))
+    const taken = [...this.#places.values()].filter(({ lease }) => sameAccount(delivery)(lease))
     const slotId = ([0, 1] as const).find(slot => !taken.some(({ lease }) => lease.slotId === slot))
     if (slotId === undefined) throw new Error('此账号的两个发布窗口均在使用')
     const epoch = ++this.#epoch
@@ -109,6 +116,8 @@ export class DeliveryWindows {
     window.guard = this.#guard(delivery.id, window)
     window.once('closed', () => this.#leave(delivery.id, window))
     records.update(delivery.id, { publishLease: place.lease })
+    // Unheard until the user wants to hear it, and a window that is closed by hand works on unseen.
+    await Promise.all([window.sound(false), window.hold(true)])
     return window
   }
 
@@ -192,17 +201,16 @@ export class DeliveryWindows {
   pauses(): AccountBarrier[] {
     const known = new Map(this.#pauses)
     for (const { publishAccountBarrier: kept } of this.#host.records.deliveries())
-      if (kept?.reason === 'rate_limited' && Number.isFinite(kept.retryAt) && !known.has(keyOf(kept)))
-        known.set(keyOf(kept), kept)
+      if (kept?.reason === 'rate_limited' && Number.isFinite(kept.retryAt) && !known.has(kept.accountId))
+        known.set(kept.accountId, kept)
     return [...known.values()]
   }
 
   pause(account: Account, windowSession = ''): void {
-    const key = keyOf(account)
-    const known = this.pauses().find(pause => keyOf(pause) === key)
+    const known = this.pauses().find(sameAccount(account))
     if (known?.windowSession === windowSession) return
     const { owner, platform, accountId } = account
-    const blockedAt = this.#host.clock.now()
+    const blockedAt = Date.now()
     const retryAt = blockedAt + PAUSE
     this.#keep({ owner, platform, accountId, reason: 'rate_limited', windowSession, blockedAt, retryAt })
   }
@@ -213,19 +221,18 @@ export class DeliveryWindows {
   }
 
   liftPause(pause: AccountBarrier): void {
-    this.#pauses.delete(keyOf(pause))
+    this.#pauses.delete(pause.accountId)
     this.#write(pause, null)
   }
 
   #keep(pause: AccountBarrier): void {
-    this.#pauses.set(keyOf(pause), pause)
+    this.#pauses.set(pause.accountId, pause)
     this.#write(pause, pause)
   }
 
   #write(account: Account, publishAccountBarrier: AccountBarrier | null): void {
     const { records } = this.#host
-    const key = keyOf(account)
-    const deliveries = records.deliveries().filter(one => keyOf(one) === key)
+    const deliveries = records.deliveries().filter(sameAccount(account))
     const keeper = deliveries.find(one => one.publishAccountBarrier) ?? deliveries.find(one => !isFinished(one))
     // With its own status the record takes it even when it was cancelled.
     if (keeper) records.update(keeper.id, { status: keeper.status, publishAccountBarrier })

@@ -1,7 +1,8 @@
 import type { PlatformAccount } from '../../../shared/publishing/account.ts'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import type { CoverAspect } from '../../../shared/publishing/draft.ts'
-import type { PublishRun, Publishers, SeenIdentity } from '../../platforms/publish-run.ts'
+import type { PlatformId } from '../../../shared/publishing/platforms.ts'
+import type { PlatformSite, Publishers, PublishRun, SeenIdentity } from '../../platforms/publish-run.ts'
 
 // What running deliveries stands on: the records, the accounts with their browsers, credits and the platforms.
 
@@ -39,6 +40,8 @@ export interface DeliveryRecords {
   delivery(id: string): Delivery
   /** On disk when it returns. A cancelled delivery stays as it is. */
   update(id: string, values: Partial<Delivery>): Delivery
+  /** All of them or none, in one write. */
+  cancel(ids: string[]): Delivery[]
   work(id: string): ReturnType<PublishRun['work']>
   coverFile(id: string): string
   captureCover(workId: string, seconds: number, aspect: CoverAspect): Promise<string>
@@ -59,6 +62,7 @@ export interface PublishAccounts {
   loginLost(accountId: string, options?: { verification?: boolean; unconfirmed?: boolean }): void
 }
 
+/** Its time may run faster than ours; what is written down carries the real one. */
 export interface Clock {
   now(): number
   wait(milliseconds: number, signal: AbortSignal): Promise<void>
@@ -69,5 +73,6 @@ export interface PublishHost {
   accounts: PublishAccounts
   credits: { guard(deliveryId: string): Promise<void> }
   publishers: Publishers
+  site(platform: PlatformId): PlatformSite
   clock: Clock
 }

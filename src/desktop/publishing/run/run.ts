@@ -5,7 +5,7 @@ import type { Delivery, PublishAttempt, PublishSubmission } from '../../../share
 import type { CoverAspect } from '../../../shared/publishing/draft.ts'
 import { statusRule } from '../../../shared/publishing/status.ts'
 import { turns } from '../../base/turns.ts'
-import type { PublishPage, PublishRun, SeenIdentity } from '../../platforms/publish-run.ts'
+import type { PlatformSite, PublishPage, PublishRun, SeenIdentity } from '../../platforms/publish-run.ts'
 import type { DeliveryWindows } from './delivery-windows.ts'
 import type { PlatformWindow, PublishHost } from './host.ts'
 
@@ -39,6 +39,10 @@ export class Run implements PublishRun {
     return this.#host.records.work(this.delivery.workId)
   }
 
+  get site(): PlatformSite {
+    return this.#host.site(this.delivery.platform)
+  }
+
   /** What sends says so in the same write: a crash in between leaves no attempt that nobody knows of. */
   update(values: Partial<Delivery>): void {
     if (this.stopped) return
@@ -48,12 +52,22 @@ export class Run implements PublishRun {
 
   #attempt(values: Partial<Delivery>): PublishAttempt {
     const { delivery } = this
-    const now = this.now()
+    const now = Date.now()
     const [, submission] = Object.entries(values).find(([key, value]) => key.endsWith('Submission') && value) ?? []
     const { attemptId = randomUUID(), uid = '', startedAt = now } = (submission ?? {}) as Partial<PublishSubmission>
     const { source, draft } = structuredClone(delivery)
     const lease = this.#windows.lease(delivery) ?? this.#windows.take(delivery)
-    return { ...delivery.publishAttempt, ...lease, attemptId, uid, startedAt, phase: 'sending', source, draft, updatedAt: now }
+    return {
+      ...delivery.publishAttempt,
+      ...lease,
+      attemptId,
+      uid,
+      startedAt,
+      phase: 'sending',
+      source,
+      draft,
+      updatedAt: now,
+    }
   }
 
   coverFile(id: string): string {
@@ -107,7 +121,7 @@ export class Run implements PublishRun {
   }
 
   closePage(): Promise<void> {
-    return closePublished(this.#host, this.#windows, this.delivery)
+    return closeWindow(this.#host, this.#windows, this.delivery)
   }
 
   guard(): Promise<void> {
@@ -167,10 +181,10 @@ export class Run implements PublishRun {
   }
 }
 
-/** Closes the window that holds a published delivery's own upload, and never another one. */
-export async function closePublished(host: PublishHost, windows: DeliveryWindows, delivery: Delivery): Promise<void> {
+/** Closes a delivery's own window without asking its page; fails when it stays open. */
+export async function closeWindow(host: PublishHost, windows: DeliveryWindows, delivery: Delivery): Promise<void> {
   const window = windows.windowOf(delivery)
-  if (!window || window.id !== delivery.uploadSession || delivery.uploadWorkId !== delivery.workId) return
+  if (!window) return
   const late = new AbortController()
   const closed = window.close().finally(() => late.abort())
   const inTime = host.clock.wait(CLOSE_LIMIT, late.signal).then(() => {
@@ -179,7 +193,8 @@ export async function closePublished(host: PublishHost, windows: DeliveryWindows
   try {
     await Promise.race([closed, inTime])
   } catch (error) {
-    host.records.update(delivery.id, { message: '作品已发布，平台窗口尚未关闭，请关闭后继续' })
+    if (delivery.status === 'published')
+      host.records.update(delivery.id, { message: '作品已发布，平台窗口尚未关闭，请关闭后继续' })
     throw error
   }
 }
