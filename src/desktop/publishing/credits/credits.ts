@@ -25,6 +25,11 @@ import {
 const SERVICE = '/api/client/vocaret/publishing'
 const REFUSALS = ['INSUFFICIENT_BALANCE', 'PRICE_CHANGED']
 
+/** Whose credits a step is about; it stops when somebody else has signed in. */
+interface Context extends Scope {
+  assert(message: string): void
+}
+
 const coded = (message: string, code: string) => Object.assign(new Error(message), { code })
 const codeOf = (error: unknown) => (error as { code?: string }).code ?? ''
 
@@ -51,7 +56,7 @@ export class PublishCredits {
     publishing.on('changed', delivery => this.#observe(delivery))
   }
 
-  #scope(): Scope & { assert(message: string): void } {
+  #scope(): Context {
     const owner = this.#publishing.owner()
     const { server, device, token, revision } = this.#account
     const assert = (message: string) => {
@@ -72,7 +77,7 @@ export class PublishCredits {
     this.#file.change(({ items }) => Object.assign(items[id]!, values))
   }
 
-  async #ask(scope: ReturnType<PublishCredits['#scope']>, path: string, body?: object): Promise<unknown> {
+  async #ask(scope: Context, path: string, body?: object): Promise<unknown> {
     scope.assert('账号或运行模式已变化，发布计费已暂停')
     const answer = await this.#account.request(`${SERVICE}/${path}`, body)
     scope.assert('账号或运行模式已变化，发布计费结果等待原账号恢复')
@@ -142,7 +147,7 @@ export class PublishCredits {
   }
 
   /** Holds credits for all of them or none. Asked again, the server answers with the holds that there are. */
-  async #reserve(scope: ReturnType<PublishCredits['#scope']>, ids: string[], quote: Quote, batch?: string): Promise<void> {
+  async #reserve(scope: Context, ids: string[], quote: Quote, batch?: string): Promise<void> {
     const items = ids.map(id => this.#file.value.items[id]!)
     const { mode, device: device_id } = items[0]!
     try {
@@ -164,7 +169,7 @@ export class PublishCredits {
   }
 
   /** What the server knows of a delivery; nothing when it has never heard of it. */
-  async #query(scope: ReturnType<PublishCredits['#scope']>, id: string): Promise<Hold | undefined> {
+  async #query(scope: Context, id: string): Promise<Hold | undefined> {
     try {
       const answer = await this.#ask(scope, encodeURIComponent(id))
       const hold = checkedHold(answer, this.#file.value.items[id]!)
@@ -227,7 +232,7 @@ export class PublishCredits {
     })
   }
 
-  async #flush(scope: ReturnType<PublishCredits['#scope']>, items: LedgerItem[]): Promise<void> {
+  async #flush(scope: Context, items: LedgerItem[]): Promise<void> {
     for (const { payload, desired } of items.filter(item => item.desired && !isFinal(item))) {
       const { action, ...why } = desired!
       const { delivery_id } = payload
@@ -253,7 +258,7 @@ export class PublishCredits {
     })
   }
 
-  async #recover(scope: ReturnType<PublishCredits['#scope']>): Promise<void> {
+  async #recover(scope: Context): Promise<void> {
     const deliveries = new Map(this.#publishing.deliveries().map(delivery => [delivery.id, delivery]))
     for (const batch of this.#file.value.batches.filter(one => this.#owns(scope, one))) {
       if (['abandoned', 'refused', 'committed'].includes(batch.phase)) continue
@@ -272,7 +277,7 @@ export class PublishCredits {
   }
 
   /** Gives back what was held for deliveries that were never written. */
-  async #abandon(scope: ReturnType<PublishCredits['#scope']>, { id, ids, quote }: LedgerBatch): Promise<void> {
+  async #abandon(scope: Context, { id, ids, quote }: LedgerBatch): Promise<void> {
     try {
       const holds: (Hold | undefined)[] = []
       for (const one of ids) holds.push(await this.#query(scope, one))
