@@ -31,6 +31,36 @@ export interface LibraryReference {
   projectId: string
 }
 
+/** Another item of the library with the same file. */
+export interface SharedFile extends LibraryReference {
+  kind: LibraryKind
+  id: string
+  projectName: string
+  archived: boolean
+}
+
+/** What came of the user's own videos; names are file names. */
+export interface ImportedWorks {
+  imported: ImportedWork[]
+  skipped: { name: string; reason: string; code: 'duplicate' | 'invalid' }[]
+  /** Why the rest was not taken. */
+  admissionError?: { code?: string; message: string; balance?: number; required?: number }
+}
+
+export interface ImportedWork {
+  id: string
+  name: string
+  ratio: string
+  resolution: string
+  duration: number // seconds
+  width: number
+  height: number
+  codec: string
+  audio: boolean
+  audioCodec: string
+  video: true
+}
+
 export interface PublishPreviewFrame {
   id: string
   available: boolean
@@ -69,7 +99,7 @@ export interface BilibiliCatalogs {
 }
 
 export interface PublishingOperations {
-  importWorks(projectId: string): { imported: number; skipped: number; admissionError?: string } | null
+  importWorks(projectId: string): ImportedWorks | null
   addPlatformAccount(platform: PlatformId): true
   savePlatformAccount(account: { id: string; alias: string }): PlatformAccount
   saveGlobalPublishDefaults(platform: PlatformId, settings: AccountPublishDefaults): GlobalPublishDefaults
@@ -124,7 +154,7 @@ export interface PublishingOperations {
     projectId: string,
     kind: LibraryKind,
     id: string,
-  ): { referenceOnly: boolean; references: LibraryReference[] }
+  ): { referenceOnly: boolean; references: SharedFile[] }
   purgeLibrary(
     projectId: string,
     kind: LibraryKind,

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
-import { parsed, type WorkConfig } from '../../works/records.ts'
-import type { Store } from '../../works/store.ts'
+import { parsed, type WorkConfig } from '../../works/database/records.ts'
+import type { Store } from '../../works/database/store.ts'
 import type { FileStamp } from './generation-request.ts'
 
 /** A finished video that can be published. */
