@@ -1,8 +1,17 @@
 import type { ChatMessage } from '../../models/language-model.ts'
-import type { CopySuggestion, PublicationContext } from '../records/generation-request.ts'
+import type { CopySuggestion, GenerationRequest, PublicationContext } from '../records/generation-request.ts'
 import { firstFormCopy } from './first-form.ts'
 import { normalizePublishCopy } from './normalise.ts'
 import { publishPrompt } from './prompts.ts'
+
+/** A question with the key under which it is paid: asked again, it brings the same answer. */
+export interface PaidQuestion {
+  key: string
+  projectId: string
+  mode: GenerationRequest['mode']
+}
+
+export type TextQuestion = PaidQuestion & { messages: ChatMessage[] }
 
 /** The model has answered, and what it said is of no use. The same question would bring the same answer. */
 export class UnusableAnswer extends Error {}

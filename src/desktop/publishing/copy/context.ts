@@ -1,4 +1,4 @@
-import type { WorkConfig } from '../../works/records.ts'
+import type { WorkConfig } from '../../works/database/records.ts'
 import type { ContextAsset, ContextShot, PublicationContext } from '../records/generation-request.ts'
 
 // What the model is told of a work: what is said and shown in it, as far as its making has left that behind.

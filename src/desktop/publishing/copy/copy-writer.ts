@@ -1,43 +1,27 @@
 import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import type { CoverAspect, CoverIds, DraftContent, GeneratedDraft } from '../../../shared/publishing/draft.ts'
-import { platformCopyIssues } from '../../../shared/publishing/issues.ts'
-import { resolvePlatformDraft } from '../../../shared/publishing/platform-draft.ts'
+import type { CoverAspect, GeneratedDraft } from '../../../shared/publishing/draft.ts'
 import { isRecord, publicationPreferences } from '../../../shared/publishing/platform-settings.ts'
-import { type PlatformId, platformIds } from '../../../shared/publishing/platforms.ts'
-import { mainTitleIssues } from '../../../shared/publishing/titles.ts'
-import type { ChatMessage } from '../../models/language-model.ts'
-import { checkedDraft, isRequestId } from '../records/draft.ts'
+import { isRequestId } from '../records/draft.ts'
 import type {
   CopySuggestion,
-  FileStamp,
   GenerationRequest,
   PublicationContext,
-  StartingContent,
   VideoAnalysis,
 } from '../records/generation-request.ts'
 import type { Publishing } from '../records/publishing.ts'
-import { isSource } from '../records/save-draft.ts'
 import type { Work } from '../records/works.ts'
-import { generatePublishDraft, UnusableAnswer } from './ask.ts'
-import { mergeCopy, mergeGeneratedPlatforms } from './merge.ts'
+import { generatePublishDraft, type PaidQuestion, type TextQuestion, UnusableAnswer } from './ask.ts'
+import { generatedDraft, knownDraft } from './generated-draft.ts'
 import { type GenerationSource, generationSource, matchesGenerationSource } from './source.ts'
-
-type Mode = GenerationRequest['mode']
-
-/** A question with the key under which it is paid: asked again, it brings the same answer. */
-export interface PaidQuestion {
-  key: string
-  projectId: string
-  mode: Mode
-}
+import type { VideoQuestion } from './watch.ts'
 
 export interface CopyServices {
   /** Where a new request is to be worked on. */
-  mode(): Mode
-  chat(question: PaidQuestion & { messages: ChatMessage[] }): Promise<unknown>
-  watch(question: PaidQuestion & { file: FileStamp }): Promise<Partial<VideoAnalysis>>
+  mode(): GenerationRequest['mode']
+  chat(question: TextQuestion): Promise<unknown>
+  watch(question: VideoQuestion): Promise<Partial<VideoAnalysis>>
   captureCover(workId: string, seconds: number, aspect: CoverAspect): Promise<string>
   bilibiliLists(): Pick<PublicationContext, 'bilibiliPartitions' | 'bilibiliCreationStatements'>
 }
@@ -64,7 +48,7 @@ export class CopyWriter {
 
   /** Its file must keep its name meanwhile. */
   isWriting(workId: string): boolean {
-    return this.#flights.has(`${this.#publishing.owner()}\0${workId}`)
+    return this.#flights.has(`${this.#publishing.owner()}/${workId}`)
   }
 
   async generateDraft(workId: string, requestId?: string | null, options: unknown = {}): Promise<GeneratedDraft> {
@@ -72,7 +56,7 @@ export class CopyWriter {
     if (typeof overwriteManual !== 'boolean' || Object.keys(others).length) throw new Error('发布信息生成选项无效')
     const source = generationSource(this.#publishing, workId)
     if (requestId != null) this.#assertUsable(requestId)
-    const key = `${source.owner}\0${workId}`
+    const key = `${source.owner}/${workId}`
     const flight = this.#flights.get(key)
     if (flight) {
       if (flight.fingerprint !== source.fingerprint || (requestId != null && requestId !== flight.requestId))
@@ -80,7 +64,7 @@ export class CopyWriter {
       return flight.run
     }
     const known = this.#find(source, requestId)
-    if (known?.status === 'complete' && known.result) return this.#known(known, known.result)
+    if (known?.status === 'complete' && known.result) return knownDraft(this.#publishing, known, known.result)
     const request = known ?? this.#create(source, requestId ?? randomUUID(), overwriteManual)
     this.#note(request, { status: 'running' })
     const run = this.#complete(request, source).finally(() => this.#flights.delete(key))
@@ -90,25 +74,28 @@ export class CopyWriter {
 
   #assertUsable(requestId: string): void {
     if (!isRequestId(requestId)) throw new Error('发布信息生成请求无效')
-    const isOpenElsewhere = (one: GenerationRequest) =>
-      one.requestId === requestId && (one.status === 'migrated_history' || one.migration?.remoteResultUnknown === true)
-    if (this.#publishing.state.generationRequests.some(isOpenElsewhere))
+    const named = this.#publishing.state.generationRequests.filter(request => request.requestId === requestId)
+    if (named.some(one => one.status === 'migrated_history' || one.migration?.remoteResultUnknown === true))
       throw new Error('这条历史发布信息的云端结果尚未确认，请重新生成发布信息')
   }
 
-  /** The request that an earlier call left: one to go on with, or one whose words nobody has taken yet. */
+  /** The requests for the same file of the same work, the first one first. */
+  #requestsFor(source: GenerationSource): GenerationRequest[] {
+    return this.#publishing
+      .own('generationRequests')
+      .filter(one => one.workId === source.work.id && matchesGenerationSource(this.#publishing, one, source))
+  }
+
+  /** What an earlier call left: a request to go on with, or words that nobody has taken over yet. */
   #find(source: GenerationSource, requestId?: string | null): GenerationRequest | undefined {
-    const requests = this.#publishing.own('generationRequests')
-    const matches = (request: GenerationRequest) => matchesGenerationSource(this.#publishing, request, source)
+    const requests = this.#requestsFor(source)
     if (requestId == null)
       return requests.findLast(
-        ({ status, result, acknowledged, ...request }) =>
-          request.workId === source.work.id &&
-          (status === 'running' || status === 'retryable' || (status === 'complete' && !!result && !acknowledged)) &&
-          matches({ status, ...request }),
+        ({ status, result, acknowledged }) =>
+          status === 'running' || status === 'retryable' || (status === 'complete' && !!result && !acknowledged),
       )
-    const named = requests.find(request => request.requestId === requestId)
-    if (named && !matches(named)) throw new Error('作品内容已变化，请重新生成发布信息')
+    const named = this.#publishing.own('generationRequests').find(request => request.requestId === requestId)
+    if (named && !requests.includes(named)) throw new Error('作品内容已变化，请重新生成发布信息')
     return named
   }
 
@@ -116,11 +103,8 @@ export class CopyWriter {
     const { work, owner, fingerprint, context } = source
     const { title = '', shortTitle = '', description = '', tags = [], settings } = this.#publishing.draft(work.id) ?? {}
     const now = Date.now()
-    const content: StartingContent = { title, shortTitle, description, tags, platforms: settings?.platforms ?? {} }
-    // The last answer was of no use, but what was seen in the video is paid for.
-    const failed = this.#publishing
-      .own('generationRequests')
-      .findLast(one => one.status === 'failed' && matchesGenerationSource(this.#publishing, one, source))
+    // After an answer of no use the question is a new one, but what was seen in the video is paid for.
+    const failed = this.#requestsFor(source).findLast(({ status }) => status === 'failed')
     const request: GenerationRequest = structuredClone({
       requestId,
       owner,
@@ -130,10 +114,10 @@ export class CopyWriter {
       status: 'running' as const,
       overwriteManual,
       startingTitles: { title, shortTitle },
-      startingContent: content,
+      startingContent: { title, shortTitle, description, tags, platforms: settings?.platforms ?? {} },
       context: {
         ...context,
-        duration: context.duration || (work.config.media?.duration ?? 0),
+        duration: context.duration || lengthOf(work),
         ...this.#services.bilibiliLists(),
         publishPreferences: publicationPreferences(settings),
         contentOnly: true as const,
@@ -155,16 +139,18 @@ export class CopyWriter {
   }
 
   async #complete(request: GenerationRequest, source: GenerationSource): Promise<GeneratedDraft> {
-    const assertCurrent = () => this.#assertCurrent(source)
+    const { work } = source
     try {
-      const copy = await this.#copy(request, source.work, assertCurrent)
-      const coverTime = withinVideo(copy.coverTime, source.work)
+      const copy = await this.#copy(request, source)
+      const length = lengthOf(work)
+      // The model may have written a time without knowing how long the work is.
+      const coverTime = length ? Math.max(0, Math.min(copy.coverTime, length - 0.05)) : copy.coverTime
       const coverIds = { portrait: '', landscape: '' }
       for (const aspect of ['portrait', 'landscape'] as const) {
-        coverIds[aspect] = await this.#services.captureCover(source.work.id, coverTime, aspect)
-        assertCurrent()
+        coverIds[aspect] = await this.#services.captureCover(work.id, coverTime, aspect)
+        this.#assertCurrent(source)
       }
-      const result = this.#result(request, { ...copy, coverTime }, coverIds)
+      const result = generatedDraft(this.#publishing, request, { ...copy, coverTime }, coverIds)
       this.#note(request, { status: 'complete', result, acknowledged: false })
       return structuredClone(result)
     } catch (error) {
@@ -173,32 +159,27 @@ export class CopyWriter {
     }
   }
 
-  #assertCurrent({ owner, work }: GenerationSource): void {
-    if (this.#publishing.sources.owner() !== owner) throw new Error('账号已退出或变化，发布信息生成已停止')
-    const { projectId, type, stamp } = this.#publishing.work(work.id)
-    if (!isDeepStrictEqual([projectId, type, stamp], [work.projectId, work.type, work.stamp]))
-      throw new Error('作品已变更，请重新生成发布信息')
-  }
-
-  async #copy(request: GenerationRequest, work: Work, assertCurrent: () => void): Promise<CopySuggestion> {
-    const { requestId, mode, titleReviewSuggestion, titleReviewWarning: titleWarning } = request
-    if (request.suggestion) return { ...request.suggestion, ...(titleWarning && { titleWarning }) }
-    if (titleReviewSuggestion) return { ...titleReviewSuggestion, ...(titleWarning && { titleWarning }) }
-    const question = { key: `publish:${requestId}`, projectId: work.projectId, mode }
+  async #copy(request: GenerationRequest, source: GenerationSource): Promise<CopySuggestion> {
+    const { requestId, mode, titleReviewWarning } = request
+    const paid = request.suggestion ?? request.titleReviewSuggestion
+    if (paid) return titleReviewWarning ? { ...paid, titleWarning: titleReviewWarning } : paid
+    const { work } = source
+    const question: PaidQuestion = { key: `publish:${requestId}`, projectId: work.projectId, mode }
     let { context } = request
     if (context.needsVideoAnalysis) {
       const seen = request.visualAnalysis ?? (await this.#watch(request, question, work))
-      assertCurrent()
+      this.#assertCurrent(source)
       context = withVideo(context, seen, work)
     }
     const suggestion = await generatePublishDraft(context, messages => this.#services.chat({ ...question, messages }))
     this.#note(request, { suggestion })
-    assertCurrent()
+    this.#assertCurrent(source)
     return suggestion
   }
 
-  async #watch(request: GenerationRequest, question: PaidQuestion, { stamp }: Work): Promise<VideoAnalysis> {
-    const seen = await this.#services.watch({ ...question, key: `${question.key}:vision`, file: stamp })
+  async #watch(request: GenerationRequest, question: PaidQuestion, work: Work): Promise<VideoAnalysis> {
+    const key = `${question.key}:vision`
+    const seen = await this.#services.watch({ ...question, key, workId: work.id, file: work.stamp })
     const { description, tags = [], parts = [] } = seen
     if (!description?.trim()) throw new UnusableAnswer('视频理解未返回内容，请核对原调用结果后重试')
     const visualAnalysis = { description, tags, parts }
@@ -206,78 +187,24 @@ export class CopyWriter {
     return visualAnalysis
   }
 
-  /** The draft is read only now: what the user has saved meanwhile counts. */
-  #result(request: GenerationRequest, copy: CopySuggestion, coverIds: CoverIds): GeneratedDraft {
-    const { workId, requestId: generationRequestId } = request
-    const saved = this.#publishing.draft(workId)
-    const requests = this.#publishing.own('generationRequests')
-    const origin = saved && requests.find(one => isSource(one, saved))
-    const baseline = origin && (origin.suggestion ?? origin.titleReviewSuggestion ?? origin.result)
-    const merged = mergeCopy({ request, copy, saved, baseline, untouched: isUntouched(saved) })
-    const now = Date.now()
-    const latest = this.#publishing.state.generationRequests.map(({ result }) => (result?.generatedAt ?? 0) + 1)
-    const generatedAt = Math.max(now, ...latest)
-    const input = { ...merged, accountIds: saved?.accountIds ?? [], coverIds, generatedAt, generationRequestId }
-    const draft = checkedDraft(input, { allowInvalidTitleLength: true })
-    const { generationNotice, shortTitleWarning, copyFieldErrors } = copy
-    const titleWarning =
-      mainTitleIssues(draft.title).join('；') || (draft.title === copy.title ? copy.titleWarning : undefined)
-    const platformWarnings = warningsOf(draft)
-    return {
-      ...draft,
-      generatedAt,
-      generationRequestId,
-      ...(titleWarning && { titleWarning }),
-      ...(generationNotice && { generationNotice }),
-      ...(shortTitleWarning && { shortTitleWarning }),
-      ...(copyFieldErrors && { copyFieldErrors }),
-      ...(Object.keys(platformWarnings).length && { platformWarnings }),
-      workId,
-      updatedAt: now,
-    }
-  }
-
-  /** Words that were written before, in the draft as it is now. */
-  #known({ workId, overwriteManual, startingContent }: GenerationRequest, result: GeneratedDraft): GeneratedDraft {
-    const saved = this.#publishing.draft(workId)
-    if (!saved) return structuredClone(result)
-    const { settings, accountIds } = saved
-    const known: GeneratedDraft = { ...result, settings, accountIds }
-    if (overwriteManual && startingContent) {
-      const rows = [result.settings.platforms ?? {}, settings.platforms, undefined, startingContent.platforms] as const
-      known.settings = { ...result.settings, ...settings, platforms: mergeGeneratedPlatforms(...rows) }
-      known.fieldOrigins = { ...result.fieldOrigins }
-      for (const key of ['title', 'shortTitle', 'description', 'tags'] as const) {
-        const now = saved[key] ?? (key === 'tags' ? [] : '')
-        if (isDeepStrictEqual(now, startingContent[key])) continue
-        Object.assign(known, { [key]: now })
-        if (key === 'title' || key === 'shortTitle') known.fieldOrigins[key] = saved.fieldOrigins?.[key] ?? 'manual'
-      }
-    }
-    return structuredClone(known)
+  #assertCurrent({ owner, work }: GenerationSource): void {
+    if (this.#publishing.sources.owner() !== owner) throw new Error('账号已退出或变化，发布信息生成已停止')
+    const { projectId, type, stamp } = this.#publishing.work(work.id)
+    if (!isDeepStrictEqual([projectId, type, stamp], [work.projectId, work.type, work.stamp]))
+      throw new Error('作品已变更，请重新生成发布信息')
   }
 }
 
-/** A time that the model wrote before anybody knew how long the work is would fail every cover. */
-function withinVideo(seconds: number, { config }: Work): number {
-  const { duration = 0 } = config.media ?? {}
-  return duration > 0 ? Math.max(0, Math.min(seconds, duration - 0.05)) : seconds
-}
+const lengthOf = ({ config }: Work): number => config.media?.duration ?? 0
 
-function withVideo(context: PublicationContext, seen: VideoAnalysis, { id, stamp, config }: Work): PublicationContext {
+function withVideo(context: PublicationContext, seen: VideoAnalysis, work: Work): PublicationContext {
+  const { id, stamp } = work
   const { description, tags } = seen
   const asset = { id: `work-${id}`, name: basename(stamp.path), description, tags, analysis: description }
-  const duration = context.duration || (config.media?.duration ?? 0)
-  return { ...context, videoAnalysis: seen, assets: [...context.assets, asset], duration }
-}
-
-/** Every new work has a draft with a title that nobody wrote. */
-const isUntouched = (saved: DraftContent | undefined): boolean =>
-  !!saved && !saved.description && !saved.tags.length && !saved.shortTitle && !saved.fieldOrigins?.title
-
-function warningsOf(draft: DraftContent): Partial<Record<PlatformId, string>> {
-  const rows = platformIds
-    .filter(platform => draft.settings.platforms?.[platform])
-    .map(platform => [platform, platformCopyIssues(platform, resolvePlatformDraft(draft, platform)).join('；')])
-  return Object.fromEntries(rows.filter(([, issues]) => issues))
+  return {
+    ...context,
+    videoAnalysis: seen,
+    assets: [...context.assets, asset],
+    duration: context.duration || lengthOf(work),
+  }
 }

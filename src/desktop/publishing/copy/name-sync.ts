@@ -1,4 +1,4 @@
-import type { FileStamp, SourceAlias } from '../records/generation-request.ts'
+import type { SourceAlias, WorkFile } from '../records/generation-request.ts'
 import type { Publishing } from '../records/publishing.ts'
 import { generationSource, matchesGenerationSource, sourceAliasKey } from './source.ts'
 
@@ -9,7 +9,7 @@ export interface NameSyncCapture {
   owner: string
   workId: string
   contextHash: string
-  source: FileStamp
+  source: WorkFile
   fingerprints: string[]
   aliases: SourceAlias[]
 }
@@ -33,7 +33,7 @@ export function captureNameSync(publishing: Publishing, workId: string): NameSyn
 export function planNameSync(
   publishing: Publishing,
   { owner, workId, contextHash, source: previousSource, fingerprints, aliases }: NameSyncCapture,
-  source: FileStamp,
+  source: WorkFile,
   operationId: string,
 ): SourceAlias[] {
   if (owner !== publishing.owner()) throw new Error('账号已变化，名称同步已停止')

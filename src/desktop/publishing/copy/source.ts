@@ -1,7 +1,7 @@
 import { hash } from '../../base/digest.ts'
-import { parsed } from '../../works/records.ts'
-import type { Store } from '../../works/store.ts'
-import type { FileStamp, GenerationRequest, PublicationContext, SourceAlias } from '../records/generation-request.ts'
+import { parsed } from '../../works/database/records.ts'
+import type { Store } from '../../works/database/store.ts'
+import type { GenerationRequest, PublicationContext, SourceAlias, WorkFile } from '../records/generation-request.ts'
 import type { Publishing } from '../records/publishing.ts'
 import type { Work } from '../records/works.ts'
 import { contextAsset, needsVideoAnalysis, type PoolAsset, publicationContext } from './context.ts'
@@ -62,7 +62,7 @@ function projectAssets(works: Store, projectId: string): PoolAsset[] {
   }))
 }
 
-export const sourceAliasKey = ({ path, size, mtime, device, inode }: FileStamp): string =>
+export const sourceAliasKey = ({ path, size, mtime, device, inode }: WorkFile): string =>
   JSON.stringify([path, size, mtime, device, inode])
 
 export function matchesGenerationSource(
