@@ -64,6 +64,8 @@ export interface NameServices {
   records: NameRecords
 }
 
+const isDeferred = ({ phase }: NameEntry): boolean => phase === 'deferred'
+
 const IN_USE = ['EPERM', 'EACCES', 'EBUSY']
 const isInUse = (error: unknown) => IN_USE.includes((error as NodeJS.ErrnoException).code ?? '')
 const friendly = (error: unknown) =>
@@ -90,7 +92,7 @@ export class WorkNameSync {
     const { generationRequestId, title } = adopted
     const operationId = hash(JSON.stringify([owner, workId, generationRequestId, title]))
     const known = this.journal.read(operationId)
-    if (known && isApplied(known)) return this.retry(operationId)
+    if (known && isApplied(known) && this.isCurrent(known)) return this.retry(operationId)
     if (this.busy.has(workId)) throw new Error('作品名称正在同步，请稍候')
     const release = storage.acquire('作品名称同步')
     this.busy.add(workId)
@@ -100,9 +102,9 @@ export class WorkNameSync {
       ...{ phase: 'deferred', createdAt: now() },
     }
     try {
-      if (known && known.phase !== 'deferred') {
+      if (known && !isApplied(known) && !isDeferred(known)) {
         await this.resolve(known)
-        if (known.phase !== 'deferred') return receipt(known)
+        if (!isDeferred(known)) return receipt(known)
       }
       return await this.rename(entry, adopted)
     } catch (error) {
@@ -274,14 +276,22 @@ export class WorkNameSync {
     this.note(entry, { phase: 'committed' })
   }
 
+  /** Does the work still have this name? */
+  private isCurrent({ workId, operationId }: NameEntry): boolean {
+    const { workNameSync } = parsed<WorkConfig>(this.services.store.task(workId).config) ?? {}
+    return (workNameSync as { operationId?: string } | undefined)?.operationId === operationId
+  }
+
   /** Takes the old name away, once nothing needs it any more. */
   private async cleanUp(entry: PreparedEntry): Promise<NameEntry> {
     this.assertPaths(entry)
     const { source, target, backup, sha256, beforeSource, ownedFiles } = entry
     if (entry.phase === 'complete') return entry
     const made = source === target ? beforeSource : ownedFiles[target]
-    if (!made || !(await isFile(made, sha256))) throw new Error('作品文件已变化')
-    if (!isSameEntry(source, target)) await removeFile(beforeSource, sha256)
+    const isWhole = !this.isCurrent(entry) || (made && (await isFile(made, sha256)))
+    if (!isWhole) throw new Error('作品文件已变化')
+    const isUsed = this.services.store.task(entry.workId).output_path === source
+    if (!isUsed && !isSameEntry(source, target)) await removeFile(beforeSource, sha256)
     if (ownedFiles[backup]) await removeFile(ownedFiles[backup], sha256)
     return this.note(entry, { phase: 'complete', message: '作品名称已同步', reason: undefined })
   }
