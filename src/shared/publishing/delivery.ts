@@ -139,7 +139,8 @@ export interface Delivery {
   publishLease?: PublishLease
   publishAttempt?: PublishAttempt
   publishAccountBarrier?: AccountBarrier | null
-  publishAttemptHistory?: PublishAttempt[]
+  /** What the user said never arrived. */
+  publishAttemptHistory?: (PublishAttempt & { outcome: string; verifiedAt?: number | null })[]
   uploadSession?: string
   uploadWorkId?: string
   derivedCoverIds?: Partial<CoverIds>

@@ -1,8 +1,9 @@
+import type { PlatformAccount } from './account.ts'
 import { platformContentIssues } from './content.ts'
 import { sharedCopyIssues } from './copy.ts'
 import type { DraftContent, PublishSettings } from './draft.ts'
 import { unsupportedSettings } from './extra-settings.ts'
-import type { PlatformDraft } from './platform-draft.ts'
+import { type PlatformDraft, resolveAccountPlatformDraft } from './platform-draft.ts'
 import { isPartition, isStatement } from './platform-settings.ts'
 import { MAIN_TITLE_LIMIT, type PlatformId, platformIds, platformMetadata } from './platforms.ts'
 import * as schedule from './schedule.ts'
@@ -73,4 +74,22 @@ function bilibiliIssues({ bilibili, watermark }: PublishSettings, lists?: Bilibi
     [isRepost && watermark === true, 'B站转载稿件不支持添加水印，请关闭水印后发布'],
   ]
   return rules.filter(([broken]) => broken).map(([, message]) => message)
+}
+
+type Account = Pick<PlatformAccount, 'id' | 'name' | 'platform' | 'publishDefaults'>
+
+/** What each account gets of a work; refuses with all that the first one wouldn't take. */
+export function accountDrafts(
+  draft: DraftContent,
+  accounts: Account[],
+  { listsOf, now }: { listsOf?(accountId: string): BilibiliLists | undefined; now?: number } = {},
+): PlatformDraft[] {
+  const common = draftIssues(draft)
+  if (common.length) throw new Error(common.join('；'))
+  return accounts.map(account => {
+    const resolved = resolveAccountPlatformDraft(draft, account)
+    const issues = publishIssues(account.platform, resolved, { lists: listsOf?.(account.id), now })
+    if (issues.length) throw new Error(`${account.name}：${issues.join('；')}`)
+    return resolved
+  })
 }

@@ -36,6 +36,7 @@ export interface PublishPreviewFrame {
   available: boolean
   image?: string // an address
   expanded?: boolean
+  muted?: boolean
   status?: DeliveryStatus
 }
 
@@ -100,6 +101,7 @@ export interface PublishingOperations {
   publishPreview(deliveryId: string): PublishPreviewFrame
   expandPublish(deliveryId: string): true
   collapsePublish(deliveryId: string): true
+  togglePublishSound(deliveryId: string): { muted: boolean }
   approvePublish(deliveryId: string, approval?: object): true
   resumePublish(deliveryId: string): true
   reconcilePublish(deliveryId: string, published: boolean): Delivery
