@@ -250,7 +250,7 @@ export interface FrontendState {
   works: Work[]
   jobs: CreationJob[]
   liveMusicJobs: MusicJob[]
-  liveResources?: { captions: Caption[]; fonts: SubtitleFont[] }
+  liveResources?: { captions: Caption[]; fonts: readonly SubtitleFont[] }
   creations: Creation[]
   creatorDrafts: Record<string, Partial<CreatorDraft>> // by creation id
   deletedCreationIds: string[]
@@ -287,12 +287,12 @@ export interface HostResources {
   tasks: TaskView[]
   voices: Voice[]
   captions: Caption[]
-  fonts: SubtitleFont[]
+  fonts: readonly SubtitleFont[]
   library: LibrarySettings
   materials: MaterialView[]
   characters: CharacterView[]
   music: Music[]
-  soundEffects: { id: string; name: string; url: string }[]
+  soundEffects: { id: string; name: string; url: string; category: string; duration: number }[]
   executionMode: 'local' | 'cloud'
   routing?: RoutingSnapshot
 }

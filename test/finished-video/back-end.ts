@@ -3,7 +3,12 @@ import { hostOf } from '../../dev/host.ts'
 import { openBackEnd } from '../../src/desktop/application.ts'
 import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
 
-const [folder, server, operation, payload] = process.argv.slice(2) as [string, string, 'render' | 'retryPlanning' | 'resumeTask', string]
+const [folder, server, operation, payload] = process.argv.slice(2) as [
+  string,
+  string,
+  'render' | 'retryPlanning' | 'resumeTask',
+  string,
+]
 const tell = (event: object) => process.stdout.write(`${JSON.stringify(event)}\n`)
 
 const { operations, close } = await openBackEnd({

@@ -1,5 +1,5 @@
 import { PRICES, SUMMARY } from '../../dev/stand-ins/account/prices.ts'
-import type { CreatorDraft, FrontendState, HostResources, Work } from '../../src/page/state/types.ts'
+import type { CreatorDraft, HostResources, StoredState, Work } from '../../src/page/state/types.ts'
 import type { AccountSnapshot } from '../../src/shared/account/account.ts'
 import { fonts, presets } from '../../src/shared/video/subtitle-styles.ts'
 import { createDefaultVisualElements } from '../../src/shared/video/visual-elements.ts'

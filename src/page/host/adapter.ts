@@ -29,6 +29,7 @@ const PUBLISHING: Record<PublishingOperation, true> = {
   loginPlatform: true,
   removePlatformAccount: true,
   savePublishDraft: true,
+  togglePublishSound: true,
   choosePublishCover: true,
   capturePublishCover: true,
   importDroppedPublishCover: true,

@@ -50,7 +50,7 @@ export interface WorkspaceSnapshot {
   musicJobs: MusicJob[]
   platformAccounts: PlatformAccount[]
   subtitlePresets: Caption[]
-  subtitleFonts: SubtitleFont[]
+  subtitleFonts: readonly SubtitleFont[]
   publishQueue: PublishQueue
   publishing: PublishQueue & { generations: unknown[] }
   publishDefaultsCatalog: { fields: Record<string, unknown> }

@@ -1,3 +1,4 @@
+import type { HostFailure } from '../contract.ts'
 import type { AccountCheckProgress, AccountPublishDefaults, GlobalPublishDefaults, PlatformAccount } from './account.ts'
 import type { Delivery, DeliveryStatus } from './delivery.ts'
 import type { CoverAspect, DraftContent, GeneratedDraft, PublishDraft } from './draft.ts'
@@ -6,6 +7,27 @@ import type { PlatformId } from './platforms.ts'
 // What the page can ask of publishing by name. Both sides are typed from this one table.
 
 export type LibraryKind = 'asset' | 'work'
+
+/** The user's own videos that became works. Credits can run out on the way; what is imported by then stays. */
+export interface WorksImport {
+  imported: ImportedWork[]
+  skipped: { name: string; reason: string; code: 'duplicate' | 'invalid' }[]
+  admissionError?: HostFailure
+}
+
+export interface ImportedWork {
+  id: string
+  name: string
+  ratio: string
+  resolution: string
+  duration: number
+  width: number
+  height: number
+  codec: string
+  audio: boolean
+  audioCodec: string
+  video: boolean
+}
 
 export interface PublishOptions {
   reviewBeforePublish?: boolean
@@ -69,7 +91,7 @@ export interface BilibiliCatalogs {
 }
 
 export interface PublishingOperations {
-  importWorks(projectId: string): { imported: number; skipped: number; admissionError?: string } | null
+  importWorks(projectId: string): WorksImport | null
   addPlatformAccount(platform: PlatformId): true
   savePlatformAccount(account: { id: string; alias: string }): PlatformAccount
   saveGlobalPublishDefaults(platform: PlatformId, settings: AccountPublishDefaults): GlobalPublishDefaults
