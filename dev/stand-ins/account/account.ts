@@ -79,6 +79,13 @@ export const accountRoutes: Route[] = [
     },
   },
   { method: 'GET', path: `/api/products/${PRODUCT}/creation-prices`, answer: () => PRICES },
-  { method: 'GET', path: '/api/vocaret/account', answer: () => SUMMARY },
+  {
+    method: 'GET',
+    path: '/api/vocaret/account',
+    answer: ({ store: { state } }) => ({
+      ...SUMMARY,
+      publishing_pricing: { configured: true, unit: 'platform_account_video', ...state.publishPrice },
+    }),
+  },
   { method: 'GET', path: '/api/vocaret/history', answer: history },
 ]

@@ -9,11 +9,14 @@ export interface Fault {
   model?: string
   /** The call is worked on first; otherwise nothing of it is done. */
   done?: boolean
-  /** "drop" ends the connection without an answer, "hold" never answers; else the status and body are the answer. */
-  how: 'drop' | 'hold' | { status: number; body?: object } | { delay: number }
+  /**
+   * "drop" ends the connection without an answer, "hold" never answers; "spoil" makes every member of that name in the
+   * answer another one; else the status and body are the answer.
+   */
+  how: 'drop' | 'hold' | { status: number; body?: object } | { delay: number } | { spoil: string }
 }
 
-export interface Insight extends Pick<Store['state'], 'ledger' | 'operations'> {
+export interface Insight extends Pick<Store['state'], 'ledger' | 'operations' | 'publishHolds'> {
   /** Each endpoint as it was called, "held" while a fault keeps it without its answer. */
   calls: { endpoint: string; model?: string; held?: boolean }[]
 }
@@ -33,12 +36,13 @@ export class Control {
   }
 
   answer(path: string, body: Record<string, unknown>): unknown {
-    const { ledger, operations, users } = this.#store.state
+    const { ledger, operations, publishHolds, users } = this.#store.state
     if (path === '/control/faults') this.faults.push(body as unknown as Fault)
     if (path === '/control/balance') {
       const user = users.find(({ email }) => email === body.email) ?? users[0]!
       this.#store.book(user, Number(body.balance) - user.balance, 'ADJUSTMENT', 'control')
     }
-    return { ledger, operations, calls: this.calls } satisfies Insight
+    if (path === '/control/publish-price') Object.assign(this.#store.state.publishPrice, body)
+    return { ledger, operations, publishHolds, calls: this.calls } satisfies Insight
   }
 }

@@ -52,5 +52,4 @@ export const SUMMARY: AccountSummary = {
   ],
   music_pricing: PRICES.rules.find(rule => rule.capability === 'MUSIC'),
   music_available: true,
-  publishing_pricing: { configured: true, unit_price: 2, price_version: 1, unit: 'platform_account_video' },
 }

@@ -60,7 +60,8 @@ async function serve(store: Store, control: Control | undefined, request: Incomi
   control.calls.push(seen)
   const fault = control.take(pathname, model)
   if (!fault) return send(response, await work())
-  const reply = fault.done || (typeof fault.how === 'object' && 'delay' in fault.how) ? await work() : undefined
+  const isWorkedOn = fault.done || (typeof fault.how === 'object' && !('status' in fault.how))
+  const reply = isWorkedOn ? await work() : undefined
   seen.held = fault.how === 'hold'
   await fail(response, fault, reply)
 }
@@ -69,7 +70,10 @@ async function fail(response: ServerResponse, { how }: Fault, reply: Reply | und
   if (how === 'hold') return
   if (how === 'drop') response.destroy()
   else if ('delay' in how) setTimeout(() => send(response, reply!), how.delay)
-  else send(response, { status: how.status, content: how.body })
+  else if ('spoil' in how) {
+    const spoilt = JSON.stringify(reply!.content, (key, value) => (key === how.spoil ? 'spoilt' : value))
+    send(response, { status: reply!.status, content: JSON.parse(spoilt) })
+  } else send(response, { status: how.status, content: how.body })
 }
 
 type Bare = Omit<Call, 'user' | 'token' | 'params'>

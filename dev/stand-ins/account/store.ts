@@ -2,6 +2,7 @@ import { createHash, randomBytes, randomUUID, scryptSync } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { Operation } from './operations.ts'
+import type { PublishHold, PublishPrice } from './publishing.ts'
 
 // What the account server remembers: in memory, and in a file too when it has to outlive its process.
 
@@ -40,6 +41,8 @@ interface State {
   operations: Record<string, Operation> // by user and task
   ledger: LedgerRow[] // newest first
   orders: Order[]
+  publishHolds: Record<string, PublishHold> // by user and delivery
+  publishPrice: PublishPrice
 }
 
 export const DEMO_USER = { email: 'demo@lanyin.example', password: 'lanyin-demo', nickname: '小岚' }
@@ -55,7 +58,8 @@ export class Store {
   constructor(file?: string) {
     this.#file = file
     const known = file && existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as State) : undefined
-    this.state = known ?? { users: [], sessions: {}, operations: {}, ledger: [], orders: [] }
+    const publishing = { publishHolds: {}, publishPrice: { unit_price: 2, price_version: 1 } }
+    this.state = { users: [], sessions: {}, operations: {}, ledger: [], orders: [], ...publishing, ...known }
     if (!known) this.addUser(DEMO_USER)
   }
 

@@ -21,6 +21,7 @@ export interface Workshop {
   fault(fault: Fault): Promise<Insight>
   insight(): Promise<Insight>
   setBalance(balance: number): Promise<Insight>
+  control(path: string, body?: object): Promise<Insight>
 }
 
 /** For tests: a real engine, signed in at real development services, in a folder of its own. */
@@ -48,6 +49,7 @@ export async function openWorkshop(t: TestContext, kinds: TaskKinds = {}): Promi
     fault: fault => control('faults', fault),
     insight: () => control('insight'),
     setBalance: balance => control('balance', { balance }),
+    control,
   }
 }
 

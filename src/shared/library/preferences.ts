@@ -20,8 +20,8 @@ export interface Preferences {
 
 export interface PreferencesStore {
   get(): Preferences
-  save(mode: unknown): Promise<Preferences>
-  saveLibrary(value: unknown): Promise<Preferences>
-  saveStorage(value: unknown): Promise<Preferences>
-  saveCreation(value: unknown): Promise<Preferences>
+  save(mode: unknown): Preferences
+  saveLibrary(value: unknown): Preferences
+  saveStorage(value: unknown): Preferences
+  saveCreation(value: unknown): Preferences
 }

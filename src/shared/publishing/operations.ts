@@ -1,4 +1,3 @@
-import type { HostFailure } from '../contract.ts'
 import type { AccountCheckProgress, AccountPublishDefaults, GlobalPublishDefaults, PlatformAccount } from './account.ts'
 import type { Delivery, DeliveryStatus } from './delivery.ts'
 import type { CoverAspect, DraftContent, GeneratedDraft, PublishDraft } from './draft.ts'
@@ -7,27 +6,6 @@ import type { PlatformId } from './platforms.ts'
 // What the page can ask of publishing by name. Both sides are typed from this one table.
 
 export type LibraryKind = 'asset' | 'work'
-
-/** The user's own videos that became works. Credits can run out on the way; what is imported by then stays. */
-export interface WorksImport {
-  imported: ImportedWork[]
-  skipped: { name: string; reason: string; code: 'duplicate' | 'invalid' }[]
-  admissionError?: HostFailure
-}
-
-export interface ImportedWork {
-  id: string
-  name: string
-  ratio: string
-  resolution: string
-  duration: number
-  width: number
-  height: number
-  codec: string
-  audio: boolean
-  audioCodec: string
-  video: boolean
-}
 
 export interface PublishOptions {
   reviewBeforePublish?: boolean
@@ -51,6 +29,36 @@ export interface TrashRow {
 export interface LibraryReference {
   name: string
   projectId: string
+}
+
+/** Another item of the library with the same file. */
+export interface SharedFile extends LibraryReference {
+  kind: LibraryKind
+  id: string
+  projectName: string
+  archived: boolean
+}
+
+/** What came of the user's own videos; names are file names. */
+export interface ImportedWorks {
+  imported: ImportedWork[]
+  skipped: { name: string; reason: string; code: 'duplicate' | 'invalid' }[]
+  /** Why the rest was not taken. */
+  admissionError?: { code?: string; message: string; balance?: number; required?: number }
+}
+
+export interface ImportedWork {
+  id: string
+  name: string
+  ratio: string
+  resolution: string
+  duration: number // seconds
+  width: number
+  height: number
+  codec: string
+  audio: boolean
+  audioCodec: string
+  video: true
 }
 
 export interface PublishPreviewFrame {
@@ -91,7 +99,7 @@ export interface BilibiliCatalogs {
 }
 
 export interface PublishingOperations {
-  importWorks(projectId: string): WorksImport | null
+  importWorks(projectId: string): ImportedWorks | null
   addPlatformAccount(platform: PlatformId): true
   savePlatformAccount(account: { id: string; alias: string }): PlatformAccount
   saveGlobalPublishDefaults(platform: PlatformId, settings: AccountPublishDefaults): GlobalPublishDefaults
@@ -146,7 +154,7 @@ export interface PublishingOperations {
     projectId: string,
     kind: LibraryKind,
     id: string,
-  ): { referenceOnly: boolean; references: LibraryReference[] }
+  ): { referenceOnly: boolean; references: SharedFile[] }
   purgeLibrary(
     projectId: string,
     kind: LibraryKind,

@@ -1,4 +1,5 @@
-import type { LibraryKind } from '../../shared/publishing/operations.ts'
+import type { MediaMetadata } from '../../../shared/library/media.ts'
+import type { LibraryKind } from '../../../shared/publishing/operations.ts'
 
 // Rows of the works store, as its tables hold them. Times are ISO texts, file times milliseconds with their fraction.
 
@@ -42,17 +43,6 @@ export interface Job {
   combination: string | null
 }
 
-/** What a probe says of a video that can be published. */
-export interface WorkMedia {
-  duration: number // seconds
-  width: number
-  height: number
-  codec: string
-  audio: boolean
-  audioCodec: string
-  video: true
-}
-
 /** What a work is made of; each kind of work adds its own. */
 export interface WorkConfig {
   owner?: string
@@ -60,7 +50,7 @@ export interface WorkConfig {
   replacesWorkId?: string
   /** The name that the user took over from a written title. */
   workName?: string
-  media?: Partial<WorkMedia>
+  media?: Partial<MediaMetadata>
   ratio?: string
   resolution?: string
   /** The user's own file that the work was copied from. */

@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { failure } from '../../shared/errors/local-errors.ts'
+import { failure } from '../../../shared/errors/local-errors.ts'
+import { recoverPurges } from '../bin/purge.ts'
 import { type Job, now, parsed, type WorkConfig } from './records.ts'
 import { upgrade } from './schema.ts'
 import { type OwnerProvider, Store } from './store.ts'
@@ -14,6 +15,7 @@ export function openStore(folder: string): Store {
       upgrade(store)
       endInterruptedWork(store)
     })
+    recoverPurges(store)
     return store
   } catch (error) {
     store.close()
