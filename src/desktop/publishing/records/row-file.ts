@@ -10,10 +10,10 @@ export class RowFile<State extends { [list in keyof State]: object[] }> {
   readonly #file: string
   readonly #texts = new WeakMap<object, string>()
 
-  /** `read` makes the lists out of what the file holds, or throws; then the file stays as it is. */
-  constructor(file: string, read: (stored: unknown) => State) {
+  /** `read` makes the lists out of the file's text, or throws; then the file stays as it is. */
+  constructor(file: string, read: (text: string | undefined) => State) {
     this.#file = file
-    this.state = read(existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : undefined)
+    this.state = read(existsSync(file) ? readFileSync(file, 'utf8') : undefined)
     this.#save()
   }
 
