@@ -3,9 +3,9 @@ import { fileURLToPath } from 'node:url'
 import application from '../../package.json' with { type: 'json' }
 import { type BackEnd, openBackEnd } from './application.ts'
 import { MainPage } from './bridge/main-page.ts'
-import { type Dialogs, userDialogs } from './shell/dialogs.ts'
-import { install as goDirectly } from './shell/platform-network.ts'
-import { claim } from './shell/single-instance.ts'
+import { install as goDirectly } from './browser/platform-network.ts'
+import { type Dialogs, userDialogs } from './window/dialogs.ts'
+import { claim } from './window/single-instance.ts'
 
 // The application from its start to its end, in order.
 
@@ -57,7 +57,7 @@ export async function start({
       website,
       dialogs: asks,
       url: id => page!.mediaURL(id),
-      push: (channel, value) => page?.push(channel, value),
+      push: (name, value) => page?.push(name, value),
       quit,
     })
     const { operations, assertGenerationReady, close } = backEnd

@@ -1,23 +1,28 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { ProgressEvent } from '../../shared/contract.ts'
 import { latest } from '../../shared/latest.ts'
-import type { PreferencesStore } from '../../shared/preferences.ts'
-import type { Operation, Task, TaskInputs, TaskLinks, TaskResult, TaskStatus, TaskView } from '../../shared/task.ts'
+import type { PreferencesStore } from '../../shared/library/preferences.ts'
+import type {
+  Operation,
+  Task,
+  TaskInputs,
+  TaskLinks,
+  TaskResult,
+  TaskStatus,
+  TaskView,
+} from '../../shared/tasks/task.ts'
 import type { Account } from '../account/account.ts'
-import { createGateway, type Gateway } from '../account/gateway.ts'
-import type { LocalExecution } from '../account/local-context.ts'
 import { hash, stable } from '../base/digest.ts'
 import { replaceFile, replaceFileSync } from '../base/files.ts'
+import { createGateway, type Gateway } from '../models/gateway.ts'
+import type { LocalExecution } from '../models/scope.ts'
 import { analysisKinds } from './analysis.ts'
 import type { TaskKinds } from './kinds.ts'
 import { createPayload, fingerprint, reusableTask } from './local-routing.ts'
 import { type EngineState, freshState, repair } from './state.ts'
 import { stateText } from './state-text.ts'
-
-/** What the page is told as it happens: a task's view, or a list that changed. */
-export type ProgressEvent = ({ operation: Operation; projectId?: string } & Partial<TaskView>) | LibraryEvent
-export type LibraryEvent = { operation: 'material' | 'library-import'; [field: string]: unknown }
 
 export interface EngineOptions {
   kinds?: TaskKinds

@@ -1,4 +1,4 @@
-import { fonts, presets } from '../../shared/subtitle-styles.ts'
+import { fonts, presets } from '../../shared/video/subtitle-styles.ts'
 import { nobody } from '../state/shell-state.ts'
 import { vocaretLocal } from '../state/store.ts'
 import type { FrontendState, HostResources, MaterialView } from '../state/types.ts'
@@ -111,7 +111,7 @@ const operations: Partial<CreatorHost> = {
   async publishingCall(name, args) {
     const answer = await (publishing[name] ?? refuse('此功能暂不可用，请更新岚音口播后重试'))(...args)
     vocaretLocal.persist()
-    return answer
+    return answer as never
   },
 }
 

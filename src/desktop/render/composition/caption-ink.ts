@@ -1,5 +1,5 @@
-import { captionStyle } from '../../../shared/subtitle-track.ts'
-import { contrast } from '../../../shared/visual-theme.ts'
+import { captionStyle } from '../../../shared/video/subtitle-track.ts'
+import { contrast } from '../../../shared/video/visual-theme.ts'
 import type { Step } from './document.ts'
 import { type PlottedScene, type Stage, usualPresenter } from './scene-plot.ts'
 

@@ -1,5 +1,5 @@
-import { captionStyle, fromCues, layout } from '../../../shared/subtitle-track.ts'
-import type { SubtitleCue, SubtitlePreset } from '../../../shared/subtitle-types.ts'
+import { captionStyle, fromCues, layout } from '../../../shared/video/subtitle-track.ts'
+import type { SubtitleCue, SubtitlePreset } from '../../../shared/video/subtitle-types.ts'
 import type { CompositionPlan } from './composition-plan.ts'
 import type { Block } from './document.ts'
 import { type Content, element } from './markup.ts'

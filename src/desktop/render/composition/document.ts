@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module'
-import type { SoundEffectEvent } from '../../../shared/render-plan.ts'
+import type { SoundEffectEvent } from '../../../shared/video/render-plan.ts'
 import { type Content, type Element, element, toHTML } from './markup.ts'
 import { css as typography } from './typography.ts'
 

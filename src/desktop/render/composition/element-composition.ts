@@ -1,5 +1,5 @@
-import { colorThemes, type Texture } from '../../../shared/color-themes.ts'
-import { fontFamily } from '../../../shared/subtitle-styles.ts'
+import { colorThemes, type Texture } from '../../../shared/video/color-themes.ts'
+import { fontFamily } from '../../../shared/video/subtitle-styles.ts'
 import * as motion from './block-motion.ts'
 import { captionInk } from './caption-ink.ts'
 import { CAPTION_CSS, captionBlock, displayCues } from './captions.ts'

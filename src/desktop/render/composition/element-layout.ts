@@ -1,6 +1,6 @@
-import type { PlanGraphic, StoryboardScene, VisualAsset } from '../../../shared/render-plan.ts'
-import type { SubtitleCue } from '../../../shared/subtitle-types.ts'
-import type { MaterialStyle, Presenter } from '../../../shared/visual-elements.ts'
+import type { PlanGraphic, StoryboardScene, VisualAsset } from '../../../shared/video/render-plan.ts'
+import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
+import type { MaterialStyle, Presenter } from '../../../shared/video/visual-elements.ts'
 import { type Box, circleWindow, hug, part, type Size, unitOf } from './geometry.ts'
 
 // Where the parts of one scene stand, so that nothing covers the presenter's face, the subtitles or another part.

@@ -1,4 +1,4 @@
-import type { Presenter } from '../../../shared/visual-elements.ts'
+import type { Presenter } from '../../../shared/video/visual-elements.ts'
 import type { Style } from './document.ts'
 
 // Where things stand in a frame, in pixels.

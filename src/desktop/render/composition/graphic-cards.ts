@@ -1,5 +1,5 @@
-import type { PlanGraphic } from '../../../shared/render-plan.ts'
-import type { Motion } from '../../../shared/visual-elements.ts'
+import type { PlanGraphic } from '../../../shared/video/render-plan.ts'
+import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { lettered } from './block-motion.ts'
 import type { Size } from './geometry.ts'
 import { type Content, type Element, element } from './markup.ts'

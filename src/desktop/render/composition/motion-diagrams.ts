@@ -1,4 +1,4 @@
-import type { StoryboardScene } from '../../../shared/render-plan.ts'
+import type { StoryboardScene } from '../../../shared/video/render-plan.ts'
 import { inlineStyle, type Step } from './document.ts'
 import type { Box, Size } from './geometry.ts'
 import { drawing, type Element, element, icon } from './markup.ts'

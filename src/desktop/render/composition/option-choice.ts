@@ -1,11 +1,11 @@
-import type { FocusRect, VisualAsset } from '../../../shared/render-plan.ts'
+import type { FocusRect, VisualAsset } from '../../../shared/video/render-plan.ts'
 import {
   type MaterialStyle,
   type Motion,
   type Presenter,
   selectedVisualOptions,
   type VisualElementSelection,
-} from '../../../shared/visual-elements.ts'
+} from '../../../shared/video/visual-elements.ts'
 
 // Which of the options in play the next block takes: by its meaning where that is left open, else by turns.
 

@@ -1,4 +1,4 @@
-import type { Presenter } from '../../../shared/visual-elements.ts'
+import type { Presenter } from '../../../shared/video/visual-elements.ts'
 import { inlineStyle, type Step, type Style } from './document.ts'
 import { type Box, largeWindow, presenterStyle } from './geometry.ts'
 import { type PlottedScene, type Stage, usualPresenter } from './scene-plot.ts'

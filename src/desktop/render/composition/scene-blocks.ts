@@ -1,4 +1,4 @@
-import type { PlanGraphic, StoryboardScene } from '../../../shared/render-plan.ts'
+import type { PlanGraphic, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import * as motion from './block-motion.ts'
 import { type Count, type Drawn, join } from './document.ts'
 import type { Box } from './geometry.ts'

@@ -1,13 +1,13 @@
-import type { VisualTheme } from '../../../shared/color-themes.ts'
-import type { VisualAsset } from '../../../shared/render-plan.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
-import type { SubtitleCue, SubtitlePreset } from '../../../shared/subtitle-types.ts'
+import type { VisualTheme } from '../../../shared/video/color-themes.ts'
+import type { VisualAsset } from '../../../shared/video/render-plan.ts'
+import type { SubtitleCue, SubtitlePreset } from '../../../shared/video/subtitle-types.ts'
 import {
   type MaterialStyle,
   type Presenter,
   selectedVisualOptions,
   type VisualElementSelection,
-} from '../../../shared/visual-elements.ts'
+} from '../../../shared/video/visual-elements.ts'
 import type { CompositionPlan } from './composition-plan.ts'
 import { captionFloor, type Entry, type Layout, layoutOf } from './element-layout.ts'
 import type { Size } from './geometry.ts'

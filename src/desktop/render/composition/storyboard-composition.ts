@@ -1,4 +1,4 @@
-import type { StoryboardScene } from '../../../shared/render-plan.ts'
+import type { StoryboardScene } from '../../../shared/video/render-plan.ts'
 import type { Step } from './document.ts'
 import type { Size } from './geometry.ts'
 import { type Content, type Element, element, icon } from './markup.ts'

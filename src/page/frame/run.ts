@@ -1,0 +1,50 @@
+import type { HostFailure } from '../../shared/contract.ts'
+import { readAccount } from '../host/account.ts'
+import { kesto } from '../host/adapter.ts'
+import { hideNotice, status } from '../kit/notice.ts'
+import { isStale } from '../kit/scope.ts'
+import { shell } from '../state/shell-state.ts'
+import { rejectLoggedOutSnapshot } from './workspace.ts'
+
+/** Asked in turn about a failed operation; the first that answers true has shown it in a way of its own. */
+export const failureTakers: ((failure: HostFailure) => boolean)[] = []
+
+const SESSION_ENDED = /HTTP 401|登录已失效|会话已失效|请先登录星鹿账号/
+
+function setBusy(busy: boolean): void {
+  shell.busy = busy
+  document.getElementById('status')!.ariaBusy = busy ? 'true' : null
+}
+
+/** Runs what the user asked for. One at a time: whatever comes meanwhile is dropped, not kept for later. */
+export async function run(operation: () => Promise<unknown>): Promise<void> {
+  if (shell.busy) return
+  setBusy(true)
+  try {
+    await operation()
+  } catch (error) {
+    await explain(error as HostFailure)
+  } finally {
+    setBusy(false)
+  }
+  // It may have cost something. Nobody waits for the new balance: the next click is free at once.
+  if (shell.data.account.loggedIn) readAccount().catch(() => {})
+}
+
+async function explain(failure: HostFailure): Promise<void> {
+  if (isStale(failure) || failureTakers.some(takes => takes(failure))) return
+  const message = failure.message ?? String(failure)
+  if (failure.status === 401 || SESSION_ENDED.test(message)) {
+    const account = await readAccount().catch(() => undefined)
+    if (account && rejectLoggedOutSnapshot({ account })) return status('登录已失效，请重新登录')
+  }
+  status(`操作失败：${message.replace(/^Error invoking remote method .*?: Error: /, '')}`)
+}
+
+/** Keeps the clips of the open project; called before everything that leaves it. */
+export async function save(): Promise<void> {
+  if (!shell.projectId || !shell.dirty) return
+  await kesto.saveDraft(shell.projectId, shell.draft)
+  shell.dirty = false
+  hideNotice()
+}

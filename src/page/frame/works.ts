@@ -1,0 +1,75 @@
+import { kesto } from '../host/adapter.ts'
+import { status } from '../kit/notice.ts'
+import { shell } from '../state/shell-state.ts'
+import type { Asset, Work } from '../state/types.ts'
+import type { ActionHandler, Taker } from './dispatch.ts'
+import { render } from './render.ts'
+import { failureTakers } from './run.ts'
+import { refresh } from './workspace.ts'
+
+export const playable = ({ state, metadata }: Asset) =>
+  state === '可用' && !!metadata?.video && !metadata.error && (metadata.duration ?? 0) > 0
+
+/** The finished works of the open project whose file is there. */
+export const visibleCompletedWorks = (): Work[] =>
+  (shell.data.works ?? shell.data.tasks).filter(
+    ({ status, type, outputBytes }) => status === 'success' && type !== 'preview' && outputBytes != null,
+  )
+
+/** Tells whether the list of works is still the same. */
+export const worksListIdentity = () =>
+  JSON.stringify(visibleCompletedWorks().map(({ id, outputBytes }) => [id, outputBytes]))
+
+export const workName = ({ output_path = '' }: Work) => output_path.split(/[\\/]/).at(-1) || '岚音作品'
+
+/** Hear of the work that the user turned to. */
+export const workListeners: ((id: string) => void)[] = []
+
+export function selectWorkForPublishing(id: string, { preserveSelection = true } = {}): void {
+  shell.outputPreview = id
+  shell.route = 'tasks'
+  if (!preserveSelection && shell.selectedWorkIds.size <= 1) shell.selectedWorkIds = new Set([id])
+  for (const listener of workListeners) listener(id)
+  render()
+}
+
+/** Ticks works at once, also while an operation runs. */
+export const tickWorks: Taker = target => {
+  if (!(target instanceof HTMLInputElement)) return false
+  const id = target.dataset.workSelect
+  if (target.id === 'work-select-all')
+    shell.selectedWorkIds = new Set(target.checked ? visibleCompletedWorks().map(work => work.id) : [])
+  else if (id) target.checked ? shell.selectedWorkIds.add(id) : shell.selectedWorkIds.delete(id)
+  else return false
+  render()
+  return true
+}
+
+async function importWorks() {
+  const { projectId } = shell
+  const answer = await kesto.importWorks(projectId)
+  if (!answer) return
+  const { imported, skipped, admissionError } = answer
+  if (admissionError) failureTakers.some(takes => takes(admissionError))
+  if (imported.length && projectId === shell.projectId) {
+    shell.outputPreview = imported[0]!.id
+    shell.selectedWorkIds = new Set(imported.map(({ id }) => id))
+    shell.workSelectionProject = projectId
+  }
+  await refresh()
+  const left = skipped.length ? `，跳过 ${skipped.length} 个（${skipped[0]!.reason}）` : ''
+  status(`已导入 ${imported.length} 个作品${left}${imported.length ? '；可直接选择账号发布' : ''}`)
+}
+
+const actions: Record<string, (id: string) => unknown> = {
+  'import-works': importWorks,
+  output: id => kesto.revealOutput(id),
+  'play-output': id => selectWorkForPublishing(id),
+  data: () => kesto.openData(),
+}
+
+/** The last of the chain: what no screen took. */
+export const shellAction: ActionHandler = async (action, id = '') => {
+  await actions[action]?.(id)
+  return action in actions
+}
