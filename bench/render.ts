@@ -9,8 +9,8 @@ import { shipped } from '../src/desktop/base/resources.ts'
 import { animationLibrary, posterFont } from '../src/desktop/render/composition/document.ts'
 import { compositionHTML } from '../src/desktop/render/composition/render-composition.ts'
 import { PICTURE } from '../src/desktop/render/renderer/encode.ts'
-import { presets } from '../src/shared/subtitle-styles.ts'
-import { fromCues } from '../src/shared/subtitle-track.ts'
+import { presets } from '../src/shared/video/subtitle-styles.ts'
+import { fromCues } from '../src/shared/video/subtitle-track.ts'
 
 type Plan = Look['plan']
 

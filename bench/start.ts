@@ -8,10 +8,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { chromium } from 'playwright-core'
-import { buildDesktop } from '../dev/build.ts'
-import { buildPage } from '../dev/build-page.ts'
-import { Browser } from '../src/desktop/shell/browser.ts'
-import { callOf } from '../src/desktop/shell/connection.ts'
+import { buildDesktop } from '../dev/build/build.ts'
+import { buildPage } from '../dev/build/build-page.ts'
+import { Browser } from '../src/desktop/browser/browser.ts'
+import { callOf } from '../src/desktop/browser/connection.ts'
 
 const ROUNDS = 7
 const LIMIT = 1.5

@@ -9,17 +9,23 @@ const desktop = [
   'bridge',
   'task-kinds.ts',
   'publishing',
+  'platforms',
   'works',
+  'opening',
+  'autopilot',
+  'deletion',
   'library',
   'local',
   'render',
   'narration',
   'tasks',
+  'models',
   'account',
-  'shell',
+  'window',
+  'browser',
   'base',
 ].map(name => `src/desktop/${name}`)
-const page = ['main.ts', 'wiring.ts', 'globals.ts', 'screens', 'shell', 'host', 'state', 'kit'].map(
+const page = ['main.ts', 'wiring.ts', 'globals.ts', 'screens', 'player', 'frame', 'host', 'state', 'kit'].map(
   name => `src/page/${name}`,
 )
 const lists = [

@@ -1,13 +1,13 @@
 import type { CompositionPlan } from '../src/desktop/render/composition/composition-plan.ts'
-import { colorThemeCatalog } from '../src/shared/color-themes.ts'
-import type { MaterialInsert, StoryboardScene, VisualAsset } from '../src/shared/render-plan.ts'
-import { fromCues } from '../src/shared/subtitle-track.ts'
+import { colorThemeCatalog } from '../src/shared/video/color-themes.ts'
+import type { MaterialInsert, StoryboardScene, VisualAsset } from '../src/shared/video/render-plan.ts'
+import { fromCues } from '../src/shared/video/subtitle-track.ts'
 import {
   normalizeVisualElements,
   type VisualElementSelection,
   visualElementGroups,
-} from '../src/shared/visual-elements.ts'
-import { resolveVisualTheme } from '../src/shared/visual-theme.ts'
+} from '../src/shared/video/visual-elements.ts'
+import { resolveVisualTheme } from '../src/shared/video/visual-theme.ts'
 import type { MATERIALS } from './look-media.ts'
 
 export interface Look {

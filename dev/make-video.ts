@@ -2,12 +2,12 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { openBackEnd } from '../src/desktop/application.ts'
-import type { Dialogs } from '../src/desktop/shell/dialogs.ts'
-import type { TaskResult } from '../src/shared/task.ts'
-import { createDefaultVisualElements } from '../src/shared/visual-elements.ts'
+import type { Dialogs } from '../src/desktop/window/dialogs.ts'
+import type { TaskResult } from '../src/shared/tasks/task.ts'
+import { createDefaultVisualElements } from '../src/shared/video/visual-elements.ts'
 import { hostOf } from './host.ts'
-import { startServices } from './services/start.ts'
-import { DEMO_USER } from './services/store.ts'
+import { startServices } from './stand-ins/account/start.ts'
+import { DEMO_USER } from './stand-ins/account/store.ts'
 
 export interface VideoWish {
   subject: string

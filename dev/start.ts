@@ -6,11 +6,11 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import configuration from '../config/cloud-services.json' with { type: 'json' }
-import { buildDesktop } from './build.ts'
-import { buildPage } from './build-page.ts'
-import { rememberIn } from './models/memory.ts'
-import { startServices } from './services/start.ts'
-import { DEMO_USER } from './services/store.ts'
+import { buildDesktop } from './build/build.ts'
+import { buildPage } from './build/build-page.ts'
+import { startServices } from './stand-ins/account/start.ts'
+import { DEMO_USER } from './stand-ins/account/store.ts'
+import { rememberIn } from './stand-ins/models/memory.ts'
 
 const { env, platform } = process
 if (platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {

@@ -3,7 +3,7 @@
 import { spawnSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { buildPage } from './build-page.ts'
+import { buildPage } from './build/build-page.ts'
 
 const words = process.argv.slice(2)
 

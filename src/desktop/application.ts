@@ -9,13 +9,13 @@ import type { HostOperations } from './bridge/host-bridge.ts'
 import { OnFirstUse } from './bridge/on-first-use.ts'
 import { createOperations } from './bridge/operations.ts'
 import type { PublishingRuntime } from './bridge/publishing.ts'
-import { confirmMaterialImport } from './library/import-estimate.ts'
+import { confirmMaterialImport } from './library/materials/import-estimate.ts'
 import { mediaFile } from './library/media-file.ts'
-import { openLibrary } from './library/open-library.ts'
-import { seedLibrary } from './library/seeding.ts'
-import type { Dialogs } from './shell/dialogs.ts'
+import { openLibrary } from './opening/open-library.ts'
+import { seedLibrary } from './opening/seeding.ts'
 import { taskKinds } from './task-kinds.ts'
 import type { Engine } from './tasks/engine.ts'
+import type { Dialogs } from './window/dialogs.ts'
 
 // The back end without its window: every service, made in order.
 

@@ -3,9 +3,9 @@ import { fileURLToPath } from 'node:url'
 import application from '../../package.json' with { type: 'json' }
 import { type BackEnd, openBackEnd } from './application.ts'
 import { MainPage } from './bridge/main-page.ts'
-import { type Dialogs, userDialogs } from './shell/dialogs.ts'
-import { install as goDirectly } from './shell/platform-network.ts'
-import { claim } from './shell/single-instance.ts'
+import { install as goDirectly } from './browser/platform-network.ts'
+import { type Dialogs, userDialogs } from './window/dialogs.ts'
+import { claim } from './window/single-instance.ts'
 
 // The application from its start to its end, in order.
 

@@ -1,3 +1,9 @@
+import { type ActionHandler, dispatch } from './frame/dispatch.ts'
+import { keepChoices } from './frame/product.ts'
+import { startProduct } from './frame/product-start.ts'
+import { newProject, openProject, redrawManager } from './frame/projects.ts'
+import { drawing } from './frame/screens.ts'
+import { shellAction, tickWorks } from './frame/works.ts'
 import { $ } from './kit/html.ts'
 import { accountAction, enterAccount, renderAccount } from './screens/account/account-page.ts'
 import { changeField, pressAction, typeScript } from './screens/creator/actions.ts'
@@ -8,12 +14,6 @@ import { renderAccountLogin, signIn, togglePassword } from './screens/login/logi
 import { openPasswordRecovery } from './screens/login/recovery.ts'
 import { openRegistration } from './screens/login/registration.ts'
 import { workAction, worksScreen } from './screens/works/works-page.ts'
-import { type ActionHandler, dispatch } from './shell/dispatch.ts'
-import { keepChoices } from './shell/product.ts'
-import { startProduct } from './shell/product-start.ts'
-import { newProject, openProject, redrawManager } from './shell/projects.ts'
-import { drawing } from './shell/screens.ts'
-import { shellAction, tickWorks } from './shell/works.ts'
 import { shell } from './state/shell-state.ts'
 
 // Who draws what, who is asked first, and what runs when: the only module that knows every screen.

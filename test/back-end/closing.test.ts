@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { openBackEnd } from '../../src/desktop/application.ts'
-import type { Dialogs } from '../../src/desktop/shell/dialogs.ts'
+import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
 
 test('a first start that is ended at once leaves a whole library', async t => {
   const folder = mkdtempSync(join(tmpdir(), 'closing-'))

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
 import { createCanvas } from '@napi-rs/canvas'
-import { pictures } from '../../dev/models/talk.ts'
-import type { TaskView } from '../../src/shared/task.ts'
+import { pictures } from '../../dev/stand-ins/models/talk.ts'
+import type { TaskView } from '../../src/shared/tasks/task.ts'
 import { openSignedIn } from './open.ts'
 
 pictures.small = true

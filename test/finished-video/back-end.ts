@@ -1,6 +1,6 @@
 // The back end as a process of its own, which a test may kill: makes one call of the page, and tells what happens.
 import { openBackEnd } from '../../src/desktop/application.ts'
-import type { Dialogs } from '../../src/desktop/shell/dialogs.ts'
+import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
 import type { OperationName } from '../../src/shared/host-operations.ts'
 
 const [folder, server, operation, payload] = process.argv.slice(2) as [string, string, OperationName, string]

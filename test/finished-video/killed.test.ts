@@ -7,9 +7,9 @@ import { test } from 'node:test'
 import { fileURLToPath } from 'node:url'
 import { probe } from '../../src/desktop/base/media.ts'
 import type { OperationName } from '../../src/shared/host-operations.ts'
-import type { RenderConfig } from '../../src/shared/render-config.ts'
-import type { TaskResult } from '../../src/shared/task.ts'
-import { createDefaultVisualElements } from '../../src/shared/visual-elements.ts'
+import type { TaskResult } from '../../src/shared/tasks/task.ts'
+import type { RenderConfig } from '../../src/shared/video/render-config.ts'
+import { createDefaultVisualElements } from '../../src/shared/video/visual-elements.ts'
 import { openWithTalk } from './talk.ts'
 
 interface Event {

@@ -4,7 +4,7 @@ import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFi
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { commit } from '../../src/desktop/render/render-receipt.ts'
-import { createDefaultVisualElements } from '../../src/shared/visual-elements.ts'
+import { createDefaultVisualElements } from '../../src/shared/video/visual-elements.ts'
 import { openWithTalk } from './talk.ts'
 
 test('a plan is tried out, corrected, rendered, finished and exported', async t => {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Frame, Page } from 'playwright-core'
-import { createDefaultVisualElements } from '../../src/shared/visual-elements.ts'
+import { createDefaultVisualElements } from '../../src/shared/video/visual-elements.ts'
 import { startApplication } from '../window/application.ts'
 import { openWithTalk } from './talk.ts'
 

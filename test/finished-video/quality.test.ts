@@ -6,8 +6,8 @@ import { test } from 'node:test'
 import { openBrowser, openLook } from '../../dev/look-page.ts'
 import { looks } from '../../dev/look-samples.ts'
 import { command, ffmpeg, probe } from '../../src/desktop/base/media.ts'
-import { layoutCheck } from '../../src/desktop/render/layout-check.ts'
-import { inspect } from '../../src/desktop/render/quality.ts'
+import { layoutCheck } from '../../src/desktop/render/checks/layout-check.ts'
+import { inspect } from '../../src/desktop/render/checks/quality.ts'
 
 test('the report of a finished video tells what is wrong with it', async t => {
   const folder = mkdtempSync(join(tmpdir(), 'quality-'))

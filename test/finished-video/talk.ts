@@ -1,6 +1,6 @@
 import type { TestContext } from 'node:test'
-import { pictures } from '../../dev/models/talk.ts'
-import type { Dialogs } from '../../src/desktop/shell/dialogs.ts'
+import { pictures } from '../../dev/stand-ins/models/talk.ts'
+import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
 import { type Opened, openSignedIn } from '../back-end/open.ts'
 
 pictures.small = true

@@ -1,14 +1,14 @@
 import { shipped } from '../../src/desktop/base/resources.ts'
-import { importCharacters } from '../../src/desktop/library/presenter-import.ts'
-import { align } from '../../src/desktop/narration/align.ts'
-import { speech } from '../../src/desktop/narration/speech.ts'
-import { talk, talkPlan } from '../../src/desktop/narration/talk.ts'
-import { talkCapabilities } from '../../src/desktop/narration/talk-capabilities.ts'
+import { importCharacters } from '../../src/desktop/library/presenters/presenter-import.ts'
+import { align } from '../../src/desktop/narration/alignment/align.ts'
+import { speech } from '../../src/desktop/narration/speech/speech.ts'
+import { talk, talkPlan } from '../../src/desktop/narration/talk/talk.ts'
+import { talkCapabilities } from '../../src/desktop/narration/talk/talk-capabilities.ts'
 import type { Engine } from '../../src/desktop/tasks/engine.ts'
-import type { AlignmentResult } from '../../src/shared/alignment.ts'
-import type { SpeechRequest } from '../../src/shared/speech-request.ts'
-import type { TalkRequest } from '../../src/shared/talk-request.ts'
-import type { TaskResult } from '../../src/shared/task.ts'
+import type { AlignmentResult } from '../../src/shared/narration/alignment.ts'
+import type { SpeechRequest } from '../../src/shared/narration/speech-request.ts'
+import type { TalkRequest } from '../../src/shared/narration/talk-request.ts'
+import type { TaskResult } from '../../src/shared/tasks/task.ts'
 
 export interface Wish {
   script: string

@@ -4,8 +4,8 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { extname, join } from 'node:path'
 import { type Browser, chromium } from 'playwright-core'
-import { buildPage } from '../../dev/build-page.ts'
-import { findBrowser } from '../../src/desktop/shell/find-browser.ts'
+import { buildPage } from '../../dev/build/build-page.ts'
+import { findBrowser } from '../../src/desktop/browser/find-browser.ts'
 import { demoMedia } from './demo-media.ts'
 
 const TYPES: Record<string, string> = {

@@ -1,8 +1,8 @@
-import { PRICES, SUMMARY } from '../../dev/services/prices.ts'
+import { PRICES, SUMMARY } from '../../dev/stand-ins/account/prices.ts'
 import type { CreatorDraft, FrontendState, HostResources, Work } from '../../src/page/state/types.ts'
-import type { AccountSnapshot } from '../../src/shared/account.ts'
-import { fonts, presets } from '../../src/shared/subtitle-styles.ts'
-import { createDefaultVisualElements } from '../../src/shared/visual-elements.ts'
+import type { AccountSnapshot } from '../../src/shared/account/account.ts'
+import { fonts, presets } from '../../src/shared/video/subtitle-styles.ts'
+import { createDefaultVisualElements } from '../../src/shared/video/visual-elements.ts'
 import { character, FRAME, material, type Stage, task, tasksOf } from './demo-work.ts'
 
 // A florist who also keeps a tea room, some weeks after she began: two projects, with work in every state.

@@ -1,8 +1,8 @@
 import type { CharacterView, MaterialView } from '../../src/page/state/types.ts'
-import type { Character, Material } from '../../src/shared/library.ts'
-import type { RenderPlan } from '../../src/shared/render-plan.ts'
-import { fromCues, phrases } from '../../src/shared/subtitle-track.ts'
-import type { ExecutionRoute, Operation, TaskLinks, TaskView } from '../../src/shared/task.ts'
+import type { Character, Material } from '../../src/shared/library/library.ts'
+import type { ExecutionRoute, Operation, TaskLinks, TaskView } from '../../src/shared/tasks/task.ts'
+import type { RenderPlan } from '../../src/shared/video/render-plan.ts'
+import { fromCues, phrases } from '../../src/shared/video/subtitle-track.ts'
 
 // Makes the records that a back end would have, from what a user would have done.
 

@@ -1,4 +1,4 @@
-// Every control of the kit in every state, for the eye and for the tests: `tsx dev/build-page.ts test/page/gallery.ts`.
+// Every control of the kit in every state, for the eye and for the tests: `tsx dev/build/build-page.ts test/page/gallery.ts`.
 import { html, render } from 'lit-html'
 import { color } from '../../src/page/kit/color-picker.ts'
 import { kestoConfirm } from '../../src/page/kit/confirm.ts'

@@ -6,7 +6,7 @@ import { looks } from '../../dev/look-samples.ts'
 import { compositionHTML } from '../../src/desktop/render/composition/render-composition.ts'
 import { composed } from '../../src/desktop/render/renderer/composed-frames.ts'
 import { openDocument, startHost } from '../../src/desktop/render/renderer/open-document.ts'
-import { presets } from '../../src/shared/subtitle-styles.ts'
+import { presets } from '../../src/shared/video/subtitle-styles.ts'
 import { FPS, sampleFolder } from './sample.ts'
 
 const KINDS = /^(classic-product|scenes-circle|material-scenes-full|singles-circle)-portrait|^motion-(line|focus|iris)/

@@ -2,9 +2,9 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
-import { buildPage } from '../../dev/build-page.ts'
+import { buildPage } from '../../dev/build/build-page.ts'
 import { type Application, start } from '../../src/desktop/main.ts'
-import type { Dialogs } from '../../src/desktop/shell/dialogs.ts'
+import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
 
 // The whole application in this process, with its real window unseen and in the hands of the test.
 

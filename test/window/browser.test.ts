@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { Browser } from '../../src/desktop/shell/browser.ts'
+import { Browser } from '../../src/desktop/browser/browser.ts'
 
 test('each profile keeps its own logins, also one made just before the end', async t => {
   const site = createServer(({ url = '', headers }, response) => {

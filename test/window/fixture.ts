@@ -5,8 +5,8 @@ import type { TestContext } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { HostOperation, HostOperations } from '../../src/desktop/bridge/host-bridge.ts'
 import { MainPage } from '../../src/desktop/bridge/main-page.ts'
-import type { Session } from '../../src/desktop/shell/connection.ts'
-import type { MainWindow } from '../../src/desktop/shell/main-window.ts'
+import type { Session } from '../../src/desktop/browser/connection.ts'
+import type { MainWindow } from '../../src/desktop/window/main-window.ts'
 import { hostOperations, type OperationName } from '../../src/shared/host-operations.ts'
 
 // A small page in the real window, for roads that need nothing of the application's own page.

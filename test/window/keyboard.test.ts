@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
-import { startServices } from '../../dev/services/start.ts'
-import { DEMO_USER } from '../../dev/services/store.ts'
+import { startServices } from '../../dev/stand-ins/account/start.ts'
+import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { dataFolder, startApplication } from './application.ts'
 
 /** Goes there as somebody without a mouse does. */

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { startServices } from '../../dev/services/start.ts'
-import { DEMO_USER } from '../../dev/services/store.ts'
+import { startServices } from '../../dev/stand-ins/account/start.ts'
+import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { dataFolder, startApplication } from './application.ts'
 
 const opened = (page: Page, project: string) =>

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict'
 import { mkdirSync, readFileSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { startServices } from '../../dev/services/start.ts'
-import { DEMO_USER } from '../../dev/services/store.ts'
+import { startServices } from '../../dev/stand-ins/account/start.ts'
+import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { dataFolder, type Running, startApplication } from './application.ts'
 
 test('a user signs in, and is still signed in after the next start', async t => {

@@ -1,5 +1,5 @@
-import type { AccountSnapshot, AccountSummary } from '../../shared/account.ts'
-import type { PriceCatalog } from '../../shared/pricing.ts'
+import type { AccountSnapshot, AccountSummary } from '../../shared/account/account.ts'
+import type { PriceCatalog } from '../../shared/account/pricing.ts'
 import type { Account } from './account.ts'
 
 type Shown = Pick<

@@ -8,8 +8,8 @@ import type {
   PaymentChannel,
   PaymentChannelConfig,
   RechargeOrder,
-} from '../../shared/account.ts'
-import type { PriceCatalog } from '../../shared/pricing.ts'
+} from '../../shared/account/account.ts'
+import type { PriceCatalog } from '../../shared/account/pricing.ts'
 import { replaceFileSync } from '../base/files.ts'
 import { type HttpClient, http } from '../base/http.ts'
 import { AccountError, type ErrorBody } from './account-error.ts'

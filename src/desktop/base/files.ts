@@ -1,5 +1,16 @@
-import { closeSync, fsyncSync, openSync, renameSync, writeSync } from 'node:fs'
+import {
+  closeSync,
+  constants,
+  copyFileSync,
+  fsyncSync,
+  linkSync,
+  openSync,
+  renameSync,
+  rmSync,
+  writeSync,
+} from 'node:fs'
 import { open, rename } from 'node:fs/promises'
+import { dirname } from 'node:path'
 
 // A file is flushed before it takes the old one's place: after a power cut either the old or the new text is there.
 
@@ -16,16 +27,54 @@ export async function replaceFile(file: string, content: string | Uint8Array | U
   await rename(part, file)
 }
 
-/** The same for the few places that can't wait. */
+/** The same for what has to be there before anything else happens: the old file doesn't come back after a power cut. */
 export function replaceFileSync(file: string, content: string | Uint8Array): void {
   const part = `${file}.tmp`
   const handle = openSync(part, 'w', 0o600)
   try {
-    const bytes = typeof content === 'string' ? Buffer.from(content) : content
-    for (let written = 0; written < bytes.length; ) written += writeSync(handle, bytes, written)
-    fsyncSync(handle)
-  } finally {
-    closeSync(handle)
+    try {
+      const bytes = typeof content === 'string' ? Buffer.from(content) : content
+      for (let written = 0; written < bytes.length; ) written += writeSync(handle, bytes, written)
+      fsyncSync(handle)
+    } finally {
+      closeSync(handle)
+    }
+    renameSync(part, file)
+  } catch (error) {
+    rmSync(part, { force: true }) // on a full disk it would take the room of the next try
+    throw error
   }
-  renameSync(part, file)
+  flushFolder(dirname(file))
+}
+
+const CANT_FLUSH = new Set(['EINVAL', 'ENOTSUP', 'EOPNOTSUPP', 'EBADF', 'EISDIR'])
+
+/** The new file is in its place already, so a folder that can't be flushed fails nothing. */
+function flushFolder(folder: string): void {
+  if (process.platform === 'win32') return
+  try {
+    const handle = openSync(folder, 'r')
+    try {
+      fsyncSync(handle)
+    } finally {
+      closeSync(handle)
+    }
+  } catch (error) {
+    if (!CANT_FLUSH.has((error as NodeJS.ErrnoException).code!))
+      process.emitWarning(`记录已保存，但存储目录刷盘未确认；请检查存储设备。${folder}`)
+  }
+}
+
+const NO_LINKS = ['EXDEV', 'EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS']
+
+/** Gives a file a second name: a link, or a copy where there are none. What has that name already is never replaced. */
+export function placeFile(file: string, target: string): 'link' | 'copy' {
+  try {
+    linkSync(file, target)
+    return 'link'
+  } catch (error) {
+    if (!NO_LINKS.includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+    copyFileSync(file, target, constants.COPYFILE_EXCL)
+    return 'copy'
+  }
 }

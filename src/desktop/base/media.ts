@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises'
-import type { MediaInfo } from '../../shared/media.ts'
+import type { MediaInfo } from '../../shared/library/media.ts'
 import { ProgramError, runProgram } from './programs.ts'
 
 // The FFmpeg programs: those that ship with the application, else those on the path.

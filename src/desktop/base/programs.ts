@@ -5,6 +5,9 @@ export interface ProgramOptions {
   signal?: AbortSignal
   /** Most bytes kept of each output; a program that writes more is killed. */
   limit?: number
+  cwd?: string
+  /** Is told what the program prints while it runs; then none of it is kept. */
+  onOutput?(text: string): void
 }
 
 /** How a program ended that did not end well. */
@@ -12,44 +15,86 @@ export class ProgramError extends Error {
   /** It ran to its own end or could not be started; false when it was killed. */
   readonly definitive: boolean
   readonly output: string
+  readonly started: boolean
 
-  constructor(program: string, definitive: boolean, output: string) {
+  constructor(program: string, definitive: boolean, output: string, started = true) {
     super(`${program}: ${output.trim().slice(-1000) || 'no output'}`)
     this.definitive = definitive
     this.output = output
+    this.started = started
   }
 }
 
 // A program that outlived the application would write into files that the next start makes anew.
 const running = new Set<ChildProcess>()
 process.on('exit', () => {
-  for (const child of running) child.kill()
+  for (const child of running) signalTree(child, 'SIGTERM')
 })
+
+// Away from Windows a program leads a group of its own, which gets its signals together.
+const grouped = process.platform !== 'win32'
+
+function signalTree(child: ChildProcess, signal: NodeJS.Signals): void {
+  try {
+    if (grouped) process.kill(-child.pid!, signal)
+    else child.kill(signal)
+  } catch {
+    child.kill(signal)
+  }
+}
+
+/** Ends a program that `runProgram` started, with everything that it started itself. */
+function terminate(child: ChildProcess): void {
+  if (!child.pid || child.exitCode !== null || child.signalCode !== null) return
+  if (grouped) signalTree(child, 'SIGKILL')
+  else {
+    const options = { stdio: 'ignore', windowsHide: true } as const
+    spawn('taskkill.exe', ['/PID', String(child.pid), '/T', '/F'], options).on('error', () => child.kill('SIGKILL'))
+  }
+}
 
 /** Runs a program with an argument list, never through a shell, and answers what it printed. */
 export function runProgram(
   program: string,
   args: string[],
-  { timeout, signal, limit = 10 << 20 }: ProgramOptions = {},
+  { timeout, signal, limit = 10 << 20, cwd, onOutput }: ProgramOptions = {},
 ): Promise<{ stdout: string; stderr: string }> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'pipe'], timeout, signal, windowsHide: true })
+    if (signal?.aborted) return reject(new ProgramError(program, false, 'canceled', false))
+    const child = spawn(program, args, { cwd, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true, detached: grouped })
     running.add(child)
+    let killed = false
+    const kill = () => {
+      killed = true
+      terminate(child)
+    }
+    const timer = timeout ? setTimeout(kill, timeout) : undefined
+    signal?.addEventListener('abort', kill)
+    const over = () => {
+      running.delete(child)
+      clearTimeout(timer)
+      signal?.removeEventListener('abort', kill)
+    }
+
     const outputs = { stdout: [] as Buffer[], stderr: [] as Buffer[] }
     for (const name of ['stdout', 'stderr'] as const) {
       let bytes = 0
       child[name].on('data', (chunk: Buffer) => {
+        if (name === 'stdout' && onOutput) return onOutput(chunk.toString())
         bytes += chunk.length
-        if (bytes > limit) child.kill('SIGKILL')
+        if (bytes > limit) kill()
         else outputs[name].push(chunk)
       })
     }
     const text = (name: 'stdout' | 'stderr') => Buffer.concat(outputs[name]).toString()
-    child.on('error', error => reject(new ProgramError(program, !child.killed, error.message)))
+    child.on('error', error => {
+      over()
+      reject(new ProgramError(program, !killed, error.message, false))
+    })
     child.on('close', code => {
-      running.delete(child)
+      over()
       if (code === 0) resolve({ stdout: text('stdout'), stderr: text('stderr') })
-      else reject(new ProgramError(program, code !== null && !child.killed, text('stderr')))
+      else reject(new ProgramError(program, code !== null && !killed, text('stderr')))
     })
   })
 }

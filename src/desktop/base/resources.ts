@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import type { Catalog, PresenterManifest, SoundEffectEntry, VoiceReferences } from '../../shared/catalog.ts'
+import type { Catalog, PresenterManifest, SoundEffectEntry, VoiceReferences } from '../../shared/library/catalog.ts'
 import { hashFile } from './digest.ts'
 
 /** The folder of shipped files lies beside or above the code, whether that runs from source or from a bundle. */

@@ -1,5 +1,5 @@
 import type { Account } from '../account/account.ts'
-import { avatarCapabilities } from '../narration/talk-capabilities.ts'
+import { avatarCapabilities } from '../narration/talk/talk-capabilities.ts'
 import { worksSnapshot } from '../works/works-snapshot.ts'
 import type { HostOperations } from './host-bridge.ts'
 import { leaveSession, usePublishing } from './publishing.ts'

@@ -1,9 +1,9 @@
-import { clean } from '../library/local-cleanup.ts'
+import { clean } from '../deletion/local-cleanup.ts'
 import { readPageState, saveFrontendState } from '../library/page-state.ts'
 import { libraryResources } from '../library/resources.ts'
 import { localResources, localSnapshot, routing } from '../local/cloud-device.ts'
-import { talkCapabilities } from '../narration/talk-capabilities.ts'
-import { openOutside } from '../shell/open-outside.ts'
+import { talkCapabilities } from '../narration/talk/talk-capabilities.ts'
+import { openOutside } from '../window/open-outside.ts'
 import type { HostOperations } from './host-bridge.ts'
 import type { Services } from './services.ts'
 

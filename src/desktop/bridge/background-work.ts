@@ -1,6 +1,6 @@
-import { resume as resumeAvatar } from '../library/avatar/resume.ts'
-import { clean } from '../library/local-cleanup.ts'
-import { queueMaterialAnalysis, resumeMaterialBatch } from '../library/material-analysis.ts'
+import { clean } from '../deletion/local-cleanup.ts'
+import { resume as resumeAvatar } from '../library/digital-people/resume.ts'
+import { queueMaterialAnalysis, resumeMaterialBatch } from '../library/materials/material-analysis.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { TaskRecovery } from '../tasks/task-recovery.ts'
 

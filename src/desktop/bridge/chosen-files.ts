@@ -1,4 +1,4 @@
-import type { Dialogs, FileChoice } from '../shell/dialogs.ts'
+import type { Dialogs, FileChoice } from '../window/dialogs.ts'
 
 /** The files that the user dropped on the page; without any, those chosen now. None when that is cancelled. */
 export async function chosenFiles(

@@ -12,8 +12,8 @@ import {
   type PushChannel,
   payloadOf,
 } from '../../shared/host-operations.ts'
-import { callOf } from '../shell/connection.ts'
-import type { MainWindow } from '../shell/main-window.ts'
+import { callOf } from '../browser/connection.ts'
+import type { MainWindow } from '../window/main-window.ts'
 import { type FileMark, hostScript } from './host-script.ts'
 import { savesInOrder } from './save-order.ts'
 import { type CaptionOperations, captionOperations } from './window-caption.ts'

@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import type { PushChannel } from '../../shared/host-operations.ts'
 import { replaceFileSync } from '../base/files.ts'
-import { MainWindow, type MainWindowOptions } from '../shell/main-window.ts'
+import { MainWindow, type MainWindowOptions } from '../window/main-window.ts'
 import { HostBridge, type HostBridgeOptions } from './host-bridge.ts'
 import { createServer } from './server.ts'
 

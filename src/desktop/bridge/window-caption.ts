@@ -1,5 +1,5 @@
 import type { WindowAction, WindowState } from '../../shared/host-operations.ts'
-import type { MainWindow } from '../shell/main-window.ts'
+import type { MainWindow } from '../window/main-window.ts'
 
 // The caption buttons that the page draws on Windows. Their refusals are plain, like those of a wrong sender.
 

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import type { Character } from '../../shared/library.ts'
+import type { Character } from '../../shared/library/library.ts'
 import type { Engine } from '../tasks/engine.ts'
-import { POSTER_VERSION, renderPoster } from './character-posters.ts'
+import { POSTER_VERSION, renderPoster } from './presenters/character-posters.ts'
 
 /** The file that the page is given for a media id. Old posters of presenters are made anew when first asked for. */
 export async function mediaFile(engine: Engine, id: string): Promise<string> {

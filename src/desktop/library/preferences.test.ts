@@ -3,10 +3,10 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { presets } from '../../shared/subtitle-styles.ts'
+import { presets } from '../../shared/video/subtitle-styles.ts'
 import { preferences } from './preferences.ts'
 
-test('settings are checked before they are kept, part by part', async t => {
+test('settings are checked before they are kept, part by part', t => {
   const folder = mkdtempSync(join(tmpdir(), 'preferences-'))
   t.after(() => rmSync(folder, { recursive: true }))
   const file = join(folder, 'preferences.json')
@@ -16,10 +16,10 @@ test('settings are checked before they are kept, part by part', async t => {
   const store = preferences(folder)
   assert.equal(existsSync(file), false)
 
-  const saved = (await store.saveLibrary(library)).library
+  const saved = store.saveLibrary(library).library
   assert.deepEqual(saved.favoriteVoices, ['a', 'b'])
   assert.equal(saved.captionTemplates[0]?.name, '我的')
-  await store.saveStorage({ root: '/data/../videos/' })
+  store.saveStorage({ root: '/data/../videos/' })
   assert.equal(preferences(folder).get().storage.root, '/videos')
 
   for (const [captionTemplates, message] of [
@@ -27,14 +27,22 @@ test('settings are checked before they are kept, part by part', async t => {
     [[{ ...template, name: ` ${'长'.repeat(40)}` }], '字幕模板名称无效'],
     [[template, template], '字幕模板重复'],
   ] as const)
-    await assert.rejects(store.saveLibrary({ ...library, captionTemplates }), { message })
-  await assert.rejects(store.saveStorage({ root: 'videos' }), { message: '存储目录无效' })
-  await assert.rejects(store.saveCreation({ resolution: '720p', more: 1 }), { message: '新创作默认分辨率无效' })
+    assert.throws(() => store.saveLibrary({ ...library, captionTemplates }), { message })
+  assert.throws(() => store.saveStorage({ root: 'videos' }), { message: '存储目录无效' })
+  assert.throws(() => store.saveCreation({ resolution: '720p', more: 1 }), { message: '新创作默认分辨率无效' })
 
   const stored = JSON.parse(readFileSync(file, 'utf8'))
   writeFileSync(file, JSON.stringify({ ...stored, library: { favoriteVoices: 1 } }))
   const reread = preferences(folder)
   assert.equal(reread.get().storage.root, '/videos')
-  await reread.save('local')
+  reread.save('local')
   assert.match(readFileSync(`${file}.damaged`, 'utf8'), /"favoriteVoices":1/)
+
+  const captionTemplates = [
+    { ...template, size: 9 },
+    { ...template, id: 'custom-b' },
+  ]
+  writeFileSync(file, JSON.stringify({ ...stored, library: { ...library, captionTemplates } }))
+  const { favoriteVoices, captionTemplates: kept } = preferences(folder).get().library
+  assert.deepEqual([favoriteVoices, kept.map(({ id }) => id)], [['a', 'b'], ['custom-b']], 'one bad template goes')
 })

@@ -1,9 +1,14 @@
-import { copyFileSync, existsSync, readFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { isAbsolute, join, resolve } from 'node:path'
-import { validResolution } from '../../shared/output-format.ts'
-import type { CaptionTemplate, LibrarySettings, Preferences, PreferencesStore } from '../../shared/preferences.ts'
-import { subtitleStyle } from '../../shared/subtitle-styles.ts'
-import { replaceFile } from '../base/files.ts'
+import { validResolution } from '../../shared/creation/output-format.ts'
+import type {
+  CaptionTemplate,
+  LibrarySettings,
+  Preferences,
+  PreferencesStore,
+} from '../../shared/library/preferences.ts'
+import { subtitleStyle } from '../../shared/video/subtitle-styles.ts'
+import { replaceFileSync } from '../base/files.ts'
 
 // A small settings file per data folder: the library's own, and that of publishing.
 
@@ -50,15 +55,31 @@ function captionTemplate(value: unknown): CaptionTemplate {
   return { ...subtitleStyle(style), id, name: name.trim() }
 }
 
+/** What can be kept of settings in which some template is damaged. */
+function withoutBadTemplates(settings: LibrarySettings): LibrarySettings | undefined {
+  try {
+    const good = new Map<string, CaptionTemplate>()
+    for (const template of settings.captionTemplates)
+      try {
+        const { id } = captionTemplate(template)
+        if (!good.has(id)) good.set(id, template)
+      } catch {} // this one goes
+    return librarySettings({ ...settings, captionTemplates: [...good.values()] })
+  } catch {
+    return undefined
+  }
+}
+
 export function preferences(folder: string): PreferencesStore {
   const file = join(folder, 'preferences.json')
   let held = read(file)
   const get = () => ({ ...held, storage: { ...held.storage }, creation: { ...held.creation } })
   const save =
     <P extends keyof Preferences>(part: P) =>
-    async (value: unknown): Promise<Preferences> => {
+    (value: unknown): Preferences => {
       const next = { ...held, [part]: checks[part](value) }
-      await replaceFile(file, JSON.stringify(next))
+      mkdirSync(folder, { recursive: true, mode: 0o700 })
+      replaceFileSync(file, JSON.stringify(next))
       held = next
       return get()
     }
@@ -85,10 +106,12 @@ function read(file: string): Preferences {
     const stored = JSON.parse(readFileSync(file, 'utf8'))
     const take = <P extends keyof Preferences>(part: P) => {
       if (stored[part] === undefined || (part === 'storage' && !stored.storage?.root)) return
+      const value = part === 'creation' ? { resolution: stored.creation?.resolution } : stored[part]
       try {
-        found[part] = checks[part](part === 'creation' ? { resolution: stored.creation?.resolution } : stored[part])
+        found[part] = checks[part](value)
       } catch {
         damaged = true
+        if (part === 'library') found.library = withoutBadTemplates(value) ?? found.library
       }
     }
     for (const part of Object.keys(checks) as (keyof Preferences)[]) take(part)

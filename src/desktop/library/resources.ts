@@ -1,12 +1,12 @@
-import type { CatalogVoice, ShippedFile } from '../../shared/catalog.ts'
-import { fonts, presets } from '../../shared/subtitle-styles.ts'
-import type { TaskView } from '../../shared/task.ts'
+import type { CatalogVoice, ShippedFile } from '../../shared/library/catalog.ts'
+import type { TaskView } from '../../shared/tasks/task.ts'
+import { fonts, presets } from '../../shared/video/subtitle-styles.ts'
 import { catalog, isIntact, shipped, soundEffects, voiceReferences } from '../base/resources.ts'
-import { resource } from '../narration/voices.ts'
+import { resource } from '../narration/speech/voices.ts'
 import type { Engine } from '../tasks/engine.ts'
-import { materials } from './material-analysis.ts'
-import { characters } from './presenter-import.ts'
-import { voices } from './voices.ts'
+import { materials } from './materials/material-analysis.ts'
+import { characters } from './presenters/presenter-import.ts'
+import { voices } from './voices/own-voices.ts'
 
 // All that the page's library shows: what ships with the application, then what the user has. Shipped files get their
 // media ids anew at every call, so nothing of this has to be saved.

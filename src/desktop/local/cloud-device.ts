@@ -1,6 +1,6 @@
 import { totalmem } from 'node:os'
-import type { BillingCapability } from '../../shared/billing.ts'
-import type { RoutingSnapshot } from '../../shared/routing.ts'
+import type { BillingCapability } from '../../shared/account/billing.ts'
+import type { RoutingSnapshot } from '../../shared/tasks/routing.ts'
 import { LOCAL_CAPABILITIES } from '../tasks/local-routing.ts'
 
 // A device that runs no models itself: all work goes to the cloud, and there is nothing to install.

@@ -1,4 +1,4 @@
-import type { Task } from '../../shared/task.ts'
+import type { Task } from '../../shared/tasks/task.ts'
 import { command, ffmpeg } from '../base/media.ts'
 import type { Engine } from '../tasks/engine.ts'
 

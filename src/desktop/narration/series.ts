@@ -1,4 +1,4 @@
-import type { Task, TaskStatus } from '../../shared/task.ts'
+import type { Task, TaskStatus } from '../../shared/tasks/task.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { orAnew } from './remote-job.ts'
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import test from 'node:test'
-import { openWorkshop } from '../../../dev/services/workshop.ts'
-import type { Task } from '../../shared/task.ts'
+import { openWorkshop } from '../../../dev/stand-ins/account/workshop.ts'
+import type { Task } from '../../shared/tasks/task.ts'
 import { resume } from '../tasks/execution.ts'
 import { write, writeKind } from './write.ts'
 

@@ -1,4 +1,3 @@
-import type { Task } from '../../shared/task.ts'
 import {
   normalizeWritingRequest,
   type TextResult,
@@ -6,9 +5,10 @@ import {
   type WritingPayload,
   type WritingRequest,
   writingMessages,
-} from '../../shared/writing-request.ts'
-import { answerText, askLanguageModel } from '../account/language-model.ts'
+} from '../../shared/creation/writing-request.ts'
+import type { Task } from '../../shared/tasks/task.ts'
 import { stable } from '../base/digest.ts'
+import { answerText, askLanguageModel } from '../models/language-model.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { once } from '../tasks/execution.ts'
 import type { TaskKind } from '../tasks/kinds.ts'

@@ -1,6 +1,6 @@
 import { hasMedia } from '../narration/outputs.ts'
 import type { TaskKind } from '../tasks/kinds.ts'
-import { renderDerived } from './plan-operations.ts'
+import { renderDerived } from './planning/plan-operations.ts'
 
 const CAPTURING = ['capture', 'encoding', 'assemble', 'checking']
 

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import type { Material } from '../../shared/library.ts'
+import type { Material } from '../../shared/library/library.ts'
 import type { Engine } from '../tasks/engine.ts'
 
 /** The asked materials of a project that a video can be made with; each counts once. */

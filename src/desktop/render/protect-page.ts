@@ -1,4 +1,4 @@
-import type { Session } from '../shell/connection.ts'
+import type { Session } from '../browser/connection.ts'
 
 // Documents hold frames with code that a language model wrote: what such a frame asks for never leaves the page.
 

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import type { Task } from '../../shared/task.ts'
+import type { Task } from '../../shared/tasks/task.ts'
 import { candidate, commit } from './render-receipt.ts'
 
 test('only the video that the renderer finished is taken up again', async t => {

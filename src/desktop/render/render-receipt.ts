@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Task } from '../../shared/task.ts'
+import type { Task } from '../../shared/tasks/task.ts'
 import { hashFile } from '../base/digest.ts'
 
 // A render that is taken up again finds the video that its own renderer finished, and no other file.

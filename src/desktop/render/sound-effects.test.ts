@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { SoundEffectEntry } from '../../shared/catalog.ts'
-import type { RenderPlan } from '../../shared/render-plan.ts'
+import type { SoundEffectEntry } from '../../shared/library/catalog.ts'
+import type { RenderPlan } from '../../shared/video/render-plan.ts'
 import { arrange } from './sound-effects.ts'
 
 const sound = (sourceId: string, peakTime = 0.3) =>

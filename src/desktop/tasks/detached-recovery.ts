@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Task } from '../../shared/task.ts'
+import type { Task } from '../../shared/tasks/task.ts'
 import type { Account } from '../account/account.ts'
-import { requestKey } from '../account/request-key.ts'
 import { TRANSPORT } from '../account/wire.ts'
+import { requestKey } from '../models/request-key.ts'
 import type { Engine } from './engine.ts'
 
 // Tasks whose creation was removed while they were open. They are never continued: the service is asked how they ended,

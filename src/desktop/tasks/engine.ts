@@ -2,13 +2,21 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { latest } from '../../shared/latest.ts'
-import type { PreferencesStore } from '../../shared/preferences.ts'
-import type { Operation, Task, TaskInputs, TaskLinks, TaskResult, TaskStatus, TaskView } from '../../shared/task.ts'
+import type { PreferencesStore } from '../../shared/library/preferences.ts'
+import type {
+  Operation,
+  Task,
+  TaskInputs,
+  TaskLinks,
+  TaskResult,
+  TaskStatus,
+  TaskView,
+} from '../../shared/tasks/task.ts'
 import type { Account } from '../account/account.ts'
-import { createGateway, type Gateway } from '../account/gateway.ts'
-import type { LocalExecution } from '../account/local-context.ts'
 import { hash, stable } from '../base/digest.ts'
 import { replaceFile, replaceFileSync } from '../base/files.ts'
+import { createGateway, type Gateway } from '../models/gateway.ts'
+import type { LocalExecution } from '../models/scope.ts'
 import { analysisKinds } from './analysis.ts'
 import type { TaskKinds } from './kinds.ts'
 import { createPayload, fingerprint, reusableTask } from './local-routing.ts'

@@ -1,6 +1,6 @@
-import type { BillingCapability } from '../../shared/billing.ts'
-import type { OutputFrame } from '../../shared/output-frame.ts'
-import type { Operation, Task } from '../../shared/task.ts'
+import type { BillingCapability } from '../../shared/account/billing.ts'
+import type { OutputFrame } from '../../shared/creation/output-frame.ts'
+import type { Operation, Task } from '../../shared/tasks/task.ts'
 import type { AnalysisKinds } from './analysis.ts'
 import type { Engine } from './engine.ts'
 

@@ -1,7 +1,7 @@
-import type { BillingCapability } from '../../shared/billing.ts'
-import type { ExecutionRoute, Operation, Task } from '../../shared/task.ts'
-import { current, frozen } from '../account/local-context.ts'
+import type { BillingCapability } from '../../shared/account/billing.ts'
+import type { ExecutionRoute, Operation, Task } from '../../shared/tasks/task.ts'
 import { hash, stable } from '../base/digest.ts'
+import { current, frozen } from '../models/scope.ts'
 import type { Engine } from './engine.ts'
 import type { TaskKinds } from './kinds.ts'
 

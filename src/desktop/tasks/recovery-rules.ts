@@ -1,5 +1,5 @@
-import type { Task } from '../../shared/task.ts'
-import type { ChargedRecord } from '../account/local-context.ts'
+import type { Task } from '../../shared/tasks/task.ts'
+import type { ChargedRecord } from '../models/scope.ts'
 import type { AnalysisRecord } from './analysis.ts'
 import type { Engine } from './engine.ts'
 import type { TaskKind, TaskKinds } from './kinds.ts'

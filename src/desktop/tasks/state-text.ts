@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
-import type { Task } from '../../shared/task.ts'
+import type { Task } from '../../shared/tasks/task.ts'
 import type { EngineState } from './state.ts'
 
 const SLICE = 8 // milliseconds of writing out before other work has its turn

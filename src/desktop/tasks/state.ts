@@ -1,5 +1,5 @@
-import type { Character, Material, UserVoice } from '../../shared/library.ts'
-import type { Operation, Task } from '../../shared/task.ts'
+import type { Character, Material, UserVoice } from '../../shared/library/library.ts'
+import type { Operation, Task } from '../../shared/tasks/task.ts'
 import { hash, stable } from '../base/digest.ts'
 import type { AnalysisRecord } from './analysis.ts'
 

@@ -1,5 +1,5 @@
-import type { Character } from '../../shared/library.ts'
-import type { Task, TimeEstimate } from '../../shared/task.ts'
+import type { Character } from '../../shared/library/library.ts'
+import type { Task, TimeEstimate } from '../../shared/tasks/task.ts'
 
 // What the page shows of work at a service: how far it is, and how long it may still take.
 

@@ -1,5 +1,5 @@
-import type { Task } from '../../shared/task.ts'
-import { run as inScope } from '../account/local-context.ts'
+import type { Task } from '../../shared/tasks/task.ts'
+import { run as inScope } from '../models/scope.ts'
 import type { AnalysisRecord } from './analysis.ts'
 import { finishedCreation, type RemoveCreation, reconcile, sweep } from './detached-recovery.ts'
 import type { Engine } from './engine.ts'

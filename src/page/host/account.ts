@@ -1,4 +1,4 @@
-import type { AccountSnapshot } from '../../shared/account.ts'
+import type { AccountSnapshot } from '../../shared/account/account.ts'
 import { nobody } from '../state/shell-state.ts'
 import { host } from './bridge.ts'
 

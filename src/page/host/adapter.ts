@@ -1,4 +1,4 @@
-import type { LibrarySettings } from '../../shared/preferences.ts'
+import type { LibrarySettings } from '../../shared/library/preferences.ts'
 import { shell } from '../state/shell-state.ts'
 import { vocaretLocal } from '../state/store.ts'
 import type { Asset, Project, ProjectDraft, WorkspaceSnapshot } from '../state/types.ts'

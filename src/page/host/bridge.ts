@@ -1,14 +1,19 @@
-import type { AccountSnapshot, PaymentChannel, PaymentChannelConfig, RechargeOrder } from '../../shared/account.ts'
+import type {
+  AccountSnapshot,
+  PaymentChannel,
+  PaymentChannelConfig,
+  RechargeOrder,
+} from '../../shared/account/account.ts'
+import type { TextResult, WriteInput } from '../../shared/creation/writing-request.ts'
 import type { WindowAction, WindowState } from '../../shared/host-operations.ts'
-import type { LibrarySettings } from '../../shared/preferences.ts'
-import type { RenderConfig } from '../../shared/render-config.ts'
-import type { RenderPlan } from '../../shared/render-plan.ts'
-import type { SpeechRequest } from '../../shared/speech-request.ts'
-import type { AvatarCapabilities, TalkCapabilities } from '../../shared/talk-capabilities.ts'
-import type { TalkPlan } from '../../shared/talk-cuts.ts'
-import type { TalkRequest } from '../../shared/talk-request.ts'
-import type { TaskResult, TaskView } from '../../shared/task.ts'
-import type { TextResult, WriteInput } from '../../shared/writing-request.ts'
+import type { LibrarySettings } from '../../shared/library/preferences.ts'
+import type { SpeechRequest } from '../../shared/narration/speech-request.ts'
+import type { AvatarCapabilities, TalkCapabilities } from '../../shared/narration/talk-capabilities.ts'
+import type { TalkPlan } from '../../shared/narration/talk-cuts.ts'
+import type { TalkRequest } from '../../shared/narration/talk-request.ts'
+import type { TaskResult, TaskView } from '../../shared/tasks/task.ts'
+import type { RenderConfig } from '../../shared/video/render-config.ts'
+import type { RenderPlan } from '../../shared/video/render-plan.ts'
 import type {
   CharacterView,
   FrontendState,

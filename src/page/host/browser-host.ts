@@ -1,4 +1,4 @@
-import { fonts, presets } from '../../shared/subtitle-styles.ts'
+import { fonts, presets } from '../../shared/video/subtitle-styles.ts'
 import { nobody } from '../state/shell-state.ts'
 import { vocaretLocal } from '../state/store.ts'
 import type { FrontendState, HostResources, MaterialView } from '../state/types.ts'

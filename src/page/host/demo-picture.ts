@@ -1,6 +1,6 @@
-import type { OutputFrame } from '../../shared/output-frame.ts'
-import { fontFamily, presets } from '../../shared/subtitle-styles.ts'
-import type { SubtitlePreset } from '../../shared/subtitle-types.ts'
+import type { OutputFrame } from '../../shared/creation/output-frame.ts'
+import { fontFamily, presets } from '../../shared/video/subtitle-styles.ts'
+import type { SubtitlePreset } from '../../shared/video/subtitle-types.ts'
 
 // One picture of a demonstration video: the presenter in its frame, with a title and the first line as a caption.
 

@@ -1,4 +1,4 @@
-import type { TaskInputs, TaskView } from '../../shared/task.ts'
+import type { TaskInputs, TaskView } from '../../shared/tasks/task.ts'
 import { shell } from '../state/shell-state.ts'
 import { serialize, vocaretLocal } from '../state/store.ts'
 import { vocaretTaskState } from '../state/task-state.ts'

@@ -1,4 +1,4 @@
-import type { TaskLinks, TaskStatus, TaskView } from '../../shared/task.ts'
+import type { TaskLinks, TaskStatus, TaskView } from '../../shared/tasks/task.ts'
 import type { CreationJob, MusicJob } from '../state/types.ts'
 
 // Rows of the creation queue and of the music list, made from the tasks of the back end.

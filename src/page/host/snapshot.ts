@@ -1,4 +1,4 @@
-import type { AccountSnapshot } from '../../shared/account.ts'
+import type { AccountSnapshot } from '../../shared/account/account.ts'
 import type { CreationJob, FrontendState, QueueRow, WorkspaceSnapshot } from '../state/types.ts'
 
 /** The page's state as the screens of one project read it. */

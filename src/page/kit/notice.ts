@@ -1,5 +1,5 @@
 import { render as draw, html } from 'lit-html'
-import { kestoErrors } from '../../shared/error-texts.ts'
+import { kestoErrors } from '../../shared/errors/error-texts.ts'
 import { $ } from './html.ts'
 import { type IconName, icon } from './icon-runtime.ts'
 import { topLayer } from './popup.ts'

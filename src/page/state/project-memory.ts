@@ -1,4 +1,4 @@
-import type { AccountSnapshot } from '../../shared/account.ts'
+import type { AccountSnapshot } from '../../shared/account/account.ts'
 import type { Project } from './types.ts'
 
 // Remembers for each account which project was open last. Without storage nothing is remembered, and nothing fails.

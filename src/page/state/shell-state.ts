@@ -1,4 +1,4 @@
-import type { AccountSnapshot } from '../../shared/account.ts'
+import type { AccountSnapshot } from '../../shared/account/account.ts'
 import type { ProjectDraft, WorkspaceSnapshot } from './types.ts'
 
 export type Route = 'persona' | 'assets' | 'ai' | 'creationQueue' | 'tasks' | 'publishQueue' | 'platforms' | 'account'

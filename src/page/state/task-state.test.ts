@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { TaskView } from '../../shared/task.ts'
+import type { TaskView } from '../../shared/tasks/task.ts'
 import { vocaretTaskState } from './task-state.ts'
 
 const task = (fields: Partial<TaskView>) => ({ id: 't', status: 'running', ...fields }) as TaskView

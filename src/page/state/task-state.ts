@@ -1,4 +1,4 @@
-import type { TaskView } from '../../shared/task.ts'
+import type { TaskView } from '../../shared/tasks/task.ts'
 
 // Task views reach the page by two ways that overtake each other: single events, and whole lists that it asked for.
 

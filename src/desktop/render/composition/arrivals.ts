@@ -1,4 +1,4 @@
-import type { Motion } from '../../../shared/visual-elements.ts'
+import type { Motion } from '../../../shared/video/visual-elements.ts'
 import type { Ease, Step, Style } from './document.ts'
 import type { Size } from './geometry.ts'
 import type { Edge } from './grid.ts'

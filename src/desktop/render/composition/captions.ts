@@ -1,6 +1,7 @@
-import { shownSubtitles } from '../../../shared/large-texts.ts'
-import { captionOf } from '../../../shared/subtitle-track.ts'
-import type { SubtitleCue, SubtitlePreset } from '../../../shared/subtitle-types.ts'
+import { shownSubtitles } from '../../../shared/video/large-texts.ts'
+import { captionOf } from '../../../shared/video/subtitle-track.ts'
+import type { SubtitleCue, SubtitlePreset } from '../../../shared/video/subtitle-types.ts'
+
 import type { CompositionPlan } from './composition-plan.ts'
 import type { Block } from './document.ts'
 import { type Content, element } from './markup.ts'

@@ -1,5 +1,5 @@
-import type { Line } from '../../../shared/typesetting.ts'
-import type { Motion } from '../../../shared/visual-elements.ts'
+import type { Line } from '../../../shared/video/typesetting.ts'
+import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { arrive, leave, lettered, outside, spell, spells } from './arrivals.ts'
 import { type Block, type Drawn, inlineStyle, type Step } from './document.ts'
 import type { Box } from './geometry.ts'
@@ -83,7 +83,7 @@ export function drawCells(stage: Stage, drawn: Cells): Drawn {
     start,
     end: until,
     attributes,
-    content: cells.map((cell, i) => cellElement(stage, cell, drawn, cells.length - i)),
+    content: cells.map((cell, i) => cellElement(stage, cell, drawn, cell.texts.length && cells.length - i)),
   }
   const steps = cells.flatMap((cell, i): Step[] => {
     const target = `#${id}>:nth-child(${i + 1})`
@@ -128,4 +128,4 @@ export const css = `
 .mark svg{display:block;width:.6em;height:.6em;fill:none;stroke:currentColor;stroke-width:5}
 .waits{opacity:.28}
 .later{position:absolute;left:0;top:0;opacity:0}
-.arrow{position:absolute;left:calc(11*var(--u));top:100%;border:solid transparent;border-width:calc(4.4*var(--u)) calc(6*var(--u)) 0;border-top-color:var(--ground);z-index:1}`
+.arrow{position:absolute;left:calc(11*var(--u));top:100%;border:solid transparent;border-width:calc(4.4*var(--u)) calc(6*var(--u)) 0;border-top-color:var(--ground)}`

@@ -1,4 +1,4 @@
-import { fontFamily } from '../../../shared/subtitle-styles.ts'
+import { fontFamily } from '../../../shared/video/subtitle-styles.ts'
 import { CAPTION_CSS, captionBlock, displayCues } from './captions.ts'
 import type { CompositionRequest } from './composition-plan.ts'
 import { type Block, type Composition, type Step, silentVideo } from './document.ts'

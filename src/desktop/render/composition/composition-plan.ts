@@ -1,5 +1,5 @@
-import type { RenderPlan } from '../../../shared/render-plan.ts'
-import type { SubtitlePreset } from '../../../shared/subtitle-types.ts'
+import type { RenderPlan } from '../../../shared/video/render-plan.ts'
+import type { SubtitlePreset } from '../../../shared/video/subtitle-types.ts'
 import type { Face } from './grid.ts'
 
 /** A plan as it is composed: with what only this one document needs. */

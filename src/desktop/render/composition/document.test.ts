@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { presets } from '../../../shared/subtitle-styles.ts'
+import { presets } from '../../../shared/video/subtitle-styles.ts'
 import type { CompositionPlan, CompositionRequest } from './composition-plan.ts'
 import { compositionHTML } from './render-composition.ts'
 

@@ -1,6 +1,8 @@
 import { createRequire } from 'node:module'
-import type { SoundEffectEvent } from '../../../shared/render-plan.ts'
+
+import type { SoundEffectEvent } from '../../../shared/video/render-plan.ts'
 import { shipped } from '../../base/resources.ts'
+
 import { type Content, type Element, element, toHTML } from './markup.ts'
 
 // A composition is data: blocks with a time and a place, and the steps that move them. Everything that shows it,

@@ -1,12 +1,14 @@
-import { colorThemes, type Texture, type VisualTheme } from '../../../shared/color-themes.ts'
-import { fontFamily } from '../../../shared/subtitle-styles.ts'
-import type { Motion } from '../../../shared/visual-elements.ts'
-import { contrast } from '../../../shared/visual-theme.ts'
+import { colorThemes, type Texture, type VisualTheme } from '../../../shared/video/color-themes.ts'
+import { fontFamily } from '../../../shared/video/subtitle-styles.ts'
+import type { Motion } from '../../../shared/video/visual-elements.ts'
+import { contrast } from '../../../shared/video/visual-theme.ts'
 import * as arrivals from './arrivals.ts'
+
 import { CAPTION_CSS, captionBlock, displayCues } from './captions.ts'
 import * as cells from './cells.ts'
 import type { CompositionRequest } from './composition-plan.ts'
 import { type Composition, type Drawn, join, type Step } from './document.ts'
+import * as figures from './figure.ts'
 import { unitOf } from './geometry.ts'
 import { gridOf } from './grid.ts'
 import * as panels from './material-panel.ts'
@@ -68,6 +70,7 @@ export function elementComposition({
       strips.css,
       cells.css,
       stages.css,
+      figures.css,
       panels.css,
       materials.css,
       presenter.css,

@@ -145,5 +145,5 @@ export function clearOfWindow(box: Box, { window, unit }: Grid): Box[] {
   if (!touches) return [box]
   const beside = { ...box, width: window.left - 3 * unit - box.left }
   const above = { ...box, height: window.top - gap - box.top }
-  return [beside, above].filter(({ width, height }) => width > 8 * unit && height > 4 * unit)
+  return [above, beside].filter(({ width, height }) => width > 8 * unit && height > 4 * unit)
 }

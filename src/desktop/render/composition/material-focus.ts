@@ -1,4 +1,4 @@
-import type { FocusRect } from '../../../shared/render-plan.ts'
+import type { FocusRect } from '../../../shared/video/render-plan.ts'
 import { inlineStyle, type Step } from './document.ts'
 import { type Box, hug, type Size } from './geometry.ts'
 import { drawing, type Element, element } from './markup.ts'

@@ -1,5 +1,5 @@
-import type { FocusRect, MaterialInsert, VisualAsset } from '../../../shared/render-plan.ts'
-import type { MaterialStyle, Motion } from '../../../shared/visual-elements.ts'
+import type { FocusRect, MaterialInsert, VisualAsset } from '../../../shared/video/render-plan.ts'
+import type { MaterialStyle, Motion } from '../../../shared/video/visual-elements.ts'
 import { type Step, silentVideo, timing } from './document.ts'
 import type { Box } from './geometry.ts'
 import { type Content, drawing, type Element, element } from './markup.ts'

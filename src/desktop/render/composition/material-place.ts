@@ -1,10 +1,10 @@
-import type { VisualAsset } from '../../../shared/render-plan.ts'
-import type { MaterialStyle } from '../../../shared/visual-elements.ts'
+import type { VisualAsset } from '../../../shared/video/render-plan.ts'
+import type { MaterialStyle } from '../../../shared/video/visual-elements.ts'
 import type { Cell } from './cells.ts'
 import { type Box, bottomOf, hug, inset, rightOf, type Size } from './geometry.ts'
 import type { Grid, Place } from './grid.ts'
 import type { Message } from './message.ts'
-import { rowCells } from './stage-scenes.ts'
+import { rowCells } from './row-cells.ts'
 
 // Where a picture of the user's own stands. It is as large as its shape allows; the texts take what it leaves.
 

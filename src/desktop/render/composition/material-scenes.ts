@@ -1,4 +1,4 @@
-import type { Motion } from '../../../shared/visual-elements.ts'
+import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { arrive, leave, spells } from './arrivals.ts'
 import { drawCells } from './cells.ts'
 import { type Drawn, join } from './document.ts'

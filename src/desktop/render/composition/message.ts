@@ -1,8 +1,9 @@
-import type { PlanGraphic, StoryboardScene } from '../../../shared/render-plan.ts'
+import type { PlanGraphic, StoryboardScene } from '../../../shared/video/render-plan.ts'
+import { widthOf } from '../../../shared/video/typesetting.ts'
 
 // What a scene says, whoever planned it: a storyboard, or a card that the narration gave rise to by itself.
 
-export type MessageKind = 'rows' | 'sides' | 'figure' | 'words' | 'chapter'
+export type MessageKind = 'rows' | 'sides' | 'figure' | 'words'
 
 export interface Message {
   kind: MessageKind
@@ -12,6 +13,8 @@ export interface Message {
   flows?: boolean // each item leads to the next
   figure?: string
 }
+
+const LONGEST_FIGURE = 9 // type sizes
 
 const ROWS: Record<string, Pick<Message, 'mark' | 'flows'>> = {
   process: { mark: 'number', flows: true },
@@ -24,9 +27,9 @@ export function messageOfScene({ type, heading, items, itemStarts, start, end }:
     text,
     at: itemStarts[k] ?? start + ((k + 0.4) * (end - start)) / (items.length + 0.4),
   }))
-  if (type === 'price') return { kind: 'figure', heading, figure: items[0], items: said }
-  if (type === 'comparison' && items.length <= 2) return { kind: 'sides', heading, items: said }
-  if (items.length === 1) return { kind: 'words', heading, items: said }
+  if (type === 'price' && widthOf(items[0]!) <= LONGEST_FIGURE)
+    return { kind: 'figure', heading, figure: items[0], items: said }
+  if (type === 'comparison' && items.length === 2) return { kind: 'sides', heading, items: said }
   return { kind: 'rows', heading, items: said, ...ROWS[type] }
 }
 
@@ -45,9 +48,9 @@ export function messageOfGraphic({ kind, text, number, start, end }: PlanGraphic
         { text, at: start },
       ],
     }
-  if (kind === 'chapter') return { kind: 'chapter', heading: '', items: [{ text, at: start }] }
+  if (kind === 'chapter') return { kind: 'words', heading: text, items: [] }
   const items = spread(parts(text))
-  if (kind === 'comparison' && items.length <= 2) return { kind: 'sides', heading: '', items }
+  if (kind === 'comparison' && items.length === 2) return { kind: 'sides', heading: '', items }
   return { kind: 'rows', heading: '', items, mark: kind === 'steps' ? 'number' : undefined }
 }
 

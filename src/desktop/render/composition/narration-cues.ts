@@ -1,6 +1,6 @@
-import type { AlignmentResult, AlignmentUnit } from '../../../shared/alignment.ts'
-import type { PlanCue } from '../../../shared/render-plan.ts'
+import type { AlignmentResult, AlignmentUnit } from '../../../shared/narration/alignment.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
+import type { PlanCue } from '../../../shared/video/render-plan.ts'
 
 // The sentences and half-sentences that a plan is tied to, from the moments at which a narration is spoken.
 

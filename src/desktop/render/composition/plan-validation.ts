@@ -1,6 +1,6 @@
-import type { Material } from '../../../shared/library.ts'
-import type { EmphasisMark, MaterialInsert, PlanCue, RenderPlan } from '../../../shared/render-plan.ts'
+import type { Material } from '../../../shared/library/library.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
+import type { EmphasisMark, MaterialInsert, PlanCue, RenderPlan } from '../../../shared/video/render-plan.ts'
 import { RENDERER } from '../renderer-version.ts'
 
 // Turns a language model's reply into a plan: whatever doesn't fit the narration or the materials is left out.

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { Material } from '../../../shared/library.ts'
-import type { RenderPlan } from '../../../shared/render-plan.ts'
+import type { Material } from '../../../shared/library/library.ts'
+import type { RenderPlan } from '../../../shared/video/render-plan.ts'
 import { cuesFromAlignment } from './narration-cues.ts'
 import { validatePlan } from './plan-validation.ts'
 

@@ -1,12 +1,13 @@
-import type { StoryboardScene, VisualAsset } from '../../../shared/render-plan.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
-import { fromCues } from '../../../shared/subtitle-track.ts'
+import type { StoryboardScene, VisualAsset } from '../../../shared/video/render-plan.ts'
+import { fromCues } from '../../../shared/video/subtitle-track.ts'
+
 import {
   type MaterialStyle,
   type Presenter,
   selectedVisualOptions,
   type VisualElementSelection,
-} from '../../../shared/visual-elements.ts'
+} from '../../../shared/video/visual-elements.ts'
 import type { CompositionPlan } from './composition-plan.ts'
 import { type Message, messageOfGraphic, messageOfScene } from './message.ts'
 import { chooseMaterialStyle, choosePresenter } from './option-choice.ts'
@@ -39,6 +40,7 @@ export interface PlottedScene {
 
 /** After a shorter pause than this the presenter waits where they are, and the scene stays, until the next. */
 const PAUSE = 2.2
+const CLOSING = 1.5
 
 export const usualPresenter = ({ presenter, presenterMode }: VisualElementSelection): Presenter =>
   presenterMode === 'fixed' ? presenter : 'full'
@@ -83,7 +85,11 @@ function withWords(entries: Entry[], { plan }: Stage): Entry[] {
 export function plotScenes(stage: Stage): PlottedScene[] {
   const { plan, selection } = stage
   const usual = usualPresenter(selection)
-  const planned = inTurn(entriesOf(plan))
+  const planned = inTurn(entriesOf(plan)).map((entry, i, all) => {
+    // Nothing leaves just before the end.
+    const last = i === all.length - 1 && plan.duration - entry.end < CLOSING
+    return last && entry.kind === 'message' ? { ...entry, end: plan.duration } : entry
+  })
   const entries = usual === 'circle' ? withWords(planned, stage) : planned
   const isCard = (entry: Entry) => entry.kind === 'message' && !entry.scene
   const moves = (entry: Entry) => !isCard(entry) || selection.presenterMode !== 'smart'
@@ -111,13 +117,15 @@ function timingOf(
 ): Pick<PlottedScene, 'returns' | 'leaves' | 'until'> {
   const { end } = entry
   const round = usualPresenter(selection) === 'circle'
-  const returns = !round && (!next || inMilliseconds(next.entry.start - end) >= PAUSE)
+  const closes = !next && end === plan.duration
+  const returns = !round && !closes && (!next || inMilliseconds(next.entry.start - end) >= PAUSE)
+  if (closes) return { returns, until: end }
   if (standing === 'full') return { returns, leaves: end - 0.35 * pace, until: end }
   if (returns) return { returns, leaves: end - 0.85 * pace, until: end }
   // The next scene closes over this one; only a presenter who moves on needs it gone.
   const follows = next?.entry.start ?? plan.duration
-  const closes = !next || next.standing === standing
-  return { returns, until: Math.min(plan.duration, follows + pace), ...(!closes && { leaves: follows + 0.15 * pace }) }
+  const covered = !next || next.standing === standing
+  return { returns, until: Math.min(plan.duration, follows + pace), ...(!covered && { leaves: follows + 0.15 * pace }) }
 }
 
 function headingOf(entry: Entry, { emphasis, cues }: CompositionPlan): string {

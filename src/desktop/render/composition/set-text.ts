@@ -1,4 +1,4 @@
-import { type Line, poster } from '../../../shared/typesetting.ts'
+import { type Line, poster } from '../../../shared/video/typesetting.ts'
 import type { Box } from './geometry.ts'
 import { clearOfWindow, type Grid } from './grid.ts'
 

@@ -1,5 +1,5 @@
-import { LINE_HEIGHT, type Line, poster } from '../../../shared/typesetting.ts'
-import type { Motion } from '../../../shared/visual-elements.ts'
+import { LINE_HEIGHT, type Line, poster } from '../../../shared/video/typesetting.ts'
+import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { arrive, leave, lettered, spell, spells } from './arrivals.ts'
 import type { Drawn, Step } from './document.ts'
 import type { Place } from './grid.ts'

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { callOf } from '../../shell/connection.ts'
+import { callOf } from '../../browser/connection.ts'
 import type { RenderPolicy } from '../render-browser.ts'
 import { RenderHost, type RenderPage } from '../render-host.ts'
 import { addStyle } from './page/show.ts'

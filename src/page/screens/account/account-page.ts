@@ -1,9 +1,9 @@
 import { html } from 'lit-html'
+import { type ActionHandler, openRoute } from '../../frame/dispatch.ts'
+import { refresh, rejectLoggedOutSnapshot } from '../../frame/workspace.ts'
 import { kesto } from '../../host/adapter.ts'
 import { actionButton } from '../../kit/component-runtime.ts'
 import { status } from '../../kit/notice.ts'
-import { type ActionHandler, openRoute } from '../../shell/dispatch.ts'
-import { refresh, rejectLoggedOutSnapshot } from '../../shell/workspace.ts'
 import { shell } from '../../state/shell-state.ts'
 
 export function renderAccount() {

@@ -1,11 +1,11 @@
-import { emotionFields, speechRateFields } from '../../../shared/speech-emotion.ts'
+import { emotionFields, speechRateFields } from '../../../shared/narration/speech-emotion.ts'
 import {
   createDefaultVisualElements,
   normalizeVisualElements,
   upgradeImplicitVisualDefaults,
-} from '../../../shared/visual-elements.ts'
-import { vcProjectPeople, vcSelected } from '../../shell/product.ts'
-import { render } from '../../shell/render.ts'
+} from '../../../shared/video/visual-elements.ts'
+import { vcProjectPeople, vcSelected } from '../../frame/product.ts'
+import { render } from '../../frame/render.ts'
 import { vocaretLocal } from '../../state/store.ts'
 import type { CreatorDraft } from '../../state/types.ts'
 import { invalidate, type Level } from './invalidation.ts'

@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html'
-import type { TaskView } from '../../../shared/task.ts'
+import type { TaskView } from '../../../shared/tasks/task.ts'
 import { draft } from './draft.ts'
-import { inputOf, ownerOf } from './records.ts'
+import { inputOf, ownerOf } from './making/records.ts'
 import { session, speechMatches, spoken } from './session.ts'
 import { creator, liveTasks } from './state.ts'
 

@@ -1,14 +1,14 @@
-import type { BillingCapability } from '../../../shared/billing.ts'
-import { isOrdered as motionIsGenerated } from '../../../shared/generated-motion.ts'
-import { operationEstimate, speechCharacters } from '../../../shared/pricing.ts'
+import type { BillingCapability } from '../../../shared/account/billing.ts'
+import { operationEstimate, speechCharacters } from '../../../shared/account/pricing.ts'
+import { isOrdered as motionIsGenerated } from '../../../shared/video/generated-motion.ts'
 import { readAccount } from '../../host/account.ts'
 import { host } from '../../host/bridge.ts'
 import { shell } from '../../state/shell-state.ts'
 import type { CreatorDraft } from '../../state/types.ts'
+import { highQualityRule, highTalkCredits, highTalkPlanReady } from './content/quality.ts'
 import { draft } from './draft.ts'
-import { reusablePlan } from './packaging.ts'
-import { highQualityRule, highTalkCredits, highTalkPlanReady } from './quality.ts'
 import { session } from './session.ts'
+import { reusablePlan } from './style/packaging.ts'
 
 // What the next step costs: it stands on the button that spends it, and is asked for again before anything is sent.
 

@@ -1,6 +1,6 @@
 import { vocaretLocal } from '../../state/store.ts'
 import type { CreatorDraft } from '../../state/types.ts'
-import { stopAudition } from './audition.ts'
+import { stopAudition } from './content/audition.ts'
 import { type CreatorSession, creator } from './state.ts'
 
 /** Narration, talking video, packaging: each is made from the one before it. */

@@ -1,4 +1,4 @@
-import type { TaskView } from '../../../shared/task.ts'
+import type { TaskView } from '../../../shared/tasks/task.ts'
 import { activeTask, type CreatorSession } from './state.ts'
 
 // How far the work on a creation is, in words and figures.

@@ -1,14 +1,14 @@
-import { captionOf as drawnCaption } from '../../../shared/subtitle-track.ts'
-import type { SubtitleCue } from '../../../shared/subtitle-types.ts'
+import { captionOf as drawnCaption } from '../../../shared/video/subtitle-track.ts'
+import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
+import type { Taker } from '../../frame/dispatch.ts'
 import { clock } from '../../kit/format.ts'
 import { $ } from '../../kit/html.ts'
 import { status } from '../../kit/notice.ts'
 import { kestoPreviewControls } from '../../kit/preview-controls.ts'
 import { fillTo } from '../../kit/ui.ts'
-import type { Taker } from '../../shell/dispatch.ts'
-import { captionOf } from './packaging.ts'
 import { session } from './session.ts'
 import { creator, isShown } from './state.ts'
+import { captionOf } from './style/packaging.ts'
 
 // The video of each step, or of a saved work: its controls, and the subtitles that are not in its picture.
 

@@ -1,13 +1,13 @@
-import { draft } from './draft.ts'
-import { affordable, type PaidAction, shortage } from './fees.ts'
-import { ready } from './generate.ts'
 import {
   highQualityAvailable,
   highTalkPlanReady,
   pendingStandardMigration,
   qualityHardwareState,
   standardQualityAvailable,
-} from './quality.ts'
+} from './content/quality.ts'
+import { draft } from './draft.ts'
+import { affordable, type PaidAction, shortage } from './fees.ts'
+import { ready } from './making/generate.ts'
 import { hasGenerated, session } from './session.ts'
 import { isSaved } from './state.ts'
 

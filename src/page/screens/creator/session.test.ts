@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { before, test } from 'node:test'
 import { fake } from '../../../../test/page/connect.ts'
-import type { TaskView } from '../../../shared/task.ts'
+import type { TaskView } from '../../../shared/tasks/task.ts'
 import { vocaretLive } from '../../host/live.ts'
 import { shell } from '../../state/shell-state.ts'
 import { vocaretLocal } from '../../state/store.ts'
@@ -9,9 +9,9 @@ import type { CreatorDraft } from '../../state/types.ts'
 import { completeDraft, draft } from './draft.ts'
 import { operationCredits, packagingFee, speechFee, talkFee } from './fees.ts'
 import { invalidate, type Level } from './invalidation.ts'
-import { renderConfig, reusablePlan } from './packaging.ts'
 import { session, take } from './session.ts'
 import { creator, liveTasks } from './state.ts'
+import { renderConfig, reusablePlan } from './style/packaging.ts'
 
 const { state } = vocaretLocal
 

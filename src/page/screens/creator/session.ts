@@ -1,13 +1,13 @@
-import { emotionMatches, speechRateMatches } from '../../../shared/speech-emotion.ts'
-import type { Operation, TaskResult, TaskView } from '../../../shared/task.ts'
+import { emotionMatches, speechRateMatches } from '../../../shared/narration/speech-emotion.ts'
+import type { Operation, TaskResult, TaskView } from '../../../shared/tasks/task.ts'
 import { vocaretLocal } from '../../state/store.ts'
 import { vocaretTaskState } from '../../state/task-state.ts'
 import type { CreationSnapshot, CreatorDraft } from '../../state/types.ts'
 import { characterOf, chosen, draft } from './draft.ts'
 import { invalidate } from './invalidation.ts'
-import { packagingMatches, renderConfig } from './packaging.ts'
-import { inputOf, isSegment, ownerOf, vocaretCreations } from './records.ts'
-import { snapshot, speechIsLocal } from './snapshot.ts'
+import { inputOf, isSegment, ownerOf, vocaretCreations } from './making/records.ts'
+import { snapshot, speechIsLocal } from './making/snapshot.ts'
+import { finalRecord, resultOf } from './making/work-records.ts'
 import {
   type Busy,
   type CreatorSession,
@@ -18,7 +18,7 @@ import {
   newSession,
   projectOf,
 } from './state.ts'
-import { finalRecord, resultOf } from './work-records.ts'
+import { packagingMatches, renderConfig } from './style/packaging.ts'
 
 // A session says what there is of a creation. Finished tasks that fit its draft tell it, so that it can be told again.
 

@@ -1,6 +1,6 @@
-import { render } from '../../shell/render.ts'
+import { render } from '../../frame/render.ts'
 import type { CreatorDraft } from '../../state/types.ts'
-import { stopAudition } from './audition.ts'
+import { stopAudition } from './content/audition.ts'
 import { draft, save } from './draft.ts'
 import { session } from './session.ts'
 

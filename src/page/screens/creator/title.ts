@@ -1,10 +1,10 @@
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { render } from '../../frame/render.ts'
 import { $ } from '../../kit/html.ts'
 import { icon } from '../../kit/icon-runtime.ts'
-import { render } from '../../shell/render.ts'
 import { draft, save } from './draft.ts'
-import { vocaretCreations } from './records.ts'
+import { vocaretCreations } from './making/records.ts'
 import { session } from './session.ts'
 
 /** The name of a creation, which can be changed where it stands. */

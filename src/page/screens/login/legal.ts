@@ -1,6 +1,6 @@
 import { html } from 'lit-html'
+import type { Taker } from '../../frame/dispatch.ts'
 import { vcModal } from '../../kit/dialog.ts'
-import type { Taker } from '../../shell/dispatch.ts'
 
 const DOCUMENTS = {
   service: {

@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html'
-import { kestoErrors } from '../../../shared/error-texts.ts'
+import { kestoErrors } from '../../../shared/errors/error-texts.ts'
 import { kesto } from '../../host/adapter.ts'
 import { redraw, vcModal } from '../../kit/dialog.ts'
 import { $ } from '../../kit/html.ts'

@@ -1,4 +1,4 @@
-import { workName } from '../../shell/works.ts'
+import { workName } from '../../frame/works.ts'
 import type { Work } from '../../state/types.ts'
 
 // What a work says of itself.

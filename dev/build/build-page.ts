@@ -1,0 +1,41 @@
+// Puts the user interface together in build/page: one script, one style sheet, the page and its pictures.
+import { cp, mkdir, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { build } from 'esbuild'
+import { animationLibrary, posterFont } from '../../src/desktop/render/composition/document.ts'
+
+const root = fileURLToPath(new URL('../..', import.meta.url))
+
+export async function buildPage(folder = join(root, 'build/page'), entry = 'src/page/main.ts') {
+  await mkdir(folder, { recursive: true })
+  await build({
+    absWorkingDir: root,
+    entryPoints: { page: entry, style: 'src/page/styles/page.css' },
+    outdir: folder,
+    bundle: true,
+    format: 'esm',
+    target: 'chrome135',
+    minify: true,
+    sourcemap: 'linked',
+    logLevel: 'warning',
+  })
+  await cp(join(root, 'src/page/static'), folder, { recursive: true })
+  await cp(join(root, 'resources/style-demos'), join(folder, 'style-demos'), { recursive: true })
+  // Live previews of a style are documents of their own and load what every composition loads.
+  for (const { file, url } of [animationLibrary, posterFont]) await cp(file, join(folder, url))
+  await inlineStyle(folder)
+  return folder
+}
+
+/** The window's first picture waits for the style, so it comes with the page. */
+async function inlineStyle(folder: string): Promise<void> {
+  const page = join(folder, 'index.html')
+  const [html, style] = await Promise.all([page, join(folder, 'style.css')].map(file => readFile(file, 'utf8')))
+  await writeFile(
+    page,
+    html!.replace('<link rel="stylesheet" href="style.css">', () => `<style>${style}</style>`),
+  )
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) console.log(await buildPage(undefined, process.argv[2]))

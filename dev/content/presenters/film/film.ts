@@ -1,0 +1,85 @@
+import { availableParallelism } from 'node:os'
+import { ffmpeg } from '../../../../src/desktop/base/media.ts'
+import type { Pose, PresenterId, Ratio } from '../drawing/presenter.ts'
+import { start } from '../run.ts'
+import { heightOf, hire, release } from './painter.ts'
+
+export const FPS = 25
+
+export interface Size {
+  width: number
+  height: number
+}
+
+/** How a presenter is shown. */
+export interface Picture {
+  ratio?: Ratio
+  width?: number // as it is drawn
+  /** Size in the video, when it differs from that of the drawing. */
+  size?: Size
+  /** A picture that stays around the presenter. */
+  backdrop?: string
+  preset?: 'ultrafast' | 'veryfast'
+}
+
+export interface Film extends Picture {
+  id: PresenterId
+  frames: number
+  poseAt(seconds: number): Partial<Pose>
+  sound?: string
+  out: string
+  onFrame?(done: number): void
+}
+
+/** Draws every frame of a presenter and joins them with a sound. */
+export async function film({ id, frames, poseAt, sound, out, onFrame, ...picture }: Film): Promise<void> {
+  const { ratio = '9:16', width = 1080, size, backdrop, preset = 'veryfast' } = picture
+  const subject = { id, ratio, width }
+  const height = heightOf(subject)
+  const painters = hire(subject, Math.max(1, Math.min(3, availableParallelism() - 2, Math.ceil(frames / 60))))
+
+  const scaled = size ? `scale=${size.width}:${size.height}:flags=bicubic` : 'null'
+  const around = backdrop ? '[0][shown]overlay=(W-w)/2:(H-h)/2:shortest=1' : '[shown]null'
+  const encoder = start(ffmpeg, [
+    ...['-v', 'error', '-y'],
+    ...(backdrop ? ['-loop', '1', '-framerate', `${FPS}`, '-i', backdrop] : []),
+    ...['-f', 'rawvideo', '-pix_fmt', 'yuv420p', '-s', `${width}x${height}`, '-r', `${FPS}`, '-i', '-'],
+    ...(sound ? ['-i', sound] : []),
+    ...['-filter_complex', `[${backdrop ? 1 : 0}]${scaled}[shown];${around},format=yuv420p[picture]`],
+    ...['-map', '[picture]', '-c:v', 'libx264', '-preset', preset, '-threads', '4', '-crf', '20'],
+    ...(sound ? ['-map', `${backdrop ? 2 : 1}:a`, '-c:a', 'aac', '-b:a', '128k'] : []),
+    ...['-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709', '-movflags', '+faststart', out],
+  ])
+  const drawn: Promise<Uint8Array>[] = []
+  const ask = (i: number) => {
+    if (i >= frames) return
+    drawn[i] = painters[i % painters.length]!.draw(poseAt(i / FPS), Math.floor(i / painters.length))
+    drawn[i].catch(() => {}) // heard when its turn comes
+  }
+  try {
+    const ahead = painters.length * 2
+    for (let i = 0; i < ahead; i++) ask(i)
+    for (let i = 0; i < frames; i++) {
+      await written(encoder, await drawn[i]!)
+      delete drawn[i]
+      ask(i + ahead)
+      onFrame?.(i + 1)
+    }
+    encoder.child.stdin.end()
+    await encoder.done
+    release(painters)
+  } catch (error) {
+    encoder.child.kill()
+    for (const painter of painters) painter.end()
+    throw error
+  }
+}
+
+/** Resolves when a frame can be drawn over; when the encoder has stopped, its own words say why. */
+const written = ({ child, done }: ReturnType<typeof start>, pixels: Uint8Array) =>
+  new Promise<void>((resolve, reject) => {
+    child.stdin.write(pixels, fault => {
+      if (fault) done.then(() => reject(fault), reject)
+      else resolve()
+    })
+  })

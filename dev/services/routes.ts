@@ -1,8 +1,0 @@
-import { accountRoutes } from './account.ts'
-import { digitalPersonRoutes } from './digital-person.ts'
-import { operationRoutes } from './operations.ts'
-import { paymentRoutes } from './payments.ts'
-import type { Route } from './service.ts'
-
-/** Everything that the account server answers. */
-export const routes: Route[] = [...accountRoutes, ...paymentRoutes, ...operationRoutes, ...digitalPersonRoutes]

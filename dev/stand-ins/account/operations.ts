@@ -1,0 +1,206 @@
+import type { OperationAdmission } from '../../../src/desktop/models/admission.ts'
+import { estimate, speechCharacters } from '../../../src/shared/account/pricing.ts'
+import { answerModel } from '../models/answer.ts'
+import { PRICES } from './prices.ts'
+import { type Call, Refusal, type Route, text } from './service.ts'
+import type { Store, User } from './store.ts'
+
+// Paid operations: admitted once, charged when their first model call is relayed, settled once. A model call that
+// comes twice is answered from its record.
+
+export interface Operation {
+  admission: OperationAdmission
+  createdAt: number
+  debited: number
+  produced: boolean
+  seconds: number // of sound or video that its jobs made
+  jobs: string[] // where the state of each started job is asked for
+  requests: { purpose: string; request_key: string; state: string; elapsed_ms: number }[]
+  settlement?: { settled: true; charge: number; capability: string; price_version: number; request_key: string }
+}
+
+/** Answers of relayed calls, finished or still to come. */
+const answers = new WeakMap<Store, Map<string, Promise<{ status: number; body: Buffer }>>>()
+const openCalls = new WeakMap<Operation, number>()
+
+const keyOf = (user: User, task: unknown) => `${user.id}/${text(task)}`
+
+function admit({ store, user, body }: Call) {
+  const admission = body as unknown as OperationAdmission
+  const key = keyOf(user, admission.request_key)
+  const known = store.state.operations[key]
+  if (known?.settlement?.charge === 0) delete known.settlement // nothing came of it: another try is the same work
+  if (known) return { admitted: true }
+  if (admission.price_version !== PRICES.version)
+    throw new Refusal(409, 'VOCARET_PRICE_CONFLICT', '费用已更新，请确认后重试', { price_version: PRICES.version })
+  const operation: Operation = {
+    admission,
+    createdAt: Date.now(),
+    debited: 0,
+    produced: false,
+    seconds: 0,
+    jobs: [],
+    requests: [],
+  }
+  assertAffordable(user, priceOf(store, user, operation))
+  store.state.operations[key] = operation
+  store.save()
+  return { admitted: true }
+}
+
+function assertAffordable(user: User, required: number): void {
+  if (user.balance < required)
+    throw new Refusal(402, 'INSUFFICIENT_BALANCE', '积分不足，请充值后继续', { balance: user.balance, required })
+}
+
+function priceOf(store: Store, user: User, { admission }: Operation): number {
+  const { capability, speech_text, duration, asset_units, source_key } = admission
+  const unit = PRICES.rules.find(rule => rule.capability === capability)?.unit
+  const assets = Object.values(asset_units ?? {}).reduce((sum, units) => sum + units, 0)
+  const source = store.state.operations[keyOf(user, source_key)]?.seconds
+  const units =
+    unit === 'CHARACTER' ? speechCharacters(speech_text) : unit === 'CALL' ? 1 : assets || duration || source || 1
+  return estimate(PRICES, capability, units) ?? 0
+}
+
+async function relay(
+  call: Call,
+  sent: { operation: unknown; request: unknown; path: string; method: string },
+  model: {
+    contentType: string
+    body: Buffer
+  },
+): Promise<Buffer> {
+  const { store, user } = call
+  const operation = store.state.operations[keyOf(user, sent.operation)]
+  if (!operation) throw new Refusal(409, 'OPERATION_NOT_ADMITTED', '操作尚未确认费用，已阻止模型调用')
+  const ask = { method: sent.method, path: sent.path, ...model }
+  if (sent.method !== 'POST') {
+    const reply = passed(await answerModel(ask))
+    noteSeconds(operation, reply)
+    return reply
+  }
+  const known = answers.get(store) ?? new Map()
+  answers.set(store, known)
+  const key = `${keyOf(user, sent.operation)}/${text(sent.request)}`
+  if (!known.has(key)) {
+    if (!operation.debited) {
+      const price = priceOf(store, user, operation)
+      assertAffordable(user, price)
+      operation.debited = price
+      if (price) store.book(user, -price, 'TASK_DEBIT', operation.admission.request_key)
+    }
+    known.set(key, run(operation, text(sent.request), ask))
+  }
+  const reply = await known.get(key)!
+  if (reply.status >= 300) known.delete(key)
+  store.save()
+  return passed(reply)
+}
+
+async function run(operation: Operation, request_key: string, ask: Parameters<typeof answerModel>[0]) {
+  const started = Date.now()
+  openCalls.set(operation, (openCalls.get(operation) ?? 0) + 1)
+  try {
+    const reply = await answerModel(ask)
+    const done = reply.status < 300
+    const job = done && ask.path.endsWith('/tasks') ? json(reply.body).task_id : undefined
+    if (job) operation.jobs.push(`${ask.path}/${job}`)
+    else if (done) operation.produced = true
+    const state = done ? 'SUCCEEDED' : 'FAILED'
+    operation.requests.push({ purpose: ask.path, request_key, state, elapsed_ms: Date.now() - started })
+    return reply
+  } finally {
+    openCalls.set(operation, openCalls.get(operation)! - 1)
+  }
+}
+
+function passed({ status, body }: { status: number; body: Buffer }): Buffer {
+  if (status < 300) return body
+  const { message = '模型服务暂不可用', code = 'MODEL_ERROR' } = json(body)
+  throw new Refusal(status, String(code), String(message))
+}
+
+function json(body: Buffer): Record<string, unknown> {
+  try {
+    return JSON.parse(body.toString()) ?? {}
+  } catch {
+    return {}
+  }
+}
+
+function noteSeconds(operation: Operation, reply: Buffer): void {
+  if (reply.length > 100_000) return
+  const result = json(reply).result as { video_seconds?: number; audio_seconds?: number } | undefined
+  operation.seconds = result?.video_seconds ?? result?.audio_seconds ?? operation.seconds
+}
+
+async function complete({ store, user, body }: Call) {
+  const operation = store.state.operations[keyOf(user, body.request_key)]
+  if (!operation) return { settled: true, charge: 0, request_key: body.request_key }
+  if (operation.settlement) return operation.settlement
+  if (openCalls.get(operation)) return { pending: true }
+  for (const path of operation.jobs) {
+    const reply = await answerModel({ method: 'GET', path, contentType: 'application/json', body: Buffer.alloc(0) })
+    const { status } = json(reply.body)
+    if (['queued', 'running', 'downloading'].includes(String(status))) return { pending: true }
+    if (status === 'succeeded' || status === 'downloaded') operation.produced = true
+    noteSeconds(operation, reply.body)
+  }
+  if (operation.settlement) return operation.settlement // settled by another call meanwhile
+  const { request_key, capability } = operation.admission
+  const charge = operation.produced ? operation.debited : 0
+  if (operation.debited && !operation.produced) {
+    store.book(user, operation.debited, 'TASK_RELEASE', request_key)
+    operation.debited = 0
+  }
+  operation.settlement = { settled: true, charge, capability, price_version: PRICES.version, request_key }
+  store.save()
+  return operation.settlement
+}
+
+function cancelUnsubmitted({ store, user, body }: Call) {
+  const key = keyOf(user, body.request_key)
+  const operation = store.state.operations[key]
+  const sent = !!operation && (operation.requests.length > 0 || !!openCalls.get(operation))
+  if (operation && !sent) {
+    delete store.state.operations[key]
+    store.save()
+  }
+  return { cancelled: !sent, safe_to_retry: !sent, request_key: body.request_key }
+}
+
+const header = (call: Call, name: string) => text(call.headers[`x-vocaret-${name}`])
+
+export const operationRoutes: Route[] = [
+  { method: 'POST', path: '/api/vocaret/operations', answer: admit },
+  { method: 'POST', path: '/api/vocaret/operations/complete', answer: complete },
+  { method: 'POST', path: '/api/vocaret/operations/cancel-unsubmitted', answer: cancelUnsubmitted },
+  {
+    method: 'POST',
+    path: '/api/vocaret/transport',
+    answer(call) {
+      const { operation_key, request_key, path, method, content_type, body } = call.body
+      const sent = { operation: operation_key, request: request_key, path: text(path), method: text(method) }
+      return relay(call, sent, { contentType: text(content_type), body: Buffer.from(text(body), 'base64') })
+    },
+  },
+  {
+    method: 'POST',
+    path: '/api/vocaret/transport-binary',
+    answer(call) {
+      const [operation, request, path] = ['operation', 'request', 'path'].map(name => header(call, name))
+      const sent = { operation, request, path: path!, method: 'POST' }
+      return relay(call, sent, { contentType: header(call, 'content-type'), body: call.bytes })
+    },
+  },
+  {
+    method: 'GET',
+    path: '/api/vocaret/health',
+    async answer({ query }) {
+      const path = query.get('capability') === 'VIDEO' ? '/musetalk/health' : '/v1/audio/tasks/health'
+      const reply = await answerModel({ method: 'GET', path, contentType: 'application/json', body: Buffer.alloc(0) })
+      return reply.status < 300 ? json(reply.body) : { ready: false }
+    },
+  },
+]

@@ -1,0 +1,126 @@
+import { createHash, randomBytes, randomUUID, scryptSync } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import type { Operation } from './operations.ts'
+import type { PublishHold, PublishPrice } from './publishing.ts'
+
+// What the account server remembers: in memory, and in a file too when it has to outlive its process.
+
+export interface User {
+  id: string
+  username: string
+  email: string
+  nickname: string
+  password: string // salted digest
+  balance: number
+}
+
+export interface LedgerRow {
+  id: string
+  user: string
+  at: number
+  delta: number
+  balance: number
+  kind: string
+  reference: string
+}
+
+export interface Order {
+  id: string
+  user: string
+  request_key: string
+  status: 'PENDING' | 'PAID'
+  amount_cents: number
+  credits: number
+  expires_at: number
+}
+
+interface State {
+  users: User[]
+  sessions: Record<string, string> // user by the digest of the token
+  operations: Record<string, Operation> // by user and task
+  ledger: LedgerRow[] // newest first
+  orders: Order[]
+  publishHolds: Record<string, PublishHold> // by user and delivery
+  publishPrice: PublishPrice
+}
+
+export const DEMO_USER = { email: 'demo@lanyin.example', password: 'lanyin-demo', nickname: '小岚' }
+const WELCOME_CREDITS = 5000
+
+const digest = (value: string) => createHash('sha256').update(value).digest('hex')
+const scrambled = (password: string, salt: string) => `${salt}:${scryptSync(password, salt, 32).toString('hex')}`
+
+export class Store {
+  readonly state: State
+  readonly #file?: string
+
+  constructor(file?: string) {
+    this.#file = file
+    const known = file && existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as State) : undefined
+    const publishing = { publishHolds: {}, publishPrice: { unit_price: 2, price_version: 1 } }
+    this.state = { users: [], sessions: {}, operations: {}, ledger: [], orders: [], ...publishing, ...known }
+    if (!known) this.addUser(DEMO_USER)
+  }
+
+  save(): void {
+    if (!this.#file) return
+    mkdirSync(dirname(this.#file), { recursive: true })
+    writeFileSync(`${this.#file}.tmp`, JSON.stringify(this.state), { mode: 0o600 })
+    renameSync(`${this.#file}.tmp`, this.#file)
+  }
+
+  addUser({ email, password, nickname }: typeof DEMO_USER): User {
+    const salt = randomBytes(16).toString('hex')
+    const user = { id: randomUUID(), username: email, email, nickname, password: scrambled(password, salt), balance: 0 }
+    this.state.users.push(user)
+    this.book(user, WELCOME_CREDITS, 'RECHARGE', 'welcome')
+    return user
+  }
+
+  findUser(email: string): User | undefined {
+    return this.state.users.find(user => user.email.toLowerCase() === email.trim().toLowerCase())
+  }
+
+  hasPassword(user: User, password: string): boolean {
+    return scrambled(password, user.password.split(':')[0]!) === user.password
+  }
+
+  userOf(token: string): User | undefined {
+    const id = this.state.sessions[digest(token)]
+    return this.state.users.find(user => user.id === id)
+  }
+
+  hasSession(user: User): boolean {
+    return Object.values(this.state.sessions).includes(user.id)
+  }
+
+  /** A user has one live session: the new one ends the others. */
+  openSession(user: User): string {
+    this.endSessions(user)
+    const token = randomBytes(32).toString('base64url')
+    this.state.sessions[digest(token)] = user.id
+    this.save()
+    return token
+  }
+
+  endSessions(user: User): void {
+    for (const [token, id] of Object.entries(this.state.sessions)) if (id === user.id) delete this.state.sessions[token]
+    this.save()
+  }
+
+  /** Changes a user's credits and writes the line that says why. */
+  book(user: User, delta: number, kind: string, reference: string): void {
+    user.balance += delta
+    this.state.ledger.unshift({
+      id: randomUUID(),
+      user: user.id,
+      at: Date.now(),
+      delta,
+      balance: user.balance,
+      kind,
+      reference,
+    })
+    this.save()
+  }
+}

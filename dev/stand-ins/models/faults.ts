@@ -1,0 +1,31 @@
+/** What goes wrong next, for tests to set. Each fault happens once, to the first call or job that meets it. */
+export const faults = {
+  /** A result arrives without its second half. */
+  cutDownload: false,
+  /** A result is told with the digest of another. */
+  wrongDigest: false,
+  /** A job stays "running" for ever. */
+  neverEnds: false,
+  /** A job ends without a result. */
+  fails: false,
+  /** A request is accepted and worked on, but its answer gets lost. */
+  lostAnswer: false,
+
+  // How the language model writes its next answer.
+  /** In a code fence. */
+  fenced: false,
+  /** Behind its thoughts. */
+  thinking: false,
+  /** No further than half of it. */
+  cutShort: false,
+  /** In words instead of JSON. */
+  prose: false,
+  /** With a title that is longer than was asked for. */
+  longTitle: false,
+}
+
+export function meets(fault: keyof typeof faults): boolean {
+  const now = faults[fault]
+  faults[fault] = false
+  return now
+}

@@ -1,0 +1,36 @@
+import type { AutopilotInput } from '../../shared/creation/autopilot.ts'
+import type { TextResult, WriteInput } from '../../shared/creation/writing-request.ts'
+import type { SpeechRequest } from '../../shared/narration/speech-request.ts'
+import type { TalkRequest } from '../../shared/narration/talk-request.ts'
+import type { TaskResult } from '../../shared/tasks/task.ts'
+import { speech } from '../narration/speech/speech.ts'
+import { talk, talkPlan } from '../narration/talk/talk.ts'
+import { write } from '../narration/write.ts'
+import { compose } from '../render/compose.ts'
+import { retryPlanning } from '../render/planning/plan-operations.ts'
+import type { Engine } from '../tasks/engine.ts'
+
+/** The operations that one-click creation is made of. */
+export interface Steps {
+  write(engine: Engine, request: WriteInput): Promise<TextResult>
+  speech(engine: Engine, request: SpeechRequest): Promise<TaskResult>
+  talkPlan(engine: Engine, request: Parameters<typeof talkPlan>[1]): Promise<{ fingerprint: string }>
+  talk(engine: Engine, request: TalkRequest): Promise<TaskResult>
+  compose(engine: Engine, config: Composition): Promise<TaskResult>
+  retryPlanning(engine: Engine, renderId: string): Promise<TaskResult>
+}
+
+export interface Composition extends AutopilotInput {
+  mainId: string
+  planId: string
+  disabledEffects: number[]
+}
+
+export const steps: Steps = {
+  write,
+  speech,
+  talkPlan,
+  talk,
+  compose,
+  retryPlanning,
+}

@@ -1,0 +1,57 @@
+import type { LibrarySettings } from '../../shared/library/preferences.ts'
+import type { Task } from '../../shared/tasks/task.ts'
+import type { PageState } from '../library/reconcile.ts'
+import type { EngineState } from '../tasks/state.ts'
+
+export interface CleanupRequest {
+  kind: 'creation' | 'project' | 'example-reset' | 'material' | 'appearance' | 'work' | 'avatar-task'
+  id: string
+  /** Of an appearance, or of a digital person that was not saved. */
+  projectId?: string
+  /** Of a creation: tasks whose end is open don't block it, they are detached. */
+  archivePending?: boolean
+}
+
+/** What decides beside the two states. */
+export interface Surroundings {
+  /** The signed-in account; undefined where there are no accounts. */
+  account?: { userId?: string }
+  isRunning(key: string): boolean
+  builtInVoices: string[]
+  preferences?: LibrarySettings
+  /** Nobody asked for this deletion: it finishes an earlier one. */
+  background?: boolean
+}
+
+/** A deletion as it is worked out. Lists and records of `state` are replaced, never changed; the page is changed. */
+export interface Draft {
+  readonly request: CleanupRequest
+  readonly around: Surroundings
+  readonly titles: Readonly<NonNullable<PageState['creatorDrafts']>>
+  state: EngineState
+  page: PageState
+  /** Creations, or projects, whose tasks go. */
+  holders: Set<string>
+  /** Materials and presenters that are taken away. */
+  resources: Set<string>
+  /** Persons that go unless another project shows them. */
+  people: Set<string>
+  /** Presenters that go unless something still uses them. */
+  presenters: Set<string>
+  /** Tasks that belong to what is removed. */
+  owned: Set<string>
+  /** Files and folders of the library to look through for files of no more use. */
+  garbage: string[]
+}
+
+/** Adds to one of the lists that tell what was deleted. */
+export function mark(
+  state: EngineState,
+  list: 'deletedCreationIds' | 'deletedProjectIds' | 'deletedMaterialIds' | 'deletedWorkIds',
+  ids: Iterable<string>,
+): void {
+  state[list] = [...new Set([...(state[list] ?? []), ...ids])]
+}
+
+/** The creation that a task was made for, or the project when it was made for none. */
+export const holderOf = ({ payload }: Task): string => payload.creationId || payload.projectId || ''

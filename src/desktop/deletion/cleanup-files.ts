@@ -1,0 +1,88 @@
+import { existsSync, lstatSync, readdirSync, readFileSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import type { PageState } from '../library/reconcile.ts'
+import type { EngineState } from '../tasks/state.ts'
+import type { CleanupPlan } from './cleanup-plan.ts'
+import { filesUnder, isRemovable } from './media-folders.ts'
+import { references } from './media-references.ts'
+
+// Decides file by file what nothing uses any more. Several media ids may name one file, so files are told by their path.
+
+/** A file as it was when its removal was decided. */
+export interface FileRecord {
+  path: string
+  dev: number
+  ino: number
+  size: number
+  mtimeMs: number
+}
+
+/** The media that anything of the user refers to. */
+export const mediaInUse = (state: EngineState, page: PageState): Set<string> =>
+  references(
+    [page, state.tasks, state.characters, state.materials, state.avatarReferences, state.userVoices],
+    state.files,
+  )
+
+/** Answers the files to remove and the folders to tidy then; the planned state loses what named them. */
+export function selectFiles(
+  library: string,
+  { state, page, garbage, affected, removed }: CleanupPlan,
+  usedBefore: Set<string>,
+): { files: FileRecord[]; directories: string[] } {
+  const used = stillUsed(state, page)
+  const pictures = Object.entries(state.avatarReferences ?? {}).filter(([id]) => used.has(id))
+  state.avatarReferences = Object.fromEntries(pictures)
+
+  const outputs = removed.flatMap(({ outputId }) => (outputId ? `/media/${encodeURIComponent(outputId)}` : []))
+  const unused = Object.entries(state.files).filter(([id, file]) => !used.has(id) && isRemovable(library, file))
+  const isStale = ([id, file]: [string, string]) =>
+    usedBefore.has(id) || (id.startsWith('style-preview-') && mentions(file, outputs))
+
+  const folders = garbage.map(path => join(library, path))
+  const found = [
+    ...folders.flatMap(path => filesUnder(library, path)),
+    ...outputsOf(library, new Set(affected.map(({ id }) => id))),
+    ...unused.filter(isStale).map(([, file]) => resolve(file)),
+  ]
+  const kept = new Set([...used].map(id => resolve(state.files[id]!)))
+  const candidates = [...new Set(found)].filter(path => !kept.has(path))
+  const files = candidates.flatMap(path => {
+    const now = lstatSync(path, { throwIfNoEntry: false })
+    return now && isRemovable(library, path) ? recordOf(path, now) : []
+  })
+  const gone = new Set(files.map(({ path }) => path))
+  state.files = Object.fromEntries(Object.entries(state.files).filter(([, file]) => !gone.has(resolve(file))))
+  return { files, directories: [...new Set([...folders, ...candidates.map(path => dirname(path))])] }
+}
+
+export const recordOf = (path: string, { dev, ino, size, mtimeMs }: Omit<FileRecord, 'path'>): FileRecord => ({
+  path,
+  dev,
+  ino,
+  size,
+  mtimeMs,
+})
+
+/** Of the page's works only the videos count: the rest of a work tells how it was made. */
+function stillUsed(state: EngineState, page: PageState): Set<string> {
+  const { works, removedAppearances, ...rest } = page
+  const videos = works.map(({ outputId, artifacts, url }) => [outputId, artifacts, url])
+  const own = { ...rest, voices: undefined }
+  return references([own, videos, state.tasks, state.characters, state.materials, state.userVoices], state.files)
+}
+
+/** The script of a preview names the videos that it plays. */
+function mentions(file: string, addresses: string[]): boolean {
+  if (!addresses.length || !existsSync(file)) return false
+  const text = readFileSync(file, 'utf8')
+  return addresses.some(address => text.includes(address))
+}
+
+function outputsOf(library: string, tasks: Set<string>): string[] {
+  const folder = join(library, 'outputs')
+  if (!existsSync(folder)) return []
+  return readdirSync(folder)
+    .filter(name => name.includes('.') && tasks.has(name.slice(0, name.indexOf('.'))))
+    .flatMap(name => filesUnder(library, join(folder, name)))
+}

@@ -1,0 +1,154 @@
+import { join } from 'node:path'
+import type { Task } from '../../shared/tasks/task.ts'
+import type { DetachedReceipt } from '../tasks/state.ts'
+import { type Draft, holderOf } from './cleanup-draft.ts'
+import { references } from './media-references.ts'
+
+// Which tasks go with what is deleted. A task whose end is open at a service is never erased, and neither is one that
+// something else builds on.
+
+/** `shown` are the presenters that persons still have. Answers the tasks that were looked at, and those that go. */
+export function planTasks(draft: Draft, shown: Set<string>): { affected: Task[]; removed: Task[] } {
+  const { state, page, owned, garbage } = draft
+  addDependents(draft, shown)
+  const affected = state.tasks.filter(({ id }) => owned.has(id))
+  assertFree(draft, affected)
+  const detached = new Map(affected.flatMap(task => detach(draft, task)))
+  const kept = withSources(state.tasks, [
+    ...state.tasks.filter(({ id }) => !owned.has(id) || detached.has(id)).map(({ id }) => id),
+    ...references(page.avatarDrafts, byId(state.tasks)),
+    ...state.characters.flatMap(({ id, avatarTaskId }) => (shown.has(id) && avatarTaskId) || []),
+  ])
+  const works = new Set(page.works.map(({ id }) => id))
+  const removed = affected.filter(({ id }) => !kept.has(id))
+  for (const { id } of removed) {
+    for (const folder of FOLDERS) garbage.push(join(folder, id))
+    garbage.push(join('talk-inputs', `${id}.mp4`))
+  }
+  state.tasks = state.tasks.flatMap(task => {
+    const { id } = task
+    if (!kept.has(id)) return works.has(id) ? stub(task) : []
+    return detached.get(id) ?? (owned.has(id) && task.detached ? { ...task, detachedShared: true } : task)
+  })
+  return { affected, removed }
+}
+
+const FOLDERS = ['local-jobs', 'character-analysis', 'renders', 'artwork', 'talk-segments', 'align-segments']
+
+const byId = (tasks: Task[]): Record<string, Task> => Object.fromEntries(tasks.map(task => [task.id, task]))
+
+/** Tasks of what is removed, with all that was made only for them. */
+function addDependents({ state, page, holders, presenters, owned }: Draft, shown: Set<string>): void {
+  const gone = (presenter: string | undefined) => presenters.has(presenter!) && !shown.has(presenter!)
+  for (const task of state.tasks) {
+    const { id, operation, payload, savedCharacterId } = task
+    if (holders.has(holderOf(task)) || (operation === 'character-analysis' && gone(payload.characterId))) owned.add(id)
+    if (operation !== 'avatar-video') continue
+    const saved = state.characters.find(one => one.avatarTaskId === id || one.id === savedCharacterId)
+    if (!gone(saved?.id)) continue
+    owned.add(id)
+    if (payload.imageTaskId) owned.add(payload.imageTaskId)
+  }
+  for (const [project, draft] of Object.entries(page.avatarDrafts ?? {}))
+    if (draft.saved && owned.has(draft.videoTaskId!)) delete page.avatarDrafts![project]
+
+  const isPart = ({ payload: { segmentOf, localSegmentOf, alignmentParent } }: Task) =>
+    [segmentOf, localSegmentOf, alignmentParent].some(whole => owned.has(whole!))
+  for (let before = -1; before < owned.size; ) {
+    before = owned.size
+    for (const task of state.tasks) if (isPart(task)) owned.add(task.id)
+  }
+}
+
+const PENDING = new Set(['queued', 'running', 'downloading', 'unknown', 'interrupted'])
+
+const canWait = ({ request, around }: Draft, { id, status }: Task): boolean =>
+  request.kind === 'creation' &&
+  !!request.archivePending &&
+  (status === 'unknown' || status === 'interrupted') &&
+  !around.isRunning(id)
+
+function assertFree(draft: Draft, affected: Task[]): void {
+  const { around, state, resources, titles } = draft
+  for (const id of resources) if (around.isRunning(`analyze-${id}`)) throw new Error('素材仍在理解中，请完成后再删除')
+  const busy = (task: Task) => around.isRunning(task.id) || PENDING.has(task.status)
+  const blocks = (task: Task) => busy(task) && !canWait(draft, task) && !(task.detached && !around.isRunning(task.id))
+  const blocking = affected.find(blocks) ?? state.tasks.find(task => !task.detached && busy(task) && uses(draft, task))
+  if (!blocking) return
+  const title = titles[holderOf(blocking)]?.title || '相关创作'
+  const message = `“${title}”仍在处理或等待核对，请先在AI创作中处理或移除该记录，再移除素材`
+  throw Object.assign(new Error(message), { code: 'RESOURCE_IN_USE' })
+}
+
+function uses({ request, resources }: Draft, { payload }: Task): boolean {
+  if (request.kind === 'material') return payload.musicId === request.id || !!payload.materials?.includes(request.id)
+  return request.kind === 'appearance' && resources.has(payload.characterId!)
+}
+
+const ENDED = new Set(['succeeded', 'failed', 'cancelled'])
+
+/** A task without its creation, kept until its end is known and charged; then only its receipt stays. */
+function detach(draft: Draft, task: Task): [string, Task][] {
+  const { state, holders } = draft
+  const outcome = task.detachedOutcome ?? (ENDED.has(task.status) ? task.status : undefined)
+  const isCharging = !!task.billing?.pending || task.localBilling?.phase === 'completing'
+  const open = task.detached || canWait(draft, task)
+  if (!open && !(isCharging && holders.has(holderOf(task)))) return []
+  if (outcome && !isCharging) {
+    state.detachedReceipts = { ...state.detachedReceipts, [task.id]: receipt(task, outcome) }
+    return []
+  }
+  const detachedAt = task.detachedAt ?? Date.now()
+  return [[task.id, { ...task, detached: true, recoveryPaused: true, recovering: false, detachedAt }]]
+}
+
+function receipt(task: Task, outcome: string): DetachedReceipt {
+  const { operation, billingOwner, remoteId, detachedAt, localBilling, talkSegments = [] } = task
+  return {
+    operation,
+    creationId: holderOf(task),
+    billingOwner,
+    remoteId,
+    outcome,
+    detachedAt,
+    operationId: (localBilling?.response as { operation_id?: string } | undefined)?.operation_id,
+    deviceId: localBilling?.request?.device_id,
+    billingPhase: localBilling?.phase,
+    segmentRequests: talkSegments.flatMap(part => (part as { requestId?: string }).requestId || []),
+  }
+}
+
+/** The given tasks and, through all steps, those whose results they were made from. */
+function withSources(tasks: Task[], ids: string[]): Set<string> {
+  const known = byId(tasks)
+  const found = new Set<string>()
+  const follow = (id: string | undefined) => {
+    if (!id || found.has(id)) return
+    found.add(id)
+    const { speechId, mainId, sourceSpeechId, imageTaskId } = known[id]?.payload ?? {}
+    for (const source of [speechId, mainId, sourceSpeechId, imageTaskId]) follow(source)
+  }
+  for (const id of ids) follow(id)
+  return found
+}
+
+/** What a saved work needs of the task that made it. */
+function stub(task: Task): Task {
+  const { id, operation, payload, fingerprint, createdAt, updatedAt, outputId, artifacts = {}, media, quality } = task
+  const { projectId, subtitleMode, executionMode, billingMode, routingVersion } = payload
+  const route = { executionMode, billingMode, routingVersion }
+  return {
+    id,
+    operation,
+    payload: { projectId, creationId: holderOf(task), subtitleMode, ...route } as Task['payload'],
+    fingerprint,
+    status: 'succeeded',
+    createdAt,
+    updatedAt,
+    outputId,
+    artifacts,
+    media,
+    quality,
+    artifactOnly: true,
+  }
+}

@@ -1,0 +1,201 @@
+import assert from 'node:assert/strict'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import type { Operation, Task } from '../../shared/tasks/task.ts'
+import { readPageState, saveFrontendState } from '../library/page-state.ts'
+import type { PageState } from '../library/reconcile.ts'
+import { Engine } from '../tasks/engine.ts'
+import { resumeCleanup } from './cleanup-journal.ts'
+import { clean } from './local-cleanup.ts'
+
+const MUSIC = { name: '晨光', prompt: '轻快的钢琴', duration: 30 }
+
+function library(t: TestContext) {
+  const root = mkdtempSync(join(tmpdir(), 'cleanup-'))
+  t.after(() => rmSync(root, { recursive: true }))
+  const engine = new Engine(root)
+  const { state } = engine
+  const path = (file: string) => join(root, file)
+  const file = (name: string, content = name) => {
+    mkdirSync(dirname(path(name)), { recursive: true })
+    writeFileSync(path(name), content)
+    return path(name)
+  }
+  const task = (id: string, operation: Operation, payload: object, fields: Partial<Task> = {}) => {
+    const outputId = `output-${id}`
+    state.files[outputId] = file(`outputs/${id}.mp4`)
+    const base = { id, operation, status: 'succeeded', createdAt: 1, fingerprint: '', outputId }
+    state.tasks.unshift({ ...base, payload: { projectId: 'p', ...payload }, ...fields } as Task)
+  }
+  const left = (...files: string[]) => files.filter(name => existsSync(path(name)))
+  return { root, engine, state, file, task, left }
+}
+
+const page = (fields: Partial<PageState> = {}): PageState => ({ projects: [{ id: 'p' }], works: [], ...fields })
+const ids = (list: { id: string }[]) => list.map(({ id }) => id).toSorted()
+
+test('a creation goes with what only it used; open work and saved videos outlive it', async t => {
+  const { engine, state, file, task, left } = library(t)
+  task('speech', 'speech', { creationId: 'c1' })
+  task('talk', 'talk', { creationId: 'c1', speechId: 'speech' })
+  task('part', 'speech', { creationId: 'x', segmentOf: 'talk' })
+  task('render', 'render', { creationId: 'c1', mainId: 'talk' }, { quality: { ok: true } as never })
+  task('draft', 'render', { creationId: 'c1' }, { billing: { pending: true } })
+  task('open', 'talk', { creationId: 'c1' }, { status: 'unknown', remoteId: 'r' })
+  task('other', 'talk', { creationId: 'c2', speechId: 'speech' })
+  for (const name of ['renders/talk/page.html', 'renders/other/page.html']) file(name)
+  const frontendState = page({
+    creations: [
+      { id: 'c1', projectId: 'p' },
+      { id: 'c2', projectId: 'p' },
+    ],
+    creatorDrafts: { c1: { title: '咖啡' }, c2: {} },
+    works: [{ id: 'render', outputId: 'output-render' }],
+  })
+  const request = { kind: 'creation', id: 'c1', frontendState } as const
+  await assert.rejects(clean(engine, request), { code: 'RESOURCE_IN_USE', message: /^“咖啡”仍在处理/ })
+  assert.equal(state.tasks.length, 7)
+
+  const result = await clean(engine, { ...request, archivePending: true })
+  assert.deepEqual(ids(state.tasks), ['draft', 'open', 'other', 'render', 'speech'])
+  const found = Object.fromEntries(state.tasks.map(one => [one.id, one]))
+  assert.deepEqual([found.render?.artifactOnly, found.render?.quality], [true, { ok: true }])
+  assert.deepEqual([found.open?.detached, found.draft?.detached, found.speech?.detached], [true, true, undefined])
+  assert.deepEqual(
+    left('outputs/talk.mp4', 'outputs/part.mp4', 'outputs/render.mp4', 'outputs/speech.mp4', 'renders/talk'),
+    ['outputs/render.mp4', 'outputs/speech.mp4'],
+  )
+  assert.deepEqual([result.removedFiles, left('renders/other/page.html').length], [3, 1])
+  assert.deepEqual([ids(result.frontendState.creations!), state.files['output-talk']], [['c2'], undefined])
+  await assert.rejects(engine.task('music', { ...MUSIC, creationId: 'c1' }), { message: /已删除/ })
+
+  // What came of the open work is known: a background deletion leaves its receipt only.
+  found.open!.detachedOutcome = 'succeeded'
+  found.draft!.billing = { settled: true }
+  const again = JSON.stringify(await readPageState(engine))
+  await clean(engine, { ...request, frontendState: again, archivePending: true }, { background: true })
+  assert.deepEqual(ids(state.tasks), ['other', 'render', 'speech'])
+  assert.equal(state.detachedReceipts?.open?.remoteId, 'r')
+})
+
+test('a project takes along its people and materials, less what others show', async t => {
+  const { engine, state, file, left } = library(t)
+  for (const id of ['person-1', 'person-2']) {
+    state.files[id] = file(`characters/${id}/video.mp4`)
+    state.characters.push({ id, videoId: id, posterId: '' } as never)
+  }
+  for (const [id, projectId] of [
+    ['material-1', 'p'],
+    ['material-2', 'q'],
+  ] as const) {
+    state.files[id] = file(`materials/${id}.png`)
+    state.materials.push({ id, projectId, kind: '图片', videoId: id })
+  }
+  const people = [
+    { id: 'a', appearances: [{ id: 'person-1' }] },
+    { id: 'b', appearances: [{ id: 'x', sourceCharacterId: 'person-2' }] },
+  ]
+  const projects = [{ id: 'p' }, { id: 'q' }]
+  const frontendState = page({ projects, people, projectPeople: { p: ['a', 'b'], q: ['b'] } })
+  const { frontendState: after } = await clean(engine, { kind: 'project', id: 'p', frontendState })
+  assert.deepEqual([ids(after.projects), ids(after.people!), after.projectPeople], [['q'], ['b'], { q: ['b'] }])
+  assert.deepEqual([ids(state.characters), ids(state.materials)], [['person-2'], ['material-2']])
+  assert.deepEqual(left('characters/person-1', 'characters/person-2', 'materials/material-1.png'), [
+    'characters/person-2',
+  ])
+})
+
+test('an appearance leaves one project; the person stays whole in the others', async t => {
+  const { engine, state } = library(t)
+  const appearances = [{ id: 'person-1' }, { id: 'person-2' }]
+  state.characters.push(...(appearances as never[]))
+  const frontendState = page({ people: [{ id: 'a', appearances }], projectPeople: { p: ['z', 'a'], q: ['a'] } })
+  const remove = async (projectId: string, before: PageState) =>
+    (await clean(engine, { kind: 'appearance', id: 'person-1', projectId, frontendState: before })).frontendState
+  const once = await remove('p', frontendState)
+  const copy = once.projectPeople!.p!.at(-1)!
+  assert.match(copy, /^person-[\w-]{36}$/)
+  assert.deepEqual(
+    once.people?.map(person => [person.id, ids(person.appearances!)]),
+    [
+      ['a', ['person-1', 'person-2']],
+      [copy, ['person-2']],
+    ],
+  )
+  const twice = await remove('q', once)
+  assert.deepEqual([twice.projectPeople?.q, ids(state.characters)], [['a'], ['person-2']])
+})
+
+test('what is in use, shipped or unknown is not deleted', async t => {
+  const { engine, state, task } = library(t)
+  state.materials.push({ id: 'material-1', projectId: 'p', kind: '音频', videoId: 'material-1' })
+  task('render', 'render', { creationId: 'c', musicId: 'material-1' }, { status: 'queued' })
+  const before = structuredClone(state)
+  const refused: [kind: string, id: string, message: RegExp, state?: unknown][] = [
+    ['material', 'material-1', /^“相关创作”仍在处理/],
+    ['material', 'bgm-1', /内置素材不可删除/],
+    ['folder', 'x', /删除对象无效/],
+    ['work', 'x'.repeat(161), /删除对象无效/],
+    ['work', 'x', /工程状态未准备好/, { projects: [] }],
+    ['appearance', 'x', /请选择形象所属工程/],
+    ['example-reset', 'p', /示例工程身份不匹配/],
+    ['avatar-task', 'render', /不属于当前账号或工程/],
+  ]
+  for (const [kind, id, message, frontendState = page()] of refused)
+    await assert.rejects(clean(engine, { kind, id, frontendState } as never), { message })
+  assert.deepEqual(state, before)
+})
+
+test('only files of the library go, and only those that nothing names', async t => {
+  const { engine, state, file, left } = library(t)
+  const outside = mkdtempSync(join(tmpdir(), 'outside-'))
+  t.after(() => rmSync(outside, { recursive: true }))
+  writeFileSync(join(outside, 'own.mp4'), '')
+  const add = (id: string, path: string) => {
+    state.files[id] = path
+    state.materials.push({ id, projectId: 'p', kind: '视频', videoId: id })
+  }
+  add('material-1', join(outside, 'own.mp4'))
+  add('material-2', file('materials/shared.mp4'))
+  state.files['material-3'] = state.files['material-2']!
+  const frontendState = page({ assets: { p: [{ id: 'material-1' }] }, drafts: { p: 'http://h/media/material-3?t=1' } })
+  for (const id of ['material-1', 'material-2']) await clean(engine, { kind: 'material', id, frontendState })
+  assert.ok(existsSync(join(outside, 'own.mp4')))
+  assert.equal(left('materials/shared.mp4').length, 1)
+  await clean(engine, { kind: 'material', id: 'material-3', frontendState: page() })
+  assert.deepEqual([left('materials').length, state.files['material-2']], [1, state.files['material-3']])
+})
+
+test('a deletion that was cut off is finished at the next start, and takes nothing newer along', async t => {
+  const { root, engine, state, file, task, left } = library(t)
+  task('talk', 'talk', { creationId: 'c1' })
+  file('outputs/talk.srt')
+  const frontendState = page({ creations: [{ id: 'c1', projectId: 'p' }] })
+  await saveFrontendState(engine, JSON.stringify(frontendState))
+
+  const { save } = engine
+  Object.assign(engine, { save: () => Promise.reject(new Error('磁盘已满')) })
+  await assert.rejects(clean(engine, { kind: 'creation', id: 'c1', frontendState }), { message: '磁盘已满' })
+  const restarted = new Engine(root)
+  assert.equal(restarted.state.tasks.length, 0, 'no store was written before')
+
+  // The same process goes on instead, and changes both states.
+  Object.assign(engine, { save })
+  await engine.task('music', { ...MUSIC, projectId: 'p' })
+  await saveFrontendState(engine, JSON.stringify({ ...frontendState, projects: [{ id: 'p', name: '新名' }] }))
+  await assert.rejects(clean(engine, { kind: 'work', id: 'w', frontendState }), { message: /请重启客户端后重试/ })
+  writeFileSync(join(root, 'outputs/talk.srt'), 'written by somebody else')
+
+  const next = new Engine(root)
+  await resumeCleanup(next)
+  assert.deepEqual([next.state.tasks.map(one => one.operation), next.state.deletedCreationIds], [['music'], ['c1']])
+  assert.deepEqual(await readPageState(next), {
+    ...JSON.parse(readFileSync(join(root, 'frontend-state.json'), 'utf8')),
+    projects: [{ id: 'p', name: '新名' }],
+    creations: [],
+  })
+  assert.deepEqual(left('outputs/talk.mp4', 'outputs/talk.srt', 'cleanup-pending.json'), ['outputs/talk.srt'])
+  assert.equal(state.tasks.length, 1)
+})

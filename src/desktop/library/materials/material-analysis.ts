@@ -1,0 +1,208 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Material, MaterialAnalysis, MaterialView } from '../../../shared/library/library.ts'
+import { command, ffmpeg } from '../../base/media.ts'
+import { turns } from '../../base/turns.ts'
+import { type ModelAnswer, parseModelJSON, VISION_MODEL } from '../../models/language-model.ts'
+import { run as inScope } from '../../models/scope.ts'
+import type { AnalysisRecord } from '../../tasks/analysis.ts'
+import type { Engine } from '../../tasks/engine.ts'
+import { createPayload } from '../../tasks/local-routing.ts'
+import { analysisQuestion } from './analysis-prompt.ts'
+
+// Has a vision model describe materials. The pictures of one import are charged as one batch, its clips as another.
+
+export const materials = (engine: Engine): MaterialView[] =>
+  engine.state.materials.map(material => ({
+    ...material,
+    url: engine.url(material.videoId),
+    poster: material.posterId ? engine.url(material.posterId) : '',
+  }))
+
+const find = (engine: Engine, id: string) => engine.state.materials.find(material => material.id === id)
+const unfinished = (material: Material) => material.analysisStatus !== 'success'
+
+async function changed(engine: Engine): Promise<void> {
+  await engine.save()
+  engine.emit({ operation: 'material', materials: materials(engine) })
+}
+
+const inTurn = turns<Engine>()
+
+/** Adds an analysis to the one queue and returns at once; what fails stands on the material. */
+export function queueMaterialAnalysis(engine: Engine, ids: string[]): void {
+  inTurn(engine, () => analyzeAll(engine, ids)).catch(() => {})
+}
+
+async function analyzeAll(engine: Engine, ids: string[]): Promise<void> {
+  const members = ids.flatMap(id => find(engine, id) ?? [])
+  for (const { id, billingId, billingPayload, analysisStatus } of members)
+    if (billingId && !billingPayload && analysisStatus !== 'success') await analyzeMaterial(engine, id).catch(() => {})
+  const batches = new Set(members.flatMap(({ billingId, billingPayload }) => (billingPayload && billingId) || []))
+  for (const id of batches) await resumeMaterialBatch(engine, id).catch(() => {})
+  for (const kind of ['图片', '视频'] as const) {
+    const fresh = members.filter(one => one.kind === kind && !one.billingId && unfinished(one))
+    if (!fresh.length) continue
+    const batch = newBatch(engine, fresh)
+    for (const material of fresh) material.billingPayload = batch.payload
+    await engine.save()
+    await resumeMaterialBatch(engine, batch.id).catch(() => {})
+  }
+}
+
+/** The record that charges these materials together; made anew from them when it was lost. */
+function newBatch(engine: Engine, members: Material[]): AnalysisRecord {
+  const { kind, billingId, billingPayload, billingOwner } = members[0]!
+  const operation = kind === '图片' ? 'image' : 'video'
+  const units = ({ kind, duration = 0 }: Material) => (kind === '图片' ? 1 : Number(duration.toFixed(6)))
+  const assetUnits = Object.fromEntries(members.map(material => [material.id, units(material)]))
+  const batch: AnalysisRecord = {
+    id: billingId ?? randomUUID().replaceAll('-', ''),
+    operation,
+    payload: billingPayload ?? createPayload(engine, operation, { assetUnits }),
+    ...(billingId && { billingOwner }),
+  }
+  engine.state.materialBillings = { ...engine.state.materialBillings, [batch.id]: batch }
+  for (const material of members) material.billingId = batch.id
+  return batch
+}
+
+/** One pending run per key; whoever asks meanwhile joins it. */
+function joined<T>(engine: Engine, key: string, work: () => Promise<T>): Promise<T> {
+  const pending = engine.inflight.get(key) as Promise<T> | undefined
+  if (pending) return pending
+  const run = work().finally(() => engine.inflight.delete(key))
+  engine.inflight.set(key, run)
+  return run
+}
+
+/** Analyses what a batch still lacks, and has its charge settled in any case. */
+export function resumeMaterialBatch(engine: Engine, id: string) {
+  return joined(engine, `material-batch-${id}`, async () => {
+    const members = engine.state.materials.filter(material => material.billingId === id)
+    if (!members.length) return materials(engine)
+    const batch = engine.state.materialBillings?.[id] ?? newBatch(engine, members)
+    if (!batch.billing?.settled) {
+      batch.billing = { ...batch.billing, pending: true }
+      await engine.save()
+    }
+    await charged(engine, batch, async () => {
+      for (const material of members) {
+        material.billingOwner = batch.billingOwner
+        if (unfinished(material)) await analyzeMaterial(engine, material.id).catch(() => {})
+      }
+      batch.localPartial = members.some(unfinished)
+      await engine.save()
+    })
+    return materials(engine)
+  })
+}
+
+const charged = <T>(engine: Engine, batch: AnalysisRecord, work: () => Promise<T>): Promise<T> =>
+  engine.gateway.inScope() ? work() : inScope(engine, batch, () => engine.gateway.run(batch, work))
+
+export async function analyzeMaterial(engine: Engine, id: string): Promise<MaterialView[]> {
+  const material = find(engine, id)
+  if (!material) throw new Error('素材不可用')
+  if (material.billingPayload && material.billingId && !engine.gateway.inScope())
+    return resumeMaterialBatch(engine, material.billingId)
+  if (!unfinished(material)) return materials(engine)
+  return joined(engine, `analyze-${id}`, async () => {
+    const batch = engine.state.materialBillings?.[material.billingId ?? ''] ?? newBatch(engine, [material])
+    await charged(engine, batch, () => engine.gateway.material(id, () => analyze(engine, material)))
+    return materials(engine)
+  })
+}
+
+async function analyze(engine: Engine, material: Material): Promise<void> {
+  Object.assign(material, { analysisStatus: 'running', analysisError: '' })
+  await changed(engine)
+  try {
+    const times = frameTimes(material)
+    const frames = await takeFrames(engine, material, times)
+    const reply = await engine.gateway.json<ModelAnswer>('/v1/chat/completions', {
+      method: 'POST',
+      body: {
+        model: VISION_MODEL,
+        messages: [
+          {
+            role: 'user',
+            content: [
+              { type: 'text', text: analysisQuestion(material, times) },
+              ...frames.map(frame => ({
+                type: 'image_url',
+                image_url: { url: `data:image/jpeg;base64,${frame.toString('base64')}` },
+              })),
+            ],
+          },
+        ],
+        temperature: 0.1,
+        max_tokens: 2048,
+      },
+    })
+    const read = readAnalysis(parseModelJSON(reply), material)
+    const analysis = { ...read.analysis, sampledFrames: frames.length, frameTimes: times, model: reply.model }
+    Object.assign(material, { ...read, analysis, analysisStatus: 'success' })
+    await changed(engine)
+  } catch (error) {
+    Object.assign(material, { analysisStatus: 'failed', analysisError: (error as Error).message })
+    await changed(engine)
+    throw error
+  }
+}
+
+/** Moments that stand for a clip: the middles of equal parts. */
+export function frameTimes({ kind, duration = 0 }: Pick<Material, 'kind' | 'duration'>): number[] {
+  if (kind === '图片') return [0]
+  const count = Math.min(8, Math.max(3, Math.ceil(duration / 5)))
+  return Array.from({ length: count }, (_, i) => (duration * (i + 0.5)) / count)
+}
+
+async function takeFrames(engine: Engine, material: Material, times: number[]): Promise<Buffer[]> {
+  const folder = join(engine.root, 'materials', `${material.id}-frames`)
+  await mkdir(folder, { recursive: true })
+  const source = engine.file(material.videoId)
+  const frames: Buffer[] = []
+  for (const [i, time] of times.entries()) {
+    const file = join(folder, `${i}.jpg`)
+    const seek = material.kind === '视频' ? ['-ss', String(time)] : []
+    const scale = "scale='min(960,iw)':-2"
+    await command(ffmpeg, ['-y', '-v', 'error', ...seek, '-i', source, '-frames:v', '1', '-vf', scale, file])
+    frames.push(await readFile(file))
+  }
+  await rm(folder, { recursive: true, force: true })
+  return frames
+}
+
+/** What of a reply is kept, within its limits. */
+export function readAnalysis(
+  reply: Record<string, unknown>,
+  { kind, duration = 0 }: Pick<Material, 'kind' | 'duration'>,
+): { description: string; tags: string[]; analysis: MaterialAnalysis } {
+  const text = (value: unknown, length: number) => (typeof value === 'string' ? value : '').slice(0, length)
+  const list = (value: unknown) =>
+    (Array.isArray(value) ? value : []).slice(0, 8).map(entry => String(entry).slice(0, 100))
+  if (!text(reply.description, 1500).trim()) throw new Error('素材理解未返回有效描述')
+  const description = text(reply.description, 1500)
+  const segments = (kind === '视频' && Array.isArray(reply.segments) ? reply.segments : [])
+    .map(segment => Object(segment))
+    .filter(({ start, end }) => Number.isFinite(start) && Number.isFinite(end) && start >= 0 && start < end)
+    .filter(({ start }) => start < duration)
+    .map(({ start, end, description }) => ({
+      start,
+      end: Math.min(end, duration),
+      description: String(description ?? '').slice(0, 500),
+    }))
+  return {
+    description,
+    tags: list(reply.tags),
+    analysis: {
+      description,
+      segments,
+      suggestedUses: list(reply.suggestedUses),
+      subjectPosition: text(reply.subjectPosition, 200),
+      textSafeArea: text(reply.textSafeArea, 200),
+    },
+  }
+}

@@ -1,0 +1,61 @@
+import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { setTimeout } from 'node:timers/promises'
+import { createCanvas } from '@napi-rs/canvas'
+import { openWorkshop } from '../../../../dev/stand-ins/account/workshop.ts'
+import { confirmMaterialImport } from './import-estimate.ts'
+import { analyzeMaterial } from './material-analysis.ts'
+import { importMaterials, removeMaterial, updateMaterial } from './material-import.ts'
+
+test('materials are described together and paid for once, also when one fails at first', async t => {
+  const { engine, folder, fault, insight } = await openWorkshop(t)
+  const picture = (name: string, colour: string) => {
+    const canvas = createCanvas(40, 30)
+    const ctx = canvas.getContext('2d')
+    ctx.fillStyle = colour
+    ctx.fillRect(0, 0, 40, 30)
+    writeFileSync(join(folder, name), canvas.toBuffer('image/png'))
+    return join(folder, name)
+  }
+  const files = [picture('one.png', 'red'), picture('two.png', 'blue')]
+  const { state } = engine
+  const idle = async () => {
+    const isOpen = () => state.materials.some(({ analysisStatus }) => /pending|running/.test(analysisStatus!))
+    while (isOpen() || engine.inflight.size) await setTimeout(20)
+  }
+  await fault({ endpoint: '/api/vocaret/transport', how: { status: 500 } })
+  assert.deepEqual((await importMaterials(engine, [...files, files[0]!], 'p')).imported, 2)
+  await idle()
+  const statuses = () => state.materials.map(({ analysisStatus }) => analysisStatus)
+  assert.deepEqual(statuses(), ['failed', 'success'])
+  await analyzeMaterial(engine, state.materials[0]!.id)
+  assert.deepEqual(statuses(), ['success', 'success'])
+
+  // Known pictures cost nothing in another project, and the user isn't even asked.
+  const ask = () => Promise.reject(new Error('asked'))
+  assert.equal(await confirmMaterialImport(engine, { ask }, files, 'q'), true)
+  await importMaterials(engine, files, 'q')
+  await idle()
+  assert.deepEqual(state.materials.at(-1)?.tags, state.materials[1]?.tags)
+  const { ledger } = await insight()
+  assert.deepEqual(
+    ledger.flatMap(({ kind, delta }) => (kind === 'TASK_DEBIT' ? delta : [])),
+    [-2],
+  )
+})
+
+test('corrections are kept within their limits; shipped sounds stay', async t => {
+  const { engine } = await openWorkshop(t)
+  engine.state.materials.push({ id: 'm', projectId: 'p', kind: '图片', videoId: 'm' })
+  const tags = Array.from({ length: 10 }, () => '长'.repeat(40))
+  const edited = await updateMaterial(engine, 'm', { title: '题'.repeat(300), tags, name: 1 as never })
+  assert.deepEqual(
+    [edited?.title?.length, edited?.tags?.length, edited?.tags?.[0]?.length, edited?.name],
+    [200, 8, 30, undefined],
+  )
+  assert.equal(await updateMaterial(engine, 'unknown', {}), null)
+  await assert.rejects(removeMaterial(engine, 'sfx-1'), { message: '内置音效不可删除' })
+  assert.equal(await removeMaterial(engine, 'unknown'), true)
+})

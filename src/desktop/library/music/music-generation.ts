@@ -1,0 +1,112 @@
+import { setTimeout } from 'node:timers/promises'
+import type { MediaInfo } from '../../../shared/library/media.ts'
+import * as musicDuration from '../../../shared/library/music-duration.ts'
+import type { MusicInput, Task, TaskResult } from '../../../shared/tasks/task.ts'
+import { hash } from '../../base/digest.ts'
+import { checkPart, hasMedia, writePart } from '../../narration/outputs.ts'
+import type { Engine } from '../../tasks/engine.ts'
+import { acceptOutput, makeOutputFolder, once, outputFile } from '../../tasks/execution.ts'
+import type { TaskKind } from '../../tasks/kinds.ts'
+import { materials } from '../materials/material-analysis.ts'
+import { importMusic } from './music.ts'
+
+// Instrumental music by a model service. It is ordered once; from then on it is only asked for.
+
+const ROUTE = '/music/tasks'
+const ASK_EVERY = 2_500
+const ASK_FOR = 15 * 60_000
+
+export const musicKind: TaskKind<'music'> = {
+  capability: () => 'MUSIC',
+  resume: (engine, task) => resumeMusic(engine, task.id),
+  complete: hasMedia,
+  statusRoute: `${ROUTE}/`,
+  output: '.wav',
+}
+
+/** Orders music for a project and answers its task at once. */
+export async function generateMusic(engine: Engine, projectId: string, input: MusicInput): Promise<string> {
+  const text = (value: unknown, longest: number) => {
+    const trimmed = typeof value === 'string' ? value.trim() : ''
+    return trimmed.length <= longest ? trimmed : ''
+  }
+  const [name, prompt] = [text(input?.name, 60), text(input?.prompt, 1800)]
+  if (!projectId || !name || !prompt || !musicDuration.allowed(input.duration))
+    throw new Error('请填写音乐名称、描述并选择时长')
+  if (engine.state.tasks.some(({ id, operation }) => operation === 'music' && engine.inflight.has(id)))
+    throw new Error('请等待当前音乐生成完成')
+  const payload = { projectId, name, prompt, duration: input.duration }
+  const { id } = await engine.task('music', payload, { fresh: true })
+  resumeMusic(engine, id).catch(() => {}) // stands on the task
+  return id
+}
+
+export async function resumeMusic(engine: Engine, id: string): Promise<TaskResult> {
+  const task = engine.find('music', id)
+  if (!task) throw new Error('音乐任务不存在')
+  return once(engine, task, async () => {
+    if (task.status === 'succeeded') return engine.result(task)
+    if (!task.submitted) await order(engine, task)
+    else if (!task.remoteId) throw new Error('原音乐请求结果待核对，请保留任务编号')
+    return fetchWhenMade(engine, task)
+  })
+}
+
+async function order(engine: Engine, task: Task<'music'>): Promise<void> {
+  await engine.gateway.admit() // a refusal must come before the task counts as sent
+  await engine.notify(task, 'queued', { submitted: true, stage: 'generating' })
+  const { prompt, duration } = task.payload
+  const { id } = await engine.gateway.json<{ id?: unknown }>(ROUTE, {
+    method: 'POST',
+    body: {
+      mode: 'instrumental',
+      prompt: `纯音乐，仅乐器演奏，不含人声。${prompt}`,
+      lyrics: '',
+      duration,
+      instrumental_output: 'no_vocals',
+    },
+  })
+  if (typeof id !== 'string' || !/^[\w-]{1,80}$/.test(id)) throw new Error('音乐服务未返回有效任务编号，请保留原任务')
+  task.remoteId = id
+  await engine.save()
+}
+
+interface MusicStatus {
+  status: string
+  result?: { instrumental_processing?: { output_sha256?: string } }
+}
+
+async function fetchWhenMade(engine: Engine, task: Task<'music'>): Promise<TaskResult> {
+  const route = `${ROUTE}/${task.remoteId}`
+  const deadline = Date.now() + ASK_FOR
+  while (Date.now() < deadline) {
+    const { status, result } = await engine.gateway.json<MusicStatus>(route)
+    if (status === 'succeeded') return take(engine, task, route, result?.instrumental_processing?.output_sha256)
+    if (status === 'unknown') throw new Error('原音乐结果待核对，请保留原任务，稍后获取结果')
+    if (['failed', 'interrupted', 'expired'].includes(status)) {
+      await engine.notify(task, 'failed') // the same order can be placed again
+      throw new Error('音乐生成未完成，请查询原任务')
+    }
+    await engine.notify(task, status === 'queued' ? 'queued' : 'running', { stage: 'generating' })
+    await setTimeout(ASK_EVERY)
+  }
+  throw new Error('音乐仍在处理中，请稍后继续查询原任务')
+}
+
+async function take(engine: Engine, task: Task<'music'>, route: string, sha256?: string): Promise<TaskResult> {
+  await engine.notify(task, 'downloading', { stage: 'downloading' })
+  const bytes = await engine.gateway.request(`${route}/audio`)
+  if (!sha256 || hash(bytes) !== sha256) throw new Error('音乐校验不一致，请保留原任务')
+  if (bytes.toString('latin1', 0, 4) !== 'RIFF' || bytes.toString('latin1', 8, 12) !== 'WAVE')
+    throw new Error('音乐文件校验失败，请保留原任务')
+  await makeOutputFolder(engine)
+  const file = outputFile(engine, task)
+  await writePart(`${file}.part`, bytes)
+  const accepts = ({ audio, duration }: MediaInfo) => audio && duration > 0 && duration <= 120.01
+  const media = await checkPart(`${file}.part`, file, { accepts, otherwise: '音乐时长校验失败，请保留原任务' })
+  const { projectId, name } = task.payload
+  const { assetId } = await importMusic(engine, file, projectId!, name)
+  const answer = await acceptOutput(engine, task, file, media, { assetId })
+  engine.emit({ operation: 'material', materials: materials(engine) })
+  return answer
+}

@@ -1,0 +1,171 @@
+import { existsSync } from 'node:fs'
+import { mkdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { FaceDetection } from '../../../shared/library/catalog.ts'
+import type { Character, CharacterView, PresenterAnalysis } from '../../../shared/library/library.ts'
+import type { Task } from '../../../shared/tasks/task.ts'
+import { replaceFile } from '../../base/files.ts'
+import { command, ffmpeg } from '../../base/media.ts'
+import { callContext } from '../../models/call-context.ts'
+import { type ModelAnswer, parseModelJSON } from '../../models/language-model.ts'
+import type { Engine } from '../../tasks/engine.ts'
+import { once } from '../../tasks/execution.ts'
+import type { TaskKind } from '../../tasks/kinds.ts'
+import { readPageState } from '../page-state.ts'
+import { presenterQuestion } from './analysis-prompt.ts'
+import { characters } from './presenter-import.ts'
+
+// Has a vision model describe a presenter. The question is on disk before it is sent, and only that one is ever sent.
+
+const FRAMES = 5
+
+export const characterAnalysisKind: TaskKind<'character-analysis'> = {
+  capability: () => 'VIDEO_UNDERSTAND',
+  resume: (engine, { payload }) => analyze(engine, { id: payload.characterId, projectId: payload.projectId }),
+  recoverable: ({ analysisAttempt, artifacts }, active) => active && !!analysisAttempt && !!artifacts?.analysisRequest,
+  complete: ({ state }, { id }) =>
+    state.characters.some(({ analysis }) => analysis?.taskId === id && analysis.status === 'succeeded'),
+}
+
+interface Answer {
+  character: CharacterView
+  characters: CharacterView[]
+}
+
+function find(engine: Engine, id: string, missing = '出镜形象不存在'): Character {
+  const character = engine.state.characters.find(one => one.id === id)
+  if (!character) throw new Error(missing)
+  return character
+}
+
+function answer(engine: Engine, id: string): Answer {
+  const all = characters(engine)
+  return { character: all.find(one => one.id === id)!, characters: all }
+}
+
+export async function analyze(engine: Engine, { id, projectId }: { id: string; projectId?: string }): Promise<Answer> {
+  const character = find(engine, id)
+  const { analysis, description } = character
+  if (analysis?.status === 'succeeded' && description) {
+    const asked = engine.find('character-analysis', analysis.taskId)
+    if (asked?.billing?.pending) await once(engine, asked, async () => {}) // settles the charge
+    return answer(engine, id)
+  }
+  const key = `material-character-${id.replace('person-', '')}`
+  const assetUnits = { [key]: Number(character.duration.toFixed(6)) }
+  const task = await engine.task('character-analysis', { characterId: id, projectId, assetUnits, analysisVersion: 1 })
+  const known = callContext(task, (await readPageState(engine)) ?? {})
+  task.callContext ??= { ...known, character_name: character.name.slice(0, 160) }
+  return once(engine, task, async () => {
+    const question = await storedQuestion(engine, task, character)
+    try {
+      await ask(engine, task, key, question)
+    } catch (error) {
+      const { message } = error as Error
+      const asked = engine.state.characters.find(one => one.id === id)
+      if (asked) asked.analysis = { status: 'unknown', taskId: task.id, message }
+      await engine.notify(task, 'unknown', { message })
+      throw error
+    }
+    return answer(engine, id)
+  })
+}
+
+const folderOf = (engine: Engine, { id }: Task) => join(engine.root, 'character-analysis', id)
+
+async function storedQuestion(engine: Engine, task: Task, character: Character): Promise<Buffer> {
+  const folder = folderOf(engine, task)
+  const file = join(folder, 'request.json')
+  const analysisRequest = `character-request-${task.id}`
+  if (!existsSync(file)) {
+    if (task.analysisAttempt) throw new Error('原形象理解请求尚待核对，请保留任务记录')
+    await mkdir(folder, { recursive: true })
+    const pictures = await takeFrames(engine, character, folder)
+    const content = [
+      { type: 'text', text: presenterQuestion },
+      ...pictures.map(url => ({ type: 'image_url', image_url: { url } })),
+    ]
+    const messages = [{ role: 'user', content }]
+    await replaceFile(file, JSON.stringify({ model: 'Qwen3-VL', messages, temperature: 0.1, max_tokens: 1600 }))
+  }
+  engine.register(analysisRequest, file)
+  task.artifacts = { analysisRequest }
+  return readFile(file)
+}
+
+async function takeFrames(engine: Engine, { videoId, duration }: Character, folder: string): Promise<string[]> {
+  const pictures: string[] = []
+  for (let k = 0; k < FRAMES; k++) {
+    const file = join(folder, `${k}.jpg`)
+    const at = ['-ss', String((duration * (k + 0.5)) / FRAMES), '-i', engine.file(videoId)]
+    await command(ffmpeg, ['-y', '-v', 'error', ...at, '-frames:v', '1', '-vf', "scale='min(768,iw)':-2", file])
+    pictures.push(`data:image/jpeg;base64,${await readFile(file, 'base64')}`)
+    await rm(file)
+  }
+  return pictures
+}
+
+async function ask(engine: Engine, task: Task<'character-analysis'>, key: string, question: Buffer): Promise<void> {
+  const { characterId } = task.payload
+  task.analysisAttempt = true
+  find(engine, characterId).analysis = { status: 'running', taskId: task.id }
+  await engine.notify(task, 'running', { stage: 'character-understanding' })
+  const reply = await engine.gateway.material(key, () =>
+    engine.gateway.json<ModelAnswer>('/v1/chat/completions', { method: 'POST', body: question }),
+  )
+  const { description, ...seen } = readPresenter(reply)
+  const analysis = {
+    status: 'succeeded',
+    taskId: task.id,
+    model: reply.model,
+    analyzedAt: Date.now(),
+    ...seen,
+  } as const
+  Object.assign(find(engine, characterId, '出镜形象已移除'), { description, analysis })
+  delete engine.state.files[task.artifacts!.analysisRequest!]
+  await engine.notify(task, 'succeeded', { stage: 'complete', artifacts: {} })
+  await rm(folderOf(engine, task), { recursive: true, force: true })
+}
+
+/** What of a reply is kept, within its limits. */
+export function readPresenter(
+  reply: ModelAnswer,
+): Pick<PresenterAnalysis, 'clothing' | 'scene' | 'suitableContent'> & { description: string } {
+  const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+  const { description, clothing, scene, suitableContent } = parsed(reply)
+  const length = text(description).length
+  if (length < 15 || length > 500) throw incomplete()
+  return {
+    description: text(description),
+    clothing: text(clothing).slice(0, 160),
+    scene: text(scene).slice(0, 160),
+    suitableContent: (Array.isArray(suitableContent) ? suitableContent : [])
+      .slice(0, 8)
+      .map(one => String(one).slice(0, 160)),
+  }
+}
+
+const incomplete = () => new Error('形象理解返回内容不完整，请核对原请求')
+
+function parsed(reply: ModelAnswer): Record<string, unknown> {
+  try {
+    return parseModelJSON(reply)
+  } catch {
+    throw incomplete()
+  }
+}
+
+/** Keeps how often the page's own face detector found the presenter. */
+export async function saveMetadata(
+  engine: Engine,
+  { id, detection }: { id: string; detection?: Partial<FaceDetection> },
+): Promise<Character> {
+  const character = find(engine, id)
+  const { hits, samples, confidence } = detection ?? {}
+  const whole = (value: unknown, least: number): value is number => Number.isInteger(value) && Number(value) >= least
+  const sure = typeof confidence === 'number' && confidence >= 0 && confidence <= 1
+  if (!sure || !whole(hits, 2) || !whole(samples, hits) || samples > 20) throw new Error('人物检测结果无效')
+  character.detection = { hits, samples, confidence, method: 'TinyFaceDetector（CPU）', verifiedAt: Date.now() }
+  await engine.save()
+  return character
+}

@@ -1,0 +1,91 @@
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { basename, extname, join } from 'node:path'
+import type { Character, CharacterView } from '../../../shared/library/library.ts'
+import type { MediaInfo } from '../../../shared/library/media.ts'
+import { hash } from '../../base/digest.ts'
+import { probe } from '../../base/media.ts'
+import { catalog } from '../../base/resources.ts'
+import type { Engine } from '../../tasks/engine.ts'
+import { POSTER_VERSION, renderPoster } from './character-posters.ts'
+
+/** Copies videos of presenters into the library, each wholly or not at all, and answers all presenters. */
+export async function importCharacters(engine: Engine, files: string[]): Promise<CharacterView[]> {
+  for (const file of files) if (/\.(mp4|mov|webm)$/i.test(file)) await importCharacter(engine, file)
+  return characters(engine)
+}
+
+export const characters = (engine: Engine): CharacterView[] =>
+  engine.state.characters.map(character => ({
+    ...character,
+    fileName: character.fileName ?? `${character.name}.mp4`,
+    video: engine.url(character.videoId),
+    poster: engine.url(character.posterId),
+  }))
+
+async function importCharacter(engine: Engine, file: string): Promise<void> {
+  const fileName = basename(file)
+  const report = (stage: string) => engine.emit({ operation: 'library-import', kind: 'character', stage, fileName })
+  report('reading')
+  const media = await probe(file)
+  if (!isPresenter(media)) throw new Error(`${fileName} 不符合 1–30 秒人物参考视频要求`)
+  const bytes = await readFile(file)
+  const id = `person-${hash(bytes).slice(0, 20)}`
+  const isKnown = () => engine.state.characters.some(character => character.id === id)
+  if (isKnown()) return
+
+  const library = join(engine.root, 'characters')
+  await mkdir(library, { recursive: true })
+  const folder = await mkdtemp(join(library, `${id}-`))
+  let kept = false
+  try {
+    const video = join(folder, id + extname(file))
+    const poster = join(folder, `${id}.jpg`)
+    await writeFile(video, bytes, { flag: 'wx' })
+    report('poster')
+    await renderPoster(video, poster)
+    if (isKnown()) return // the same video was imported meanwhile
+    await keep(engine, { id, fileName, media, video, poster })
+    kept = true
+  } finally {
+    if (!kept) await rm(folder, { recursive: true, force: true })
+  }
+}
+
+const isPresenter = ({ video, duration, bytes }: MediaInfo) =>
+  video && duration >= 1 && duration <= 30 && bytes <= 100 << 20
+
+async function keep(
+  engine: Engine,
+  {
+    id,
+    fileName,
+    media,
+    video,
+    poster,
+  }: { id: string; fileName: string; media: MediaInfo; video: string; poster: string },
+): Promise<void> {
+  const { state } = engine
+  const posterId = `${id}-poster`
+  const { voices } = catalog()
+  const character: Character = {
+    id,
+    name: basename(fileName, extname(fileName)),
+    fileName,
+    videoId: id,
+    posterId,
+    posterVersion: POSTER_VERSION,
+    voiceId: (voices.find(({ name }) => name.includes('温柔')) ?? voices[0])!.id,
+    ...media,
+  }
+  state.characters.push(character)
+  engine.register(id, video)
+  engine.register(posterId, poster)
+  try {
+    await engine.save()
+  } catch (error) {
+    state.characters = state.characters.filter(known => known !== character)
+    delete state.files[id]
+    delete state.files[posterId]
+    throw error
+  }
+}

@@ -1,0 +1,31 @@
+import type { CallContext } from '../../shared/tasks/task.ts'
+import type { ChargedRecord } from './scope.ts'
+
+// The names that the user knows a piece of work by; the account's history shows them beside its charge.
+
+/** What is read of the page's stored state. */
+export interface NamedState {
+  projects?: { id: string; name?: string }[]
+  creatorDrafts?: Record<string, { title?: string }>
+  people?: { name?: string; appearances?: { id: string; sourceCharacterId?: string }[] }[]
+}
+
+const LONGEST = 160
+
+export function callContext({ operation, payload }: ChargedRecord, state: NamedState): CallContext {
+  const { projectId, creationId, characterId } = payload
+  const person = state.people?.find(({ appearances = [] }) =>
+    appearances.some(({ id, sourceCharacterId }) => characterId && [sourceCharacterId, id].includes(characterId)),
+  )
+  return {
+    purpose: operation.slice(0, LONGEST),
+    project_id: short(projectId),
+    creation_id: short(creationId),
+    character_id: short(characterId),
+    project_name: short(state.projects?.find(project => project.id === projectId)?.name),
+    creation_title: short(creationId && state.creatorDrafts?.[creationId]?.title),
+    character_name: short(person?.name),
+  }
+}
+
+const short = (text: string | undefined) => text?.slice(0, LONGEST) || undefined

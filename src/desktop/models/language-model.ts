@@ -1,0 +1,79 @@
+import type { Gateway } from './gateway.ts'
+
+// The one way to ask the language model, and the one reader of its answers.
+
+export const LANGUAGE_MODEL = 'qwen3.8-27b-fp8'
+export const VISION_MODEL = 'Qwen3-VL-235B-A22B-Instruct'
+
+export interface ChatMessage {
+  role: 'system' | 'user' | 'assistant'
+  content: string | ContentPart[]
+}
+
+export type ContentPart = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } }
+
+export interface Question<M extends ChatMessage = ChatMessage> {
+  messages: M[]
+  model?: string
+  temperature: number
+  max_tokens: number
+}
+
+export interface ModelAnswer {
+  model?: string
+  usage?: unknown
+  choices?: { finish_reason?: string; message?: { content?: unknown } }[]
+}
+
+/** The body of a chat request. Thinking is off, said in the two ways that the services understand. */
+export const chatRequest = <M extends ChatMessage>({
+  model = LANGUAGE_MODEL,
+  messages,
+  temperature,
+  max_tokens,
+}: Question<M>) => ({
+  model,
+  messages,
+  temperature,
+  max_tokens,
+  chat_template_kwargs: { enable_thinking: false },
+  enable_thinking: false,
+})
+
+/** Asks under the charge of the running task. */
+export const askLanguageModel = (gateway: Gateway, question: Question): Promise<ModelAnswer> =>
+  gateway.json('/v1/chat/completions', { method: 'POST', body: chatRequest(question) })
+
+/** The text of an answer that came to its own end, trimmed; nothing when it was cut off or holds none. */
+export function answerText(answer: ModelAnswer): string | undefined {
+  const choice = answer.choices?.[0]
+  const content = choice?.message?.content
+  return typeof content === 'string' && choice?.finish_reason !== 'length' ? content.trim() : undefined
+}
+
+/** The JSON object that the model answered with. */
+export function parseModelJSON<T extends object = Record<string, unknown>>(answer: ModelAnswer): T {
+  const text = answerText(answer)
+  if (text === undefined) throw new Error('AI制作方案不完整，请重试')
+  const value = parseJSON(text)
+  if (!value || typeof value !== 'object' || Array.isArray(value)) throw new Error('AI制作方案格式无效，请重试')
+  return value as T
+}
+
+/** The JSON in what a model wrote: bare, behind its thoughts, in a code fence, or with words around it. */
+export function parseJSON(text: string): unknown {
+  const bare = text
+    .replace(/<think>[\s\S]*?<\/think>/g, '')
+    .trim()
+    .replace(/^```(json)?\s*/i, '')
+    .replace(/\s*```$/, '')
+  return parsed(bare) ?? parsed(bare.slice(bare.indexOf('{'), bare.lastIndexOf('}') + 1))
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,77 @@
+import { readFile } from 'node:fs/promises'
+import type { AlignmentInput, AlignmentResult } from '../../../shared/narration/alignment.ts'
+import type { Task } from '../../../shared/tasks/task.ts'
+import { multipart } from '../../models/multipart.ts'
+import type { Engine } from '../../tasks/engine.ts'
+import { once, resumeRemote } from '../../tasks/execution.ts'
+import type { TaskKind } from '../../tasks/kinds.ts'
+import { reusableTask } from '../../tasks/local-routing.ts'
+import { orAnew, poll, ResultGone, runAudio, submitAudio } from '../remote-job.ts'
+import { alignLong } from './long-alignment.ts'
+import { methodFor, normalize } from './subtitle-alignment.ts'
+
+const LONGEST = 58 // seconds that the service hears at once
+
+/** Finds when each part of the script is spoken in its narration. */
+export async function align(engine: Engine, speechId: string, text: string): Promise<AlignmentResult> {
+  const speech = engine.find('speech', speechId)
+  if (!speech?.outputId) throw new Error('配音记录不可用')
+  const { duration } = speech.media!
+  const { projectId, creationId } = speech.payload
+  if (duration > LONGEST) return alignLong(engine, speech, text, time)
+  const input: AlignmentInput = {
+    speechId,
+    text,
+    duration,
+    alignmentVersion: 2,
+    ...(methodFor(text) === 'recognize' && { method: 'recognize' }),
+    projectId,
+    ...(creationId && { creationId }),
+  }
+  const known = () => reusableTask(engine, 'align', input)
+  return orAnew(known, fresh => time(engine, input, async () => engine.file(speech.outputId), fresh))
+}
+
+/** Has one piece of sound timed by the service. */
+async function time(
+  engine: Engine,
+  input: AlignmentInput,
+  sound: () => Promise<string>,
+  fresh: boolean,
+): Promise<AlignmentResult> {
+  const task = await engine.task('align', input, { fresh })
+  if (task.status === 'succeeded') return task.alignment!
+  return once(engine, task, async () => {
+    const send = async () => submit(engine, task, await sound())
+    await runAudio(engine, task, send).catch(async error => {
+      if (error instanceof ResultGone) await engine.notify(task, 'failed', { message: error.message })
+      throw error
+    })
+    return task.alignment!
+  })
+}
+
+async function submit(engine: Engine, task: Task<'align'>, sound: string): Promise<void> {
+  const { text, method } = task.payload
+  const script: Record<string, string> = method ? { hotword: text.slice(0, 1000) } : { text }
+  const form = { request_id: task.id, operation: method ?? 'align', ...script }
+  const file = { name: 'file', ext: 'wav', mime: 'audio/wav', bytes: await readFile(sound) }
+  await submitAudio(engine, task, multipart(form, [file]))
+}
+
+export const alignKind: TaskKind<'align'> = {
+  capability: () => 'ASR',
+  resume: (engine, task, options) =>
+    resumeRemote(engine, task, options, {
+      poll: async () => {
+        await poll(engine, task)
+        return task.alignment
+      },
+      restart: () => align(engine, task.payload.speechId, task.payload.text),
+    }),
+  complete: (_engine, { status, alignment }) => status === 'succeeded' && !!alignment,
+  statusRoute: '/v1/audio/tasks/',
+  resultPath: '/result',
+  output: '.json',
+  adopt: (_engine, task, content) => ({ alignment: normalize(JSON.parse(content), task.payload) }),
+}

@@ -1,0 +1,70 @@
+import { type SpeechRequest, speechInput } from '../../../shared/narration/speech-request.ts'
+import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
+import type { Engine } from '../../tasks/engine.ts'
+import { once, resumeRemote } from '../../tasks/execution.ts'
+import type { TaskKind } from '../../tasks/kinds.ts'
+import { hasMedia } from '../outputs.ts'
+import { poll, runAudio, submitAudio } from '../remote-job.ts'
+import { synthesize as imitate } from './reference-voices.ts'
+import { synthesize as speakSegments } from './semantic-speech.ts'
+import { spokenText } from './speech-pronunciation.ts'
+import { findVoice, isReference, type Voice } from './voices.ts'
+
+/** Speaks a script with the chosen voice: one narration file. */
+export async function speech(engine: Engine, request: SpeechRequest): Promise<TaskResult> {
+  const voice = findVoice(engine, request.voiceId)
+  const input = speechInput(request, !!voice)
+  const task = await engine.task('speech', input, { fresh: request.fresh })
+  return once(engine, task, async () => {
+    if (task.status === 'succeeded') engine.file(task.outputId)
+    else if (input.segmentation) {
+      if (request.retryAnalysis && !task.segments) delete task.planningAttempt
+      await speakSegments(engine, task, speech)
+    } else await speak(engine, task, voice!)
+    return engine.result(task)
+  })
+}
+
+const speak = (engine: Engine, task: Task<'speech'>, voice: Voice): Promise<void> =>
+  isReference(voice) ? imitate(engine, task, voice) : runAudio(engine, task, () => submit(engine, task))
+
+async function submit(engine: Engine, task: Task<'speech'>): Promise<void> {
+  const { ready } = await engine.gateway.json<{ ready?: boolean }>('/v1/audio/tasks/health')
+  if (ready !== true) throw new Error('配音服务暂未就绪')
+  const { text, pronunciationVersion, voiceId, durationFactor, emotion = '', emotionStrength = 0.85 } = task.payload
+  const body = {
+    request_id: task.id,
+    operation: 'speech',
+    service: 'preset',
+    model: 'indextts-2.5',
+    input: spokenText(text, pronunciationVersion),
+    voice: `system/basic/${voiceId}`,
+    response_format: 'wav',
+    ...(durationFactor && { duration_factor: durationFactor }),
+    emotion,
+    emotion_strength: emotionStrength,
+  }
+  const { task_id } = await submitAudio(engine, task, { body })
+  if (task_id !== task.id) throw new Error('配音任务编号不一致，请查询原任务')
+}
+
+export const speechKind: TaskKind<'speech'> = {
+  capability: () => 'SPEECH',
+  resume: (engine, task, options) =>
+    resumeRemote(engine, task, options, {
+      poll: async () => {
+        await poll(engine, task)
+        return engine.result(task)
+      },
+      restart: () => speech(engine, task.payload),
+    }),
+  recoverable({ payload, status, segments, remoteId }, active) {
+    if (payload.segmentOf) return false // the whole narration goes on with it, under its own charge
+    if (payload.executionMode === 'local') return active
+    return status === 'download-lost' || (active && !!(payload.segmentation ? segments : remoteId))
+  },
+  complete: hasMedia,
+  statusRoute: '/v1/audio/tasks/',
+  resultPath: '/result',
+  output: '.wav',
+}

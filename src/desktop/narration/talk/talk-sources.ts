@@ -1,0 +1,27 @@
+import type { Character } from '../../../shared/library/library.ts'
+import type { TalkRequest } from '../../../shared/narration/talk-request.ts'
+import type { Task } from '../../../shared/tasks/task.ts'
+import type { Engine } from '../../tasks/engine.ts'
+
+type Wanted = Pick<TalkRequest, 'speechId' | 'projectId' | 'creationId'>
+
+/** A finished narration of this very project and creation. */
+export function finishedSpeech(
+  engine: Engine,
+  { speechId, projectId, creationId }: Wanted,
+): Task<'speech'> | undefined {
+  const speech = engine.find('speech', speechId)
+  if (speech?.status !== 'succeeded' || speech.payload.projectId !== projectId) return undefined
+  const own = speech.payload.creationId ?? speech.payload.projectId
+  return !creationId || creationId === own ? speech : undefined
+}
+
+export function talkSources(
+  engine: Engine,
+  request: Pick<TalkRequest, 'characterId'> & Wanted,
+): { character: Character; speech: Task<'speech'> } {
+  const character = engine.state.characters.find(({ id }) => id === request.characterId)
+  const speech = finishedSpeech(engine, request)
+  if (!character || !speech?.outputId) throw new Error('请先生成配音并选择可用的出镜形象')
+  return { character, speech }
+}

@@ -1,0 +1,89 @@
+import type { BillingCapability } from '../../../shared/account/billing.ts'
+import { CHUNK_DURATION, ranges, type TalkPlan } from '../../../shared/narration/talk-cuts.ts'
+import { mediaFrame } from '../../../shared/narration/talk-format.ts'
+import { normalizeTalkQuality } from '../../../shared/narration/talk-quality-plan.ts'
+import { type TalkRequest, talkInput } from '../../../shared/narration/talk-request.ts'
+import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
+import type { Engine } from '../../tasks/engine.ts'
+import { adoptLocalJob, once, resumeRemote } from '../../tasks/execution.ts'
+import type { ResumeOptions, TaskKind } from '../../tasks/kinds.ts'
+import { reusableTask } from '../../tasks/local-routing.ts'
+import { hasMedia } from '../outputs.ts'
+import { poll } from '../remote-job.ts'
+import { highQualityTalk } from './high-quality-talk.ts'
+import { longTalk } from './long-video.ts'
+import { prepare } from './talk-segmentation.ts'
+import { finishedSpeech, talkSources } from './talk-sources.ts'
+import { submitTalk } from './talk-submission.ts'
+import { confirmedTalk } from './unconfirmed-talk.ts'
+
+/** Lets a presenter speak a finished narration. */
+export async function talk(engine: Engine, request: TalkRequest, options: ResumeOptions = {}): Promise<TaskResult> {
+  if (normalizeTalkQuality(request.quality) === 'high') return highQualityTalk(engine, request)
+  const input = talkInput(request)
+  const { character, speech } = talkSources(engine, request)
+  const { duration } = speech.media!
+  ranges(duration) // refuses a narration that is too short or too long
+  const { fresh } = request
+  const known = reusableTask(engine, 'talk', input, { fresh })
+  if (known?.status === 'succeeded') return stored(engine, known)
+  await engine.localManager?.assertStandardTalk(known, request.segmentOf)
+  if (!known?.submitted && !known?.remoteId) assertSettled(speech)
+  const task = await confirmedTalk(engine, await engine.task('talk', input, { fresh }), options)
+  return once(engine, task, async () => {
+    if (task.status === 'succeeded') return stored(engine, task)
+    const isLong = duration > CHUNK_DURATION || !!task.talkSegments
+    if (isLong && !task.payload.segmentOf) return longTalk(engine, task, speech, talk)
+    await adoptLocalJob(engine, task)
+    if (!task.remoteId) await submitTalk(engine, task, character, speech)
+    await poll(engine, task)
+    return engine.result(task)
+  })
+}
+
+/** The segments that a high-quality talk would be made and charged in. */
+export async function talkPlan(
+  engine: Engine,
+  input: Pick<TalkRequest, 'speechId' | 'projectId' | 'creationId'>,
+): Promise<TalkPlan> {
+  const speech = finishedSpeech(engine, input)
+  if (!speech) throw new Error('请先完成当前创作的配音')
+  return prepare(engine, speech)
+}
+
+function stored(engine: Engine, task: Task): TaskResult {
+  engine.file(task.outputId)
+  return engine.result(task)
+}
+
+/** A narration made on this machine can be built on once the account server has its receipt. */
+function assertSettled({ localBilling }: Task<'speech'>): void {
+  const open = localBilling?.phase === 'running' || localBilling?.phase === 'completing'
+  if (!localBilling?.request || !open) return
+  throw Object.assign(new Error('配音结果正在同步，请稍后再次生成口播视频'), { code: 'LOCAL_SOURCE_SYNC_PENDING' })
+}
+
+export const talkKind: TaskKind<'talk'> = {
+  capability: ({ resolution = '720p', quality }) => (quality === 'high' ? 'AVATAR_VIDEO' : CAPABILITIES[resolution]),
+  resume(engine, task, options) {
+    if (task.payload.quality === 'high') return talk(engine, task.payload)
+    return resumeRemote(engine, task, options, {
+      poll: async () => {
+        await poll(engine, task)
+        return engine.result(task)
+      },
+      restart: () => talk(engine, task.payload, options),
+    })
+  },
+  complete: hasMedia,
+  frame: ({ payload, media }) => (payload.resolution && media ? mediaFrame(media) : undefined),
+  statusRoute: '/musetalk/tasks/',
+  resultPath: '/download',
+}
+
+const CAPABILITIES: Record<string, BillingCapability> = {
+  '720p': 'TALK_720',
+  '1080p': 'TALK_1080',
+  '2k': 'TALK_2K',
+  '4k': 'TALK_4K',
+}

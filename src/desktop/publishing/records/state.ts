@@ -1,0 +1,59 @@
+import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import type { PublishDraft } from '../../../shared/publishing/draft.ts'
+import { statusRule } from '../../../shared/publishing/status.ts'
+import type { GenerationRequest, SourceAlias } from './generation-request.ts'
+
+// What publishing remembers, of everybody who signs in here. Rows are replaced or added, and only drafts ever go.
+
+export interface PublishingState {
+  drafts: PublishDraft[] // one for each owner and work
+  deliveries: Delivery[]
+  sourceAliases: SourceAlias[]
+  generationRequests: GenerationRequest[]
+}
+
+type ProjectOf = (workId: string) => Pick<Delivery, 'projectId' | 'projectName'>
+
+/** The records as the end of the last process left them. */
+export function readState(stored: unknown, projectOf: ProjectOf): PublishingState {
+  const { drafts, deliveries, sourceAliases, generationRequests } = (
+    stored === undefined ? { drafts: [], deliveries: [] } : (stored ?? {})
+  ) as Partial<PublishingState>
+  const state = { drafts, deliveries, sourceAliases: sourceAliases ?? [], generationRequests: generationRequests ?? [] }
+  if (!Array.isArray(state.sourceAliases)) throw new Error('作品来源关联损坏，请保留记录联系支持')
+  if (!Object.values(state).every(Array.isArray)) throw new Error('发布记录损坏，请保留数据并联系支持')
+  for (const request of state.generationRequests) if (request.status === 'running') request.status = 'retryable'
+  for (const delivery of state.deliveries!) Object.assign(delivery, repair(delivery, projectOf))
+  return state as PublishingState
+}
+
+function repair(delivery: Delivery, projectOf: ProjectOf): Partial<Delivery> {
+  const { workId, projectId, projectName } = delivery
+  const project = projectId && projectName ? {} : projectOf(workId)
+  return {
+    ...project,
+    ...(projectId && { projectId }),
+    ...(projectName && { projectName }),
+    ...(lostVerification(delivery) && { verificationInterrupted: true }),
+    ...stopped(delivery),
+    ...(delivery.status === 'verification_required' && {
+      message: '验证窗口已中断，请先核对平台发布结果，避免重复发布',
+    }),
+  }
+}
+
+/** What a delivery becomes when the application ends: nothing that may have been sent is ever sent again by itself. */
+export function stopped({ status }: Delivery): Partial<Delivery> | undefined {
+  const next = statusRule(status).stopped
+  if (!next) return undefined
+  return { status: next, ...(status === 'verification_required' && { verificationInterrupted: true }) }
+}
+
+/** Records from before the flag: a verification that was asked for and never ended. */
+function lostVerification(delivery: Delivery): boolean {
+  const { platform, status, verificationKind, verificationRequestedAt: asked, updatedAt } = delivery
+  const { verificationCompletedAt, verifiedAt } = delivery
+  if (platform !== 'douyin' || status !== 'unknown' || 'verificationInterrupted' in delivery) return false
+  if (!verificationKind || !asked || updatedAt < asked) return false
+  return ![verificationCompletedAt, verifiedAt].some(ended => ended && ended >= asked)
+}

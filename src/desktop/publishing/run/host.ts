@@ -1,0 +1,78 @@
+import type { PlatformAccount } from '../../../shared/publishing/account.ts'
+import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import type { CoverAspect } from '../../../shared/publishing/draft.ts'
+import type { PlatformId } from '../../../shared/publishing/platforms.ts'
+import type { PlatformSite, Publishers, PublishRun, SeenIdentity } from '../../platforms/publish-run.ts'
+
+// What running deliveries stands on: the records, the accounts with their browsers, credits and the platforms.
+
+/** A window of an account's browser, as the browser makes it. */
+export interface PlatformWindow {
+  readonly id: string
+  readonly url: string
+  readonly closed: boolean
+  readonly shown: boolean
+  /** The window and all that its page has opened, the newest popup first. */
+  readonly family: PlatformWindow[]
+  /** Runs around everything that is done in the window and its popups, and may refuse it. */
+  guard?: <T>(work: () => Promise<T>, readOnly: boolean) => Promise<T>
+  navigate(url: string, options?: { force?: boolean }): Promise<void>
+  call<R>(script: string, argument?: unknown, options?: { readOnly?: boolean; limit?: number }): Promise<R>
+  setFile(selector: string, file: string, options?: { pierce?: boolean }): Promise<void>
+  point(kind: 'move' | 'click', x: number, y: number): Promise<void>
+  type(text: string): Promise<void>
+  press(key: string): Promise<void>
+  picture(width: number): Promise<Buffer>
+  show(): Promise<void>
+  hide(): Promise<void>
+  /** While it is held, a window that the user closes is only hidden. */
+  hold(on: boolean): Promise<void>
+  sound(on: boolean): Promise<void>
+  close(): Promise<void>
+  on(event: 'info', listener: (line: string) => void): unknown
+  off(event: 'info', listener: (line: string) => void): unknown
+  once(event: 'closed', listener: () => void): unknown
+}
+
+export interface DeliveryRecords {
+  /** The signed-in account's deliveries in the order they were made; none while nobody is signed in. */
+  deliveries(): Delivery[]
+  delivery(id: string): Delivery
+  /** On disk when it returns. A cancelled delivery stays as it is. */
+  update(id: string, values: Partial<Delivery>): Delivery
+  /** All of them or none, in one write. */
+  cancel(ids: string[]): Delivery[]
+  work(id: string): ReturnType<PublishRun['work']>
+  coverFile(id: string): string
+  captureCover(workId: string, seconds: number, aspect: CoverAspect): Promise<string>
+  /** What was on its way says that it was stopped, in one write. */
+  stopAll(): void
+}
+
+export interface PublishAccounts {
+  /** A test that holds while the same person is signed in to the application. */
+  sameSession(): () => boolean
+  account(id: string): PlatformAccount
+  /** A new window for one delivery; the address loads behind its back. */
+  openWindow(accountId: string, url: string, options: { show: boolean; purpose: string }): Promise<PlatformWindow>
+  /** Where the account logs in, and its home on the platform. */
+  addresses(accountId: string): { login: string; home: string }
+  inspect(accountId: string, window: PlatformWindow): Promise<SeenIdentity>
+  remember(accountId: string, identity: SeenIdentity): void
+  loginLost(accountId: string, options?: { verification?: boolean; unconfirmed?: boolean }): void
+}
+
+/** Its time may run faster than ours; what is written down carries the real one. */
+export interface Clock {
+  now(): number
+  wait(milliseconds: number, signal: AbortSignal): Promise<void>
+}
+
+export interface PublishHost {
+  records: DeliveryRecords
+  accounts: PublishAccounts
+  credits: { guard(deliveryId: string): Promise<void> }
+  publishers: Publishers
+  site(platform: PlatformId): PlatformSite
+  clock: Clock
+}

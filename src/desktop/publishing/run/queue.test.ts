@@ -1,0 +1,200 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { fakeHost, until } from '../../../../test/publishing/fake-host.ts'
+import type { Publisher, PublishRun } from '../../platforms/publish-run.ts'
+import { PublishQueue } from './queue.ts'
+import { Recovery } from './recovery.ts'
+
+const limit = { timeout: 30_000 }
+const check: Publisher['check'] = async () => ({ published: false, reason: 'pending' })
+
+/** Publishes in the plainest way; `before` may hold it up. */
+const publisher = (before: (run: PublishRun) => Promise<unknown> = async () => {}): Publisher => ({
+  async publish(run) {
+    run.update({ status: 'preparing' })
+    const page = await run.openPage('https://creator.douyin.com/upload')
+    run.update({ uploadSession: page.id, uploadWorkId: run.delivery.workId })
+    await before(run)
+    run.assertCanSubmit()
+    run.update({ status: 'submitting' })
+    await page.call('send')
+    run.update({ status: 'published' })
+    await run.closePage()
+  },
+  check,
+})
+
+test(
+  'twelve deliveries to five accounts: four at once, two of an account, in their order, none forgotten',
+  limit,
+  async () => {
+    const begun: string[] = []
+    let most = 0
+    const rows = Array.from({ length: 12 }, (_, at) => ({ accountId: `account-${at % 5}` }))
+    const publish = publisher(async run => {
+      begun.push(run.delivery.id)
+      most = Math.max(most, queue.active.size)
+      const mates = [...queue.active.values()].filter(one => one.delivery.accountId === run.delivery.accountId)
+      assert.ok(mates.length <= 2)
+      await run.wait(5000 + Math.random() * 10_000)
+    })
+    const { host, statuses, windows } = fakeHost(rows, publish)
+    const queue = new PublishQueue(host)
+    queue.open()
+    await until(() => statuses().every(status => status === 'published') && !queue.active.size)
+    assert.equal(most, 4)
+    for (let account = 0; account < 5; account++) {
+      const order = begun.map(Number).filter(id => (id - 1) % 5 === account)
+      assert.deepEqual(
+        order,
+        [...order].sort((a, b) => a - b),
+      )
+    }
+    assert.ok(windows.every(({ closed }) => closed))
+  },
+)
+
+test('what fails never looks as if it could be sent again once it may have been', limit, async () => {
+  const fails = (status: 'preparing' | 'submitting') => async (run: PublishRun) => {
+    run.update({ status })
+    throw new Error('页面已变化')
+  }
+  const cases = [
+    [publisher(fails('preparing')), 'review', '页面已变化'],
+    [publisher(fails('submitting')), 'unknown', '发布结果尚未确认，请先检查抖音作品列表'],
+    [publisher(run => run.closePage()), 'review', '此账号需要完成登录、安全验证或等待限流恢复，尚未发送本次请求'],
+  ] as const
+  for (const [publish, status, message] of cases) {
+    const { host, deliveries, state } = fakeHost([{}], {
+      ...publish,
+      async publish(run) {
+        state.diskFull = false
+        await publish.publish(run).finally(() => {
+          state.diskFull = true
+          setTimeout(() => (state.diskFull = false), 20)
+        })
+      },
+    })
+    const queue = new PublishQueue(host)
+    queue.open()
+    await until(() => deliveries[0]!.status === status && !queue.active.size)
+    assert.equal(deliveries[0]!.message, message)
+  }
+})
+
+test('after a stop with three waiting, each that the user continues gets its turn', limit, async () => {
+  const { host, statuses } = fakeHost([{}, {}, {}], publisher())
+  const queue = new PublishQueue(host)
+  host.records.stopAll()
+  assert.deepEqual(statuses(), ['interrupted', 'interrupted', 'interrupted'])
+  for (const id of ['1', '2', '3']) {
+    host.records.update(id, { status: 'queued' })
+    await queue.resume(id)
+  }
+  await until(() => statuses().every(status => status === 'published'))
+})
+
+test('a cancelled delivery sends nothing more, and its window closes', limit, async () => {
+  const { host, statuses, windows } = fakeHost(
+    [{}, {}],
+    publisher(run => run.wait(run.delivery.id === '1' ? 3_600_000 : 1)),
+  )
+  const queue = new PublishQueue(host)
+  queue.open()
+  await until(() => statuses()[1] === 'published' && windows.length === 2)
+  await queue.cancel(['1'])
+  await until(() => !queue.active.size)
+  assert.deepEqual(statuses(), ['canceled', 'published'])
+  assert.ok(windows.every(({ closed }) => closed))
+})
+
+test('the end closes every window, also with a full disk and a window that will not go', limit, async () => {
+  const held = publisher(run => run.wait(3_600_000))
+  const { host, windows, state } = fakeHost([{}, { accountId: 'other' }, { accountId: 'third' }], held)
+  const queue = new PublishQueue(host)
+  queue.open()
+  await until(() => windows.length === 3 && queue.windows.ids().length === 3)
+  windows[0]!.stuck = true
+  state.diskFull = true
+  await assert.rejects(queue.close(), /disk full/)
+  assert.deepEqual(
+    windows.map(({ closed }) => closed),
+    [false, true, true],
+  )
+})
+
+test('nothing is done in a window whose login, account or text is another one', limit, async () => {
+  const { host, deliveries, windows, state } = fakeHost(
+    [{}],
+    publisher(run => run.wait(3_600_000)),
+  )
+  const queue = new PublishQueue(host)
+  queue.open()
+  await until(() => windows.length === 1)
+  const [window] = windows
+  const [delivery] = deliveries
+  assert.equal(await window!.call('look', 7), 7)
+  const late = window!.guard!(async () => {
+    delivery!.draft = { ...delivery!.draft, title: '另一个标题' }
+  }, true)
+  await assert.rejects(late, /本条发布窗口或内容已变化/)
+  queue.windows.pause(delivery!, window!.id)
+  await assert.rejects(window!.call('click'), /已暂停后续操作/)
+  assert.equal(await window!.call('look', 7, { readOnly: true }), 7)
+  state.session++
+  await assert.rejects(window!.call('look', 7, { readOnly: true }), /本条发布窗口或内容已变化/)
+  await queue.close()
+})
+
+test(
+  'it goes on by itself: a login that came back, a pause that is over, a receipt that came late',
+  limit,
+  async () => {
+    let there = false
+    const platform: Publisher = {
+      async publish(run) {
+        const page = await run.openPage('https://creator.douyin.com/upload')
+        if (run.delivery.id === '1' && run.delivery.status === 'queued' && !there)
+          return run.update({ status: 'login_required' })
+        run.update({ status: 'submitting', uploadSession: page.id, uploadWorkId: 'work' })
+        run.update({ status: 'unknown' })
+      },
+      check: async () => ({ published: there }),
+    }
+    const { host, statuses, state, deliveries } = fakeHost([{}, { accountId: 'other' }], platform)
+    const queue = new PublishQueue(host, () => recovery.schedule())
+    const recovery = new Recovery(host, queue)
+    state.loggedIn = false
+    queue.open()
+    await until(() => statuses().join() === 'login_required,unknown')
+    queue.windows.pause(deliveries[1]!, 'gone')
+    deliveries[1]!.publishAccountBarrier!.retryAt = 0
+    there = state.loggedIn = true
+    await until(() => statuses().join() === 'published,published')
+    assert.deepEqual(queue.windows.pauses(), [])
+    recovery.stop()
+    await queue.close()
+  },
+)
+
+test('a post that the user did not find is prepared again, up to the look at it', limit, async () => {
+  const { host, deliveries } = fakeHost(
+    [
+      {
+        status: 'interrupted',
+        verification: 'user',
+        verifiedAt: 2,
+        douyinApiSubmission: { attemptId: 'a', startedAt: 1 },
+      },
+    ],
+    { publish: async run => run.update({ status: 'review', reviewReason: 'user' }), check },
+  )
+  const queue = new PublishQueue(host)
+  await new Recovery(host, queue).prepareAgain('1')
+  await until(() => !queue.active.size)
+  const [delivery] = deliveries
+  assert.equal(delivery!.status, 'review')
+  assert.equal(delivery!.reviewBeforePublish, true)
+  assert.equal(delivery!.douyinApiSubmission, null)
+  assert.deepEqual((delivery!.douyinApiSubmissionHistory as object[]).length, 1)
+})

@@ -1,0 +1,187 @@
+import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import { unsupportedSettings } from '../../../shared/publishing/extra-settings.ts'
+import { platformMetadata } from '../../../shared/publishing/platforms.ts'
+import { isFinished } from '../../../shared/publishing/status.ts'
+import { hasSentPublication, invalidatePublishReview } from '../../platforms/publish-review.ts'
+import { DeliveryWindows } from './delivery-windows.ts'
+import type { PublishHost } from './host.ts'
+import { Run } from './run.ts'
+
+/** Publications under way at once, of all accounts together. What the user continues doesn't wait for them. */
+const AT_ONCE = 4
+const RETRY = 5000
+
+/** Starts deliveries in the order in which they were made, as soon as their account and the machine have room. */
+export class PublishQueue {
+  readonly windows: DeliveryWindows
+  /** What is worked on at this moment. */
+  readonly active = new Map<string, Run>()
+  readonly #host: PublishHost
+  readonly #rested: () => void
+  #closed = false
+  #waking = false
+
+  /** `rested` is called whenever a delivery is no longer worked on. */
+  constructor(host: PublishHost, rested: () => void = () => {}) {
+    this.#host = host
+    this.#rested = rested
+    this.windows = new DeliveryWindows(host, () => this.wake())
+  }
+
+  get closed(): boolean {
+    return this.#closed
+  }
+
+  /** Somebody signed in, or wants to publish: work goes on. */
+  open(): void {
+    this.#closed = false
+    this.wake()
+  }
+
+  /** Starts what may start, once the present step is over. */
+  wake(): void {
+    if (this.#waking || this.#closed) return
+    this.#waking = true
+    queueMicrotask(() => {
+      this.#waking = false
+      if (this.#closed) return
+      const waiting = this.#host.records.deliveries().filter(({ status }) => status === 'queued')
+      for (const delivery of waiting) {
+        if (this.active.size >= AT_ONCE) return
+        if (!this.active.has(delivery.id) && this.windows.mayRun(delivery)) this.#begin(delivery)
+      }
+    })
+  }
+
+  /** The user, or a login that came back, lets a delivery go on. It waits for its turn in its account only. */
+  async resume(id: string): Promise<void> {
+    const { records, credits } = this.#host
+    await credits.guard(id)
+    const delivery = records.delivery(id)
+    if (delivery.status === 'login_required' ? !(await this.#logIn(delivery)) : isPastSending(delivery)) return
+    const labels = unsupportedLabels(delivery)
+    if (labels) throw new Error(`请先清除不支持的旧设置：${labels}`)
+    if (this.#closed || this.active.has(id)) return
+    if (this.windows.mayRun(records.delivery(id))) return this.#begin(delivery)
+    records.update(id, { status: 'queued', message: '等待此账号上一条发布处理完成' })
+    this.wake()
+  }
+
+  /** True when the account is logged in again in the delivery's own window, which is opened for it otherwise. */
+  async #logIn(delivery: Delivery): Promise<boolean> {
+    const { accounts } = this.#host
+    const window = this.windows.windowOf(delivery)
+    if (window) return this.loginIsBack(delivery, '账号已恢复，正在继续准备')
+    await this.windows.open(delivery, accounts.addresses(delivery.accountId).login, { show: true, toLook: true })
+    this.#rested()
+    return false
+  }
+
+  /** Looks into a waiting delivery's window; a login that is there again lets it go on. */
+  async loginIsBack(delivery: Delivery, message: string): Promise<boolean> {
+    const { accounts, records } = this.#host
+    const window = this.windows.windowOf(delivery)
+    if (!window) return false
+    const identity = await accounts.inspect(delivery.accountId, window)
+    if (!identity.loggedIn || this.windows.windowOf(delivery) !== window) return false
+    if (records.delivery(delivery.id).status !== 'login_required') return false
+    accounts.remember(delivery.accountId, identity)
+    const uploaded = delivery.uploadSession === window.id && delivery.uploadWorkId === delivery.workId
+    records.update(delivery.id, { status: uploaded ? 'review' : 'queued', message })
+    return true
+  }
+
+  #begin(delivery: Delivery): void {
+    this.windows.take(delivery)
+    const run = new Run(delivery.id, this.#host, this.windows)
+    this.active.set(delivery.id, run)
+    this.#work(run)
+      .then(
+        () => this.#settle(run),
+        error => this.#settle(run, error),
+      )
+      .finally(() => {
+        if (this.active.get(run.id) !== run) return // the application has stopped meanwhile
+        this.active.delete(run.id)
+        this.windows.release(run.id)
+        this.wake()
+        this.#rested()
+      })
+  }
+
+  async #work(run: Run): Promise<void> {
+    await run.guard()
+    const { delivery } = run
+    const anew = invalidatePublishReview(delivery)
+    if (anew) run.update(anew)
+    const labels = unsupportedLabels(delivery)
+    if (labels)
+      return run.update({
+        status: 'review',
+        reviewReason: 'platform_settings',
+        message: `请先清除不支持的旧设置：${labels}；配置已保留，尚未提交`,
+      })
+    const publisher = this.#host.publishers[delivery.platform]
+    if (!publisher) throw new Error('该平台发布尚未开放')
+    await publisher.publish(run)
+  }
+
+  /**
+   * Nobody works on the delivery any more, so it must not look as if. What may have been sent becomes "unknown", never
+   * something that would be sent again. That has to reach the disk, however long the disk is full.
+   */
+  async #settle(run: Run, error?: Error): Promise<void> {
+    while (!run.stopped) {
+      const { delivery } = run
+      const isAtWork = ['preparing', 'uploading', 'submitting', 'verification_required'].includes(delivery.status)
+      if (isFinished(delivery) || (!error && !isAtWork)) return
+      const unsent = { status: 'review', message: error?.message || '任务准备未完成，请检查后继续' } as const
+      const sent = {
+        status: 'unknown',
+        message: `发布结果尚未确认，请先检查${platformMetadata[delivery.platform].name}作品列表`,
+        verificationInterrupted:
+          delivery.status === 'verification_required' || delivery.verificationInterrupted === true,
+      } as const
+      try {
+        return run.update(hasSentPublication(delivery) ? sent : unsent)
+      } catch {
+        await run.wait(RETRY)
+      }
+    }
+  }
+
+  /** All of them or none. Only then their windows close, which would let others of them begin. */
+  async cancel(ids: string[]): Promise<void> {
+    const deliveries = ids.length ? this.#host.records.cancel(ids) : []
+    for (const { id } of deliveries) this.active.get(id)?.stop()
+    await Promise.allSettled(deliveries.map(delivery => this.windows.windowOf(delivery)?.close()))
+    for (const { id } of deliveries) this.windows.release(id)
+    this.wake()
+  }
+
+  /** Ends everything, whatever fails on the way, and then says what did. */
+  async close(): Promise<void> {
+    this.#closed = true
+    for (const run of this.active.values()) run.stop()
+    this.active.clear()
+    const recorded = new Promise<void>(resolve => {
+      this.#host.records.stopAll()
+      resolve()
+    })
+    const failed = (await Promise.allSettled([recorded, this.windows.closeAll()])).find(
+      end => end.status === 'rejected',
+    )
+    if (failed) throw failed.reason
+  }
+}
+
+const unsupportedLabels = ({ platform, draft }: Delivery): string =>
+  unsupportedSettings(platform, draft.settings)
+    .map(({ label }) => label)
+    .join('、')
+
+function isPastSending({ status }: Delivery): boolean {
+  if (['published', 'unknown', 'submitting', 'verification_required'].includes(status))
+    throw new Error('请先核对该发布记录，不能重复发送')
+  return status === 'canceled'
+}

@@ -1,0 +1,224 @@
+import { constants, statSync } from 'node:fs'
+import { copyFile, link, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Task } from '../../shared/tasks/task.ts'
+import { hash } from '../base/digest.ts'
+import { JsonFile } from '../base/json-file.ts'
+import { readPageState } from '../library/page-state.ts'
+import type { PageState } from '../library/reconcile.ts'
+import type { Engine } from '../tasks/engine.ts'
+import { inBin, isPurged } from '../works/bin/recycle-bin.ts'
+import { type Job, now, parsed, type WorkConfig } from '../works/database/records.ts'
+import type { Store } from '../works/database/store.ts'
+import type { ProjectStorage } from '../works/folders/project-storage.ts'
+import { safeName } from '../works/folders/safe-name.ts'
+import type { Publishing } from './records/publishing.ts'
+import { saveDraft } from './records/save-draft.ts'
+
+/** Which page works lie in the works store, made from which video, and the page's own names of its projects. */
+export interface SourceMap {
+  works: Record<string, { owner: string; sourceOutputId: string }>
+  projects: Record<string, string>
+}
+
+type PageWork = PageState['works'][number] & {
+  title?: string
+  type?: string
+  config?: string
+  snapshot?: { script?: string }
+}
+type FinishedTask = Task<'render' | 'talk'>
+
+/** A page project has one project in the works store for each person who signs in. */
+export const projectKey = (owner: string, projectId: string): string =>
+  hash(`${owner}\0${projectId}`)
+    .slice(0, 32)
+    .replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')
+
+export interface WorkSyncOptions {
+  /** Keeps the source map. */
+  folder: string
+  engine: Engine
+  store: Store
+  storage: ProjectStorage
+  publishing: Publishing
+  owner(): string | undefined
+  isBusy(workId: string): boolean
+  /** Removes the page's copy of a work that was deleted for good. */
+  clearSource(workId: string): Promise<unknown>
+}
+
+/** Brings the finished videos of the page into the works store, from which they are published. */
+export class WorkSync {
+  readonly map: JsonFile<SourceMap>
+  readonly #options: WorkSyncOptions
+  #pass?: Promise<void>
+  #next?: Promise<void>
+
+  constructor(options: WorkSyncOptions) {
+    this.#options = options
+    const file = join(options.folder, 'source-map.json')
+    this.map = new JsonFile<SourceMap>(file, {
+      fresh: () => ({ works: {}, projects: {} }),
+      damaged: '作品来源记录损坏，请保留数据并联系支持',
+    })
+  }
+
+  /** All that was saved before this call is there afterwards. Who comes during a pass shares the next one. */
+  sync(): Promise<void> {
+    if (!this.#pass) return this.#start()
+    this.#next ??= this.#pass
+      .catch(() => {})
+      .then(() => {
+        this.#next = undefined
+        return this.#start()
+      })
+    return this.#next
+  }
+
+  #start(): Promise<void> {
+    this.#pass = this.#bring().finally(() => {
+      this.#pass = undefined
+    })
+    return this.#pass
+  }
+
+  async #bring(): Promise<void> {
+    const { engine, owner } = this.#options
+    const whose = owner()
+    if (!whose) return
+    const { projects = [], works = [] } = (await readPageState(engine)) ?? {}
+    const keys = new Map(projects.map(({ id }) => [id, projectKey(whose, id)]))
+    this.#bringProjects(whose, projects, keys)
+    const tasks = new Map(engine.state.tasks.map(task => [task.id, task]))
+    for (const work of works as PageWork[]) {
+      const project = keys.get(work.projectId ?? '')
+      const task = tasks.get(work.id)
+      try {
+        if (project && (await this.#isWanted(work, whose, project)) && isFinished(task, work, engine.account?.user?.id))
+          await this.#bringWork(work, task, whose, project)
+      } catch {
+        // Its video is gone or can't be copied now: the others are brought, and the next pass tries it again.
+      }
+      if (owner() !== whose) return
+    }
+  }
+
+  #bringProjects(owner: string, projects: PageState['projects'], keys: Map<string, string>): void {
+    const { store } = this.#options
+    const known = new Map(
+      store.rawRows<{ id: string; name: string }>('SELECT id, name FROM projects').map(row => [row.id, row.name]),
+    )
+    const rows = projects.map(({ id, name }) => ({ id: keys.get(id)!, name: (name || '工程').slice(0, 80) }))
+    const others = rows.filter(({ id, name }) => known.get(id) !== name)
+    if (others.length)
+      store.transaction(() => {
+        for (const { id, name } of others)
+          if (known.has(id)) store.run('UPDATE projects SET name = ? WHERE id = ?', name, id)
+          else {
+            store.put('projects', { id, name, created_at: now(), updated_at: now() })
+            store.run('INSERT OR IGNORE INTO project_owners (project_id, owner) VALUES (?, ?)', id, owner)
+          }
+      })
+    this.map.change(map => {
+      for (const [id, key] of keys) map.projects[key] = id
+    })
+  }
+
+  /** Not somebody else's, not thrown away, not in use, and not there already. */
+  async #isWanted({ id, outputId }: PageWork, owner: string, project: string): Promise<boolean> {
+    const { store, isBusy, clearSource } = this.#options
+    const known = this.map.value.works[id]
+    if (known && known.owner !== owner) return false
+    if (isPurged(store, 'work', id)) {
+      if (known) await clearSource(id)
+      return false
+    }
+    if (inBin(store, 'work', id)) return false
+    const [row] = store.rawRows<Job>('SELECT * FROM tasks WHERE id = ?', id)
+    if (!row) return true
+    if (known?.sourceOutputId === outputId && exists(row.output_path)) return false
+    const theirs = parsed<WorkConfig>(row.config)?.owner
+    return row.project_id === project && (!theirs || theirs === owner) && !isBusy(id)
+  }
+
+  async #bringWork(work: PageWork, task: FinishedTask, owner: string, project: string): Promise<void> {
+    const { engine, store, storage, publishing } = this.#options
+    const { id, outputId = '', title = '' } = work
+    const [row] = store.rawRows<Job>('SELECT * FROM tasks WHERE id = ?', id)
+    const file = join(storage.workDirectory(project), `${id}-${safeName(title || '口播作品', '.mp4')}`)
+    const known = this.map.value.works[id]
+    if (!exists(file) || (known && known.sourceOutputId !== outputId)) await put(engine.file(outputId), file)
+    storage.register(project, file, 'work')
+
+    const isTalk = task.operation === 'talk'
+    const made = now()
+    const finished = work.created_at ? new Date(work.created_at).toISOString() : made
+    store.transaction(() =>
+      store.put('tasks', {
+        ...row,
+        created_at: row?.created_at ?? finished,
+        id,
+        project_id: project,
+        type: work.type || 'vocaret',
+        status: 'success',
+        config: JSON.stringify(configOf(work, task, owner, row)),
+        progress: 1,
+        phase: isTalk ? '口播视频已保存' : '成片已保存',
+        output_path: file,
+        finished_at: finished,
+      }),
+    )
+    startDraft(publishing, id, title)
+    this.map.change(({ works }) => {
+      works[id] = { owner, sourceOutputId: outputId }
+    })
+  }
+}
+
+const exists = (file: string | null): boolean => !!file && statSync(file, { throwIfNoEntry: false })?.isFile() === true
+
+function isFinished(task: Task | undefined, work: PageWork, user: string | undefined): task is FinishedTask {
+  if (task?.status !== 'succeeded' || task.outputId !== work.outputId) return false
+  if (task.billingOwner && task.billingOwner !== user) return false
+  return task.operation === 'render' || (task.operation === 'talk' && !!task.media?.video && !!task.media.audio)
+}
+
+function configOf(work: PageWork, task: FinishedTask, owner: string, row: Job | undefined): WorkConfig {
+  const chosen = parsed<WorkConfig>(work.config)
+  const { quality = 'standard' } = task.payload as { quality?: string }
+  return {
+    ...parsed<WorkConfig>(row?.config),
+    ...chosen,
+    owner,
+    sourceKind: task.operation === 'talk' ? 'talk' : 'packaged',
+    videoQuality: quality,
+    cues: task.plan?.cues ?? [],
+    media: task.media ?? {},
+    ai: { ...chosen?.ai, brief: work.snapshot?.script ?? '', count: 1 },
+  }
+}
+
+/**
+ * Puts a video into the project's folder, as a second name of the same file where the disk allows it: nobody waits, and
+ * no space is taken twice. Elsewhere it is copied.
+ */
+async function put(source: string, file: string): Promise<void> {
+  const part = `${file}.sync`
+  await rm(part, { force: true })
+  try {
+    await link(source, part).catch(() => copyFile(source, part, constants.COPYFILE_FICLONE))
+    await rename(part, file)
+  } finally {
+    await rm(part, { force: true })
+  }
+}
+
+/** The words that a work starts with. What the user or the model has written stays. */
+function startDraft(publishing: Publishing, workId: string, title: string): void {
+  const draft = publishing.draft(workId)
+  const isBlank = draft?.title === workId.slice(0, 30) && !draft.description && !draft.tags.length && !draft.shortTitle
+  if (draft && !isBlank) return
+  const words = { title: (title || '口播作品').slice(0, 30), description: '', tags: [] }
+  saveDraft(publishing, workId, { ...draft, accountIds: draft?.accountIds ?? [], ...words })
+}

@@ -1,0 +1,156 @@
+import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
+import type { RenderInput } from '../../../shared/video/render-config.ts'
+import type { RenderPlan } from '../../../shared/video/render-plan.ts'
+import { fromCues, validate } from '../../../shared/video/subtitle-track.ts'
+import { packagingDigest as digest } from '../../base/digest.ts'
+import type { Engine } from '../../tasks/engine.ts'
+import { resume } from '../../tasks/execution.ts'
+import { compose } from '../compose.ts'
+import { withPictureTime } from '../materials.ts'
+import { creationOf } from '../sources.ts'
+import { editPlan, type PlanEdit } from './packaging.ts'
+import { SUBTITLE_VERSION } from './planning.ts'
+import { refreshTiming } from './storyboard.ts'
+
+// Work on a finished plan. The render that it comes from is never changed: each operation derives a new one, and
+// repeating the operation finds the same one again by its revision.
+
+type Render = Task<'render'>
+
+export interface PlanRequest {
+  planId: string
+  projectId: string
+  creationId?: string
+}
+
+/** The render that an operation of the page starts from. */
+function sourceOf(engine: Engine, { planId, projectId, creationId }: PlanRequest, missing: string): Render {
+  const source = engine.find('render', planId)
+  if (!source?.plan || source.payload.projectId !== projectId || creationOf(source.payload) !== creationId)
+    throw new Error(missing)
+  return source
+}
+
+export const derive = (engine: Engine, source: Render, changes: Partial<RenderInput>): Promise<Render> =>
+  engine.task('render', { ...source.payload, ...changes })
+
+/** Renders a derived task in full, from the plan that it holds. */
+export const renderDerived = (engine: Engine, task: Render): Promise<TaskResult> =>
+  compose(engine, {
+    ...task.payload,
+    materials: task.payload.requestedMaterials ?? task.payload.materials,
+    planId: task.id,
+  })
+
+/** Plans anew, as the user asked for after an answer that was lost or failed. */
+export async function retryPlanning(engine: Engine, id: string): Promise<TaskResult> {
+  const source = engine.find('render', id)
+  const needed = source && (source.plan ? source.plan.generatedArtworkFallback : source.planningAttempt)
+  if (!needed) throw new Error('该任务无需重新编排')
+  if (engine.inflight.has(id)) throw new Error('原任务仍在处理，请稍后查询')
+  if (source.retryTaskId) return resume(engine, source.retryTaskId) as Promise<TaskResult>
+  const task = await derive(engine, source, { revision: `retry-${id}`, planningRetryOf: id })
+  source.retryTaskId = task.id
+  if (source.plan) {
+    const { generatedArtwork, generatedArtworkFallback, ...plan } = structuredClone(source.plan)
+    task.plan = plan
+  } else if (source.storyboardChunks) {
+    task.storyboardChunks = source.storyboardChunks.map(chunk =>
+      chunk.state === 'succeeded' ? structuredClone(chunk) : { first: chunk.first, end: chunk.end, state: 'new' },
+    )
+  }
+  await engine.save()
+  return renderDerived(engine, task)
+}
+
+/** Renders a finished video again with fresh timing; no model is asked. */
+export async function recompose(engine: Engine, request: PlanRequest & { requestId: string }): Promise<TaskResult> {
+  const { requestId } = request
+  if (typeof requestId !== 'string' || !/^[0-9a-f-]{32,36}$/i.test(requestId)) throw new Error('重新合成请求无效')
+  const missing = '当前成片的工程文件不可用，请返回风格设定'
+  const source = sourceOf(engine, request, missing)
+  if (source.artifactOnly || source.payload.previewSeconds) throw new Error(missing)
+  if (engine.inflight.has(source.id)) throw new Error('当前成片仍在合成，请稍后重试')
+  const task = await derive(engine, source, {
+    revision: `recompose-${requestId}`,
+    compositionVersion: 16,
+    subtitleMode: 'overlay',
+    recomposeOf: source.id,
+    recomposeRequestId: requestId,
+    generatedMotion: false,
+  })
+  if (!task.plan) {
+    const { materials, visualElements } = source.payload
+    const used = engine.state.materials.filter(({ id }) => materials.includes(id))
+    task.plan = refreshTiming(source.plan!, used, visualElements)
+    task.warnings = [...(source.warnings ?? [])]
+    await engine.save()
+  }
+  return renderDerived(engine, task)
+}
+
+/** The video without burned-in subtitles, over which the page draws and edits them. */
+export async function editablePreview(engine: Engine, request: PlanRequest): Promise<TaskResult> {
+  const source = sourceOf(engine, request, '预览记录不可用')
+  const plan = structuredClone(source.plan!)
+  if (!plan.subtitleEdited && plan.subtitleVersion !== SUBTITLE_VERSION) {
+    plan.subtitleCues = fromCues(plan.cues, scriptOf(engine, source))
+    plan.subtitleVersion = SUBTITLE_VERSION
+  }
+  if (source.payload.subtitleMode === 'overlay' && source.status === 'succeeded')
+    return { ...engine.result(source), plan }
+  const task = await derive(engine, source, { revision: digest(plan), subtitleMode: 'overlay' })
+  task.plan = plan
+  await engine.save()
+  return renderDerived(engine, task)
+}
+
+const scriptOf = (engine: Engine, { payload }: Render): string =>
+  engine.find('speech', engine.find('talk', payload.mainId)?.payload.speechId)?.payload.text ?? ''
+
+/** The final version, with its subtitles in the picture. */
+export async function finalizePackaging(engine: Engine, request: PlanRequest): Promise<TaskResult> {
+  const source = sourceOf(engine, request, '请先完成成片预览')
+  if (source.payload.subtitleMode === 'burned' && source.status === 'succeeded') return engine.result(source)
+  const task = await derive(engine, source, { revision: digest(source.plan), subtitleMode: 'burned' })
+  if (!task.plan) {
+    task.plan = structuredClone(source.plan)
+    await engine.save()
+  }
+  return renderDerived(engine, task)
+}
+
+export type PackagingEdit = PlanEdit | { kind: 'subtitles'; cues: unknown }
+
+export async function editPackaging(
+  engine: Engine,
+  request: PlanRequest & { edits: PackagingEdit },
+): Promise<TaskResult> {
+  const missing = '画面安排不可用'
+  const creationId = request.creationId ?? creationOf(engine.find('render', request.planId)?.payload ?? {})
+  const source = sourceOf(engine, { ...request, creationId }, missing)
+  const { edits } = request
+  const forSubtitles = 'kind' in edits && edits.kind === 'subtitles'
+  const plan = forSubtitles
+    ? withSubtitles(source.plan!, edits.cues)
+    : editPlan(source.plan!, edits as PlanEdit, materialsOf(engine, source))
+  const task = await derive(engine, source, { revision: digest(plan) })
+  task.plan = plan
+  task.warnings = [...(source.warnings ?? [])]
+  // Subtitles that the page draws over the video change without a new one.
+  if (forSubtitles && source.payload.subtitleMode === 'overlay' && source.outputId) {
+    const { outputId, media } = source
+    await engine.notify(task, 'succeeded', { outputId, media, stage: 'complete' })
+  } else await engine.notify(task, 'planned', { stage: 'planned' })
+  return engine.result(task)
+}
+
+const materialsOf = (engine: Engine, { payload }: Render) =>
+  engine.state.materials.filter(({ id }) => payload.materials.includes(id)).map(withPictureTime)
+
+const withSubtitles = (plan: RenderPlan, cues: unknown): RenderPlan => ({
+  ...structuredClone(plan),
+  subtitleEdited: true,
+  subtitleVersion: SUBTITLE_VERSION,
+  subtitleCues: validate(cues, plan.duration),
+})

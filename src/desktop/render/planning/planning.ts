@@ -1,0 +1,129 @@
+import type { Material } from '../../../shared/library/library.ts'
+import type { Task } from '../../../shared/tasks/task.ts'
+import { applyElementPace } from '../../../shared/video/element-pace.ts'
+import type { RenderPlan } from '../../../shared/video/render-plan.ts'
+import type { ChatReply, ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
+import { fromCues } from '../../../shared/video/subtitle-track.ts'
+import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
+import type { VisualElementSelection } from '../../../shared/video/visual-elements.ts'
+import { resolveVisualTheme } from '../../../shared/video/visual-theme.ts'
+import { chatRequest, parseModelJSON } from '../../models/language-model.ts'
+import type { Engine } from '../../tasks/engine.ts'
+import { validatePlan } from '../composition/render-composition.ts'
+import { visualAssets } from '../sources.ts'
+import * as localStoryboard from './local-storyboard.ts'
+import * as longStoryboard from './long-storyboard.ts'
+import { anchorNamedMaterials } from './material-anchors.ts'
+import { messages, validate } from './storyboard.ts'
+import { askPlanner } from './storyboard-chunks.ts'
+
+// Has the language model plan the pictures of a narration. An answer that may have been given is never asked again.
+
+export const SUBTITLE_VERSION = 4
+
+interface Narration {
+  cues: RenderPlan['cues']
+  script: string
+  duration: number
+  materials: Material[]
+}
+
+export async function planRender(engine: Engine, task: Task<'render'>, narration: Narration): Promise<void> {
+  const { payload } = task
+  if (task.planningAttempt && !task.storyboardChunks && payload.executionMode !== 'local')
+    throw new Error('上次画面编排的响应未知，不能自动重复调用；请在任务详情中明确选择重新生成')
+  await engine.gateway.admit() // a refusal must come before the question counts as sent
+  task.planningAttempt = { startedAt: Date.now(), state: 'submitted' }
+  await engine.notify(task, 'running', { stage: 'planning' })
+  const segments = fromCues(narration.cues, narration.script)
+  const request = planningRequest(task, narration, segments)
+  task.modelRequest = request
+  await engine.save()
+  const reply = await ask(engine, task, request, segments, narration.duration)
+  task.modelResponse = {
+    model: reply.model ?? request.model,
+    content: reply.choices?.[0]?.message?.content,
+    usage: reply.usage,
+  }
+  await engine.save()
+  task.plan = planOf(parseModelJSON(reply), payload, narration, segments)
+  task.planningAttempt.state = 'succeeded'
+  await engine.save()
+}
+
+function planningRequest(
+  { payload }: Task<'render'>,
+  { script, duration, materials }: Narration,
+  segments: SubtitleCue[],
+): ChatRequest {
+  return chatRequest({
+    temperature: 0.35,
+    max_tokens: 8192,
+    messages: messages({
+      script,
+      segments: segments.map((segment, index) => ({ ...segment, index })),
+      materials: materials.map(({ id, title, name, duration, kind, description, analysis }) => ({
+        id,
+        name: title || name || '',
+        duration,
+        kind,
+        description,
+        segments: analysis?.segments ?? [],
+      })),
+      selection: payload.visualElements,
+      duration,
+    }),
+  })
+}
+
+function ask(
+  engine: Engine,
+  task: Task<'render'>,
+  request: ChatRequest,
+  segments: SubtitleCue[],
+  duration: number,
+): Promise<ChatReply> {
+  if (task.payload.executionMode === 'local') return localStoryboard.plan(engine, task, request, segments, duration)
+  if (duration > 60) return longStoryboard.plan(engine, task, request, segments, duration)
+  return askPlanner(engine, request)
+}
+
+/** The plan that a reply makes, with everything dropped that does not fit the narration. */
+export function planOf(
+  reply: Record<string, unknown>,
+  { style, visualElements: selection, disabledEffects }: Task<'render'>['payload'],
+  { cues, duration, materials }: Narration,
+  segments: SubtitleCue[],
+): RenderPlan {
+  const planStyle = selection ? validationStyle(selection) : (style as RenderPlan['style'])
+  let plan = validatePlan(reply, { cues, materials, duration, style: planStyle, disabledEffects })
+  if (selection) {
+    if (selection.theme === 'smart' && !reply.visualTheme) throw new Error('AI 配色方案不完整，请重新生成')
+    plan = anchorNamedMaterials(plan, materials, disabledEffects)
+    plan.visualAssets = visualAssets(materials)
+    plan = applyElementPace(plan, selection)
+    plan.style = 'elements'
+    plan.visualTheme = resolveVisualTheme(selection, selection.theme === 'smart' ? reply.visualTheme : undefined)
+  }
+  plan.storyboardVersion = 2
+  plan.subtitleVersion = SUBTITLE_VERSION
+  plan.subtitleCues = segments
+  plan.scenes = validate(reply, { segments, duration, materials, selection })
+  return plan.scenes.length ? withScenes(plan) : plan
+}
+
+function validationStyle({ information }: VisualElementSelection): RenderPlan['style'] {
+  if (information.includes('keywords')) return 'highlight'
+  return information.includes('title') ? 'title' : 'clean'
+}
+
+/** Scenes carry what titles, marks and single inserts would say. */
+const withScenes = (plan: RenderPlan): RenderPlan => ({
+  ...plan,
+  title: '',
+  emphasis: [],
+  graphics: [],
+  inserts: plan.scenes!.flatMap(({ materialId, start, end, sourceStart = 0, kind, heading }) =>
+    materialId ? [{ materialId, start, end, sourceStart, kind, layout: 'cover' as const, heading }] : [],
+  ),
+})

@@ -1,0 +1,84 @@
+import type { ChatReply, ChatRequest, PlanReply, Span } from '../../../shared/video/storyboard-chunks.ts'
+import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
+import type { Engine } from '../../tasks/engine.ts'
+
+// A long narration is planned span by span; the replies are merged into one of the usual shape.
+
+/** What the model is asked to plan; its keys keep this order. */
+export interface PlanningData {
+  script: string
+  duration: number
+  segments: (SubtitleCue & { index: number })[]
+  materials: unknown[]
+  selection: unknown
+}
+
+interface ReplyScene {
+  segmentStart: number
+  segmentEnd: number
+  triggerSegment?: unknown
+  itemSegments?: unknown
+}
+
+export const askPlanner = (engine: Engine, request: ChatRequest): Promise<ChatReply> =>
+  engine.gateway.json('/v1/chat/completions', { method: 'POST', body: request })
+
+export function cut(segments: Pick<SubtitleCue, 'start'>[], duration: number, count: number): Span[] {
+  const spans: Span[] = []
+  let first = 0
+  for (let k = 1; k <= count; k++) {
+    let end = first
+    while (end < segments.length && (k === count || segments[end]!.start < (duration * k) / count)) end++
+    if (end > first) spans.push({ first, end })
+    first = end
+  }
+  return spans
+}
+
+export const dataOf = (request: ChatRequest): PlanningData => JSON.parse(request.messages[1]!.content)
+
+/** The same question for one span, whose segments are numbered from 0. */
+export function spanData(data: PlanningData, segments: SubtitleCue[], { first, end }: Span): PlanningData {
+  const own = segments.slice(first, end).map((segment, index) => ({ ...segment, index }))
+  return { ...data, script: own.map(({ text }) => text).join(''), segments: own }
+}
+
+export const withoutFence = (text: string): string =>
+  text
+    .trim()
+    .replace(/^```(?:json)?\s*/, '')
+    .replace(/\s*```$/, '')
+
+export interface MergedPlan {
+  title: string
+  emphasis: []
+  inserts: []
+  scenes: unknown[]
+  visualTheme?: unknown
+}
+
+export const emptyPlan = (): MergedPlan => ({ title: '', emphasis: [], inserts: [], scenes: [] })
+
+/** Adds one span's reply, with its segment numbers raised to those of the whole narration. */
+export function merge(plan: MergedPlan, reply: PlanReply, { first, end }: Span): void {
+  plan.visualTheme ??= reply.visualTheme
+  if (typeof reply.title === 'string') plan.title ||= reply.title
+  const raised = (value: unknown) => (Number.isInteger(value) ? (value as number) + first : value)
+  for (const scene of Array.isArray(reply.scenes) ? (reply.scenes as (ReplyScene | null)[]) : []) {
+    const { segmentStart, segmentEnd, triggerSegment, itemSegments } = scene ?? ({} as ReplyScene)
+    const inside = Number.isInteger(segmentStart) && Number.isInteger(segmentEnd) && segmentStart >= 0
+    if (!inside || segmentEnd >= end - first) continue
+    plan.scenes.push({
+      ...scene,
+      segmentStart: segmentStart + first,
+      segmentEnd: segmentEnd + first,
+      ...(triggerSegment === undefined ? {} : { triggerSegment: raised(triggerSegment) }),
+      ...(Array.isArray(itemSegments) ? { itemSegments: itemSegments.map(raised) } : {}),
+    })
+  }
+}
+
+export const asReply = (model: string, plan: MergedPlan): ChatReply => ({
+  model,
+  choices: [{ finish_reason: 'stop', message: { content: JSON.stringify(plan) } }],
+})

@@ -1,0 +1,225 @@
+import type { Material } from '../../../shared/library/library.ts'
+import { inMilliseconds } from '../../../shared/seconds.ts'
+import { enabled as generatedMotion } from '../../../shared/video/generated-motion.ts'
+import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
+import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
+import { fromCues } from '../../../shared/video/subtitle-track.ts'
+import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
+import { selectedVisualOptions, type VisualElementSelection } from '../../../shared/video/visual-elements.ts'
+import { normalize as soundFocus } from '../composition/material-focus.ts'
+import { GENERATED_MOTION_RULES, storyboardRules } from './prompts/storyboard-rules.ts'
+
+// Scenes that explain what is being said, each tied to the moment at which the narration says it.
+
+export const types = [
+  'presenter',
+  'process',
+  'features',
+  'comparison',
+  'price',
+  'statement',
+  'closing',
+  'material',
+  'network',
+  'timeline',
+] as const
+export const layouts = ['center', 'split', 'stack', 'grid'] as const
+export const animations = ['build', 'flow', 'reveal', 'pulse', 'count', 'drift'] as const
+
+/** What the model plans from; its keys keep this order. */
+export interface StoryboardRequest {
+  script: string
+  duration: number
+  segments: (SubtitleCue & { index: number })[]
+  materials: unknown[]
+  selection?: VisualElementSelection | null
+}
+
+export const messages = ({
+  script,
+  duration,
+  segments,
+  materials,
+  selection,
+}: StoryboardRequest): ChatRequest['messages'] => {
+  const rules = storyboardRules({ types, layouts, animations })
+  return [
+    { role: 'system', content: generatedMotion(selection) ? `${rules}\n${GENERATED_MOTION_RULES}` : rules },
+    { role: 'user', content: JSON.stringify({ script, duration, segments, materials, selection }) },
+  ]
+}
+
+export interface StoryboardContext {
+  segments: Pick<SubtitleCue, 'text' | 'start' | 'end'>[]
+  duration: number
+  materials: Pick<Material, 'id' | 'kind' | 'duration'>[]
+  selection?: VisualElementSelection | null
+}
+
+/** The scenes of a reply that hold together; the others are left out. */
+export function validate(raw: { scenes?: unknown }, context: StoryboardContext): StoryboardScene[] {
+  const { duration, selection } = context
+  if (!Array.isArray(raw.scenes) || !selection?.information.some(kind => kind !== 'subtitles')) return []
+  const scenes: StoryboardScene[] = []
+  for (const [position, reply] of raw.scenes.slice(0, Math.max(24, Math.ceil(duration / 3))).entries()) {
+    const scene = reply && sceneOf(reply, position, { ...context, selection }, scenes.at(-1)?.end ?? 0)
+    if (scene) scenes.push(scene)
+  }
+  return scenes
+}
+
+type Reply = Partial<Record<string, unknown>>
+
+function sceneOf(
+  reply: Reply,
+  position: number,
+  context: StoryboardContext & { selection: VisualElementSelection },
+  earliest: number,
+): StoryboardScene | undefined {
+  const { segments, duration, materials, selection } = context
+  const free = generatedMotion(selection)
+  const { type, segmentStart: first, segmentEnd: last } = reply
+  const known = typeof type === 'string' && type && (free ? type.length <= 40 : types.some(one => one === type))
+  if (!known || type === 'presenter') return undefined
+  if (!isIndex(first, segments) || !isIndex(last, segments) || last < first) return undefined
+
+  const stop = Math.min(duration, segments[last]!.end)
+  const trigger = triggerOf(reply, segments, first, last)
+  const start = inMilliseconds(trigger.time + Math.min(0.25, 0.08 * (stop - trigger.time)))
+  if (start < earliest || stop - start < 1.5 || stop - start > 14) return undefined
+
+  const material = materials.find(({ id }) => id === reply.materialId)
+  const [heading, goal] = [shortText(reply.heading), shortText(reply.goal)]
+  const items = (Array.isArray(reply.items) ? reply.items : []).map(shortText).filter(Boolean).slice(0, 4)
+  if ((type === 'material' && !material) || !heading || !goal || !items.length) return undefined
+
+  const asked = Number.isFinite(reply.sourceStart) ? (reply.sourceStart as number) : 0
+  const sourceStart = Math.max(0, asked)
+  const available = !material
+    ? Number.POSITIVE_INFINITY
+    : material.kind === '图片'
+      ? 6
+      : (material.duration ?? Number.NaN) - sourceStart
+  const end = Math.min(stop, start + available)
+  if (!(end - start >= 1.5)) return undefined
+
+  const focus = material && soundFocus(reply.focus)
+  const layout = free ? shortText(reply.layout) || 'custom' : oneOf(layouts, reply.layout, 'stack')
+  return {
+    id: `scene-${position}`,
+    type,
+    goal,
+    heading,
+    items,
+    itemStarts: itemTimes(reply, items, segments, trigger.index, last, { start, end }),
+    start,
+    end,
+    semanticTimingVersion: 1,
+    presenter: presenterOf(reply, selection),
+    layout,
+    animation: oneOf(animations, reply.animation, 'build'),
+    ...(focus && { focus }),
+    ...(material && { materialId: material.id, sourceStart, kind: material.kind === '图片' ? 'image' : 'video' }),
+  }
+}
+
+const isIndex = (value: unknown, list: unknown[]): value is number =>
+  Number.isInteger(value) && list[value as number] !== undefined
+
+const shortText = (value: unknown): string =>
+  typeof value === 'string'
+    ? value
+        .replace(/[\r\n]/g, ' ')
+        .slice(0, 60)
+        .trim()
+    : ''
+
+const oneOf = (list: readonly string[], value: unknown, otherwise: string): string =>
+  list.find(one => one === value) ?? otherwise
+
+function presenterOf(reply: Reply, selection: VisualElementSelection): StoryboardScene['presenter'] {
+  const allowed = selectedVisualOptions(selection, 'presenter')
+  const wanted = reply.presenter === 'full' ? 'full' : 'circle'
+  if (allowed.includes(wanted)) return wanted
+  return allowed.includes('circle') ? 'circle' : 'full'
+}
+
+/** Only what is spoken, so that marks and spaces don't keep a phrase from being found. */
+const spoken = (text: unknown): string => (typeof text === 'string' ? text.replace(/[\p{P}\p{S}\s]/gu, '') : '')
+
+/** When a phrase is spoken within its segment; nothing when the segment doesn't hold it. */
+function momentOf(phrase: string, { text, start, end }: StoryboardContext['segments'][number]): number | undefined {
+  const whole = spoken(text)
+  const at = phrase ? whole.indexOf(phrase) : -1
+  return at < 0 ? undefined : start + ((end - start) * at) / Math.max(1, whole.length)
+}
+
+/** The segment and the moment at which the narration brings a scene up. */
+function triggerOf(reply: Reply, segments: StoryboardContext['segments'], first: number, last: number) {
+  const phrase = spoken(reply.triggerText)
+  for (let index = first; index <= last; index++) {
+    const time = momentOf(phrase, segments[index]!)
+    if (time !== undefined) return { index, time }
+  }
+  const asked = reply.triggerSegment
+  const index = isIndex(asked, segments) && asked >= first && asked <= last ? asked : first
+  return { index, time: segments[index]!.start }
+}
+
+/** An item appears just after it is said, and stays long enough to be read. */
+function itemTimes(
+  { itemSegments, itemTriggers }: Reply,
+  items: string[],
+  segments: StoryboardContext['segments'],
+  first: number,
+  last: number,
+  { start, end }: { start: number; end: number },
+): number[] {
+  const [asked, phrases] = [itemSegments, itemTriggers].map(list => (Array.isArray(list) ? list : [])) as unknown[][]
+  return items.map((item, i) => {
+    const named = asked![i]
+    const inRange = isIndex(named, segments) && named >= first && named <= last
+    const found = segments.findIndex(
+      ({ text }, index) => index >= first && index <= last && spoken(item) && spoken(text).includes(spoken(item)),
+    )
+    const spread = first + Math.floor((i * (last - first + 1)) / items.length)
+    const segment = segments[inRange ? named : found >= 0 ? found : spread]!
+    const known = Number.isInteger(named) || found >= 0
+    const time =
+      momentOf(spoken(phrases![i]) || spoken(item), segment) ??
+      (known ? segment.start : start + ((end - start) * i) / items.length)
+    return inMilliseconds(Math.max(start, Math.min(time + 0.25, end - 0.6)))
+  })
+}
+
+/** Brings scenes that were timed in another way to their spoken moments; each keeps its id and its end. */
+export function refreshTiming(
+  plan: RenderPlan,
+  materials: StoryboardContext['materials'],
+  selection?: VisualElementSelection | null,
+): RenderPlan {
+  const segments = fromCues(plan.cues)
+  const { duration, scenes = [] } = plan
+  const refreshed = scenes.map((scene): StoryboardScene => {
+    if (scene.semanticTimingVersion === 1) return scene
+    const covered = segments.flatMap(({ start, end }, index) =>
+      end > scene.start + 0.001 && start < scene.end - 0.001 ? [index] : [],
+    )
+    const reply = { ...scene, segmentStart: covered[0], segmentEnd: covered.at(-1) }
+    const [timed] = validate({ scenes: [reply] }, { segments, duration, materials, selection })
+    if (!timed) return scene
+    return {
+      ...scene,
+      start: Math.max(scene.start, timed.start),
+      itemStarts: timed.itemStarts.map(time => Math.max(scene.start, Math.min(time, scene.end - 0.3))),
+      semanticTimingVersion: 1,
+    }
+  })
+  const inserts = plan.inserts.map(insert => {
+    const owner = scenes.findIndex(
+      ({ materialId, start }) => materialId === insert.materialId && Math.abs(start - insert.start) <= 0.001,
+    )
+    return owner < 0 ? insert : { ...insert, start: refreshed[owner]!.start, end: refreshed[owner]!.end }
+  })
+  return { ...plan, scenes: refreshed, inserts }
+}

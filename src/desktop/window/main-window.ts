@@ -1,0 +1,159 @@
+import { once } from 'node:events'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { Protocol } from 'devtools-protocol'
+import type { WindowAction, WindowState } from '../../shared/host-operations.ts'
+import { Browser, type BrowserOptions } from '../browser/browser.ts'
+import { callOf, type Session } from '../browser/connection.ts'
+import { prepareProfile } from '../browser/profile.ts'
+import { chooseFiles, chooseTarget, pathsOf } from './file-dialogs.ts'
+import { Leaving } from './leaving.ts'
+import { NOTICE, pageManners, WORLD } from './page-manners.ts'
+
+export interface MainWindowOptions extends Pick<BrowserOptions, 'profile' | 'headless' | 'debuggingPort'> {
+  /** The page's address. Its server holds the first answer until the window is there, or the page starts too early. */
+  url: string
+  /** Runs in the page before its own scripts. */
+  script: string
+  /** Goes with every request of the page, and of nothing else on this machine. */
+  cookie: { name: string; value: string }
+  onState(state: WindowState): void
+}
+
+const SIZE = { width: 1440, height: 940 }
+const SMALLEST = { width: 960, height: 680 }
+
+/** The application's one page, in a window without tabs or address that shows nothing else, whatever happens. */
+export class MainWindow {
+  readonly page: Session
+  readonly loaded: Promise<unknown>
+  readonly closed: Promise<void>
+  readonly #browser: Browser
+  readonly #leaving: Leaving
+  readonly #onState: MainWindowOptions['onState']
+  #known: WindowState = { maximized: false, fullscreen: false }
+  #notices = 0
+
+  private constructor(browser: Browser, page: Session, onState: MainWindowOptions['onState']) {
+    this.page = page
+    this.loaded = Promise.race([once(page, 'Page.loadEventFired'), browser.ended.then(noWindow)])
+    this.closed = once(page, 'gone').then(() => browser.end())
+    this.#browser = browser
+    this.#leaving = new Leaving(page, () => browser.closePage(page))
+    this.#onState = onState
+    page.on('Runtime.bindingCalled', ({ name }) => name === NOTICE && this.#look().catch(() => {}))
+  }
+
+  static async open({ url, script, cookie, onState, ...launch }: MainWindowOptions): Promise<MainWindow> {
+    const { origin } = new URL(url)
+    let first: Session | undefined
+    let announce: (page: Session) => void
+    const prepared = new Promise<Session>(resolve => {
+      announce = resolve
+    })
+    prepareProfile(launch.profile)
+    const browser = await Browser.start({
+      ...launch,
+      args: [`--app=${url}`, `--window-size=${SIZE.width},${SIZE.height}`],
+      async prepare(page, opened) {
+        if (first) return opened.closePage(page) // from a menu of the browser, for instance
+        first = page
+        await Promise.all([
+          page.send('Page.addScriptToEvaluateOnNewDocument', { source: script }),
+          page.send('Runtime.addBinding', { name: NOTICE, executionContextName: WORLD }),
+          page.send('Page.addScriptToEvaluateOnNewDocument', { source: callOf(pageManners), worldName: WORLD }),
+          page.send('Network.setCookie', { ...cookie, url: origin, httpOnly: true, sameSite: 'Strict' }),
+          stayAt(page, `${origin}/`),
+        ])
+        announce(page)
+      },
+    })
+    const page = await Promise.race([prepared, browser.ended.then(noWindow)])
+    return new MainWindow(browser, page, onState)
+  }
+
+  async state(): Promise<WindowState> {
+    const { windowState } = await this.#browser.bounds(this.page)
+    return { maximized: windowState === 'maximized', fullscreen: windowState === 'fullscreen' }
+  }
+
+  async act(action: WindowAction): Promise<void> {
+    if (action === 'close') await this.close()
+    else if (action === 'minimize') await this.#change('minimized')
+    else {
+      const { maximized, fullscreen } = await this.state()
+      await this.#change(maximized || fullscreen ? 'normal' : 'maximized')
+    }
+  }
+
+  /** Brings the window before the user. */
+  async show(): Promise<void> {
+    if ((await this.#browser.bounds(this.page)).windowState === 'minimized') await this.#change('normal')
+    await this.page.send('Page.bringToFront')
+  }
+
+  /** Closes the window once its page has saved what it holds; false when the page objects. */
+  close(): Promise<boolean> {
+    return this.#leaving.close()
+  }
+
+  /** Ends the window whatever its page says. */
+  end(): void {
+    this.#browser.closePage(this.page).catch(() => {}) // it has ended already
+  }
+
+  /** Local paths of the files that a function gives in the page; empty for one made in memory. */
+  pathsOf<A extends unknown[]>(files: (...args: A) => File[], ...args: A): Promise<string[]> {
+    return pathsOf(this.page, files, ...args)
+  }
+
+  chooseFiles(extensions: readonly string[], several = false): Promise<string[]> {
+    return chooseFiles(this.page, extensions.map(extension => `.${extension}`).join(), several)
+  }
+
+  chooseTarget(name: string): Promise<string | undefined> {
+    return chooseTarget(this.#browser, this.page, name)
+  }
+
+  // The way from one state to another leads through "normal", and each step must be complete before the next.
+  async #change(state: Protocol.Browser.WindowState): Promise<void> {
+    for (const windowState of new Set(['normal', state] as const)) {
+      await this.#browser.place(this.page, { windowState })
+      for (let tries = 0; tries < 100; tries++) {
+        if ((await this.#browser.bounds(this.page)).windowState === windowState) break
+        await pause(20)
+      }
+    }
+  }
+
+  // The page notices that something changes, maybe before the change is complete; the host looks what it has become.
+  async #look(): Promise<void> {
+    const notice = ++this.#notices
+    for (const wait of [0, 500]) {
+      await pause(wait)
+      if (notice !== this.#notices) return
+      const state = await this.state()
+      if (state.maximized !== this.#known.maximized || state.fullscreen !== this.#known.fullscreen)
+        this.#onState((this.#known = state))
+    }
+    const { windowState, width = 0, height = 0 } = await this.#browser.bounds(this.page)
+    if (windowState === 'normal' && (width < SMALLEST.width || height < SMALLEST.height))
+      await this.#browser.place(this.page, {
+        width: Math.max(width, SMALLEST.width),
+        height: Math.max(height, SMALLEST.height),
+      })
+  }
+}
+
+function noWindow(): never {
+  throw new Error('窗口未能打开，请检查浏览器后重试')
+}
+
+/** Refuses every other address in the page's own frame; frames inside it may show other sites. */
+function stayAt(page: Session, home: string): Promise<unknown> {
+  page.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
+    const leaves = frameId === page.target.targetId && !request.url.startsWith(home)
+    if (leaves) page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    else page.send('Fetch.continueRequest', { requestId })
+  })
+  return page.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
+}

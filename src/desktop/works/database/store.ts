@@ -1,0 +1,137 @@
+import { closeSync, copyFileSync, fsyncSync, openSync, renameSync, rmSync } from 'node:fs'
+import { DatabaseSync } from '@photostructure/sqlite'
+import type { AssetRow, Job, ProjectRow } from './records.ts'
+
+type Database = InstanceType<typeof DatabaseSync>
+export type Value = string | number | null
+
+/** Answers the key of the signed-in account, or nothing. */
+export type OwnerProvider = () => string | null | undefined
+
+const open = (file: string) => new DatabaseSync(file, { timeout: 5000 }) // milliseconds that it waits for a lock
+
+/**
+ * The one database of projects and finished works. Everything is synchronous, and nobody waits inside a transaction.
+ * What serves the user is read with `rows`, which shows the signed-in account's projects only.
+ */
+export class Store {
+  readonly file: string
+  db: Database
+  /** Without one, nothing is anybody's: that is how maintenance sees the store. */
+  ownerProvider: OwnerProvider | undefined
+  /** Why nothing may be written at the moment. */
+  readOnly: string | undefined
+  private statements = new Map<string, ReturnType<Database['prepare']>>()
+
+  constructor(file: string) {
+    this.file = file
+    closeSync(openSync(file, 'a', 0o600))
+    this.db = open(file)
+  }
+
+  /** Rows of every account. */
+  rawRows<Row extends object>(sql: string, ...values: Value[]): Row[] {
+    return (this.prepared(sql).all(...values) as Row[]).map(row => ({ ...row }))
+  }
+
+  /** The rows whose `project_id` names a project of the signed-in account. */
+  rows<Row extends { project_id: string }>(sql: string, ...values: Value[]): Row[] {
+    const owned = new Map<string, boolean>()
+    return this.rawRows<Row>(sql, ...values).filter(({ project_id: id }) => {
+      if (!owned.has(id)) owned.set(id, this.ownsProject(id))
+      return owned.get(id)
+    })
+  }
+
+  /** The signed-in account's projects, the last changed first. */
+  projects(): ProjectRow[] {
+    const all = this.rawRows<ProjectRow>('SELECT * FROM projects ORDER BY updated_at DESC')
+    return all.filter(({ id }) => this.ownsProject(id))
+  }
+
+  asset(id: string): AssetRow {
+    const [row] = this.rows<AssetRow>('SELECT * FROM assets WHERE id = ?', id)
+    if (!row) throw new Error('素材不存在或已移出项目')
+    return row
+  }
+
+  /** A finished work, or a job that makes one. */
+  task(id: string): Job {
+    const [row] = this.rows<Job>('SELECT * FROM tasks WHERE id = ?', id)
+    if (!row) throw new Error('任务不存在')
+    return row
+  }
+
+  projectOwner(id: string): string {
+    const [row] = this.rawRows<{ owner: string }>('SELECT owner FROM project_owners WHERE project_id = ?', id)
+    return row?.owner ?? ''
+  }
+
+  ownsProject(id: string): boolean {
+    if (!this.ownerProvider) return true
+    const owner = this.ownerProvider()
+    return !!owner && this.projectOwner(id) === owner
+  }
+
+  assertProject(id: string): void {
+    const exists = () => this.rawRows('SELECT id FROM projects WHERE id = ?', id).length > 0
+    if (typeof id !== 'string' || !this.ownsProject(id) || !exists()) throw new Error('项目不存在')
+  }
+
+  /** One statement that changes something, inside a transaction. Answers how many rows it changed. */
+  run(sql: string, ...values: Value[]): number {
+    return Number(this.prepared(sql).run(...values).changes)
+  }
+
+  /** Puts a row in, in place of one with the same key. */
+  put(table: string, row: Record<string, Value>): void {
+    const columns = Object.keys(row)
+    const marks = columns.map(() => '?').join()
+    this.run(`INSERT OR REPLACE INTO ${table} (${columns.join()}) VALUES (${marks})`, ...Object.values(row))
+  }
+
+  /** All of it is on the disk afterwards, or nothing. Inside another one it succeeds or fails by itself. */
+  transaction<T>(work: () => T): T {
+    if (this.readOnly) throw new Error(this.readOnly)
+    const [begin, commit, rollback] = this.db.isTransaction
+      ? ['SAVEPOINT part', 'RELEASE part', 'ROLLBACK TO part; RELEASE part']
+      : ['BEGIN IMMEDIATE', 'COMMIT', 'ROLLBACK']
+    this.db.exec(begin!)
+    try {
+      const result = work()
+      this.db.exec(commit!)
+      return result
+    } catch (error) {
+      if (this.db.isTransaction) this.db.exec(rollback!)
+      throw error
+    }
+  }
+
+  /** A copy of the whole database beside it: the file is complete between transactions. */
+  copyTo(file: string): void {
+    copyFileSync(this.file, file)
+    const copy = openSync(file, 'r+')
+    fsyncSync(copy)
+    closeSync(copy)
+  }
+
+  /** Goes back to such a copy. */
+  restore(copy: string): void {
+    this.close()
+    copyFileSync(copy, `${this.file}.tmp`)
+    rmSync(`${this.file}-journal`, { force: true })
+    renameSync(`${this.file}.tmp`, this.file)
+    this.db = open(this.file)
+  }
+
+  close(): void {
+    this.statements.clear()
+    this.db.close()
+  }
+
+  private prepared(sql: string) {
+    let statement = this.statements.get(sql)
+    if (!statement) this.statements.set(sql, (statement = this.db.prepare(sql)))
+    return statement
+  }
+}

@@ -1,0 +1,117 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import type { QualityReport, RenderPlan } from '../../../../shared/video/render-plan.ts'
+import { host } from '../../../host/bridge.ts'
+import { vcModal } from '../../../kit/dialog.ts'
+import { icon } from '../../../kit/icon-runtime.ts'
+import type { Work } from '../../../state/types.ts'
+import { errorMarkup } from '../error-markup.ts'
+import { footer, playerMarkup, stepPage } from '../frame-parts.ts'
+import { confirmNewCall } from '../making/generate.ts'
+import { operation } from '../making/operation.ts'
+import { snapshot } from '../making/snapshot.ts'
+import { waitingRoom } from '../making/waiting-room.ts'
+import { session, take } from '../session.ts'
+import { isSaved } from '../state.ts'
+import { effectiveSubtitle } from '../style/packaging.ts'
+import { exportBundle, showExportPicker } from './exports.ts'
+
+/** The third step: the finished video is looked at, corrected and kept. */
+export function finalPage() {
+  const { final, busy } = session()
+  const back = html`<button type="button" class="plain" data-creator="back" ?disabled=${!!busy}>返回调整</button>`
+  const tasks = html`<button type="button" data-creator="recover-tasks">查看任务</button>`
+  const again = html`<button type="button" data-creator="recompose" ?disabled=${!!busy}>重新合成</button>`
+  if (final) return checkPage(final, footer({ back, others: again }))
+  return waitingRoom({
+    name: '成片合成',
+    title: '正在合成',
+    failed: '成片合成未完成',
+    first: '正在生成画面与动效。',
+    dock: footer({ back, others: tasks }),
+  })
+}
+
+function checkPage(final: Work, dock: TemplateResult) {
+  const { main, plan, busy } = session()
+  const saved = isSaved(final.id)
+  const tool = (action: string, label: string, picture: 'captions' | 'sparkles') =>
+    html`<button type="button" class="plain" data-creator=${action} ?disabled=${!!busy}>${icon(picture)}${label}</button>`
+  const video = playerMarkup({
+    label: saved ? '最终成片' : '成片预览',
+    url: final.url,
+    size: final.snapshot?.outputFrame ?? main,
+    liveSubtitles: final.subtitleMode === 'overlay' && effectiveSubtitle() !== 'none',
+  })
+  const editor = html`<section class="editor" aria-labelledby="check-title">
+      <section>
+        <header class="line"><h2 id="check-title">检查成片</h2><div class="end">${
+          plan?.generatedArtworkFallback ? tool('retry-artwork', '重试专属动效', 'sparkles') : nothing
+        }${tool('edit-subtitles', '编辑字幕', 'captions')}</div></header>
+        <p class="done">${icon('circle-check')}<span>${saved ? '已保存到我的作品' : '预览已就绪'}<small>${
+          saved ? '完整播放，检查画面与声音。' : '确认字幕后保存到我的作品。'
+        }</small></span></p>
+      </section>
+      ${plan ? storyboard(plan) : nothing}
+      <div class="line">${qualityMarkup()}${saved && host.live ? exports : nothing}</div>
+      ${errorMarkup()}
+    </section>`
+  return stepPage(video, editor, dock)
+}
+
+const time = (seconds: number) => seconds.toFixed(1)
+
+const storyboard = ({ subtitleCues, cues, scenes = [], generatedArtworkFallback }: RenderPlan) => html`<section>
+  <header class="line"><h3>分镜安排</h3><small class="end">${(subtitleCues ?? cues).length} 条字幕 · ${scenes.length} 个场景</small></header>
+  ${generatedArtworkFallback ? html`<small>当前使用分镜动效</small>` : nothing}
+  <ol class="scenes">${scenes.map(
+    ({ start, end, heading, goal }) =>
+      html`<li><time>${time(start)}–${time(end)} 秒</time><p>${heading}<small>${goal}</small></p></li>`,
+  )}</ol>
+</section>`
+
+const VERDICTS = {
+  pass: ['circle-check', '查看检查报告'],
+  warning: ['info', '有项目需要复核'],
+  fail: ['info', '查看需要调整的问题'],
+} as const
+
+const report = (): QualityReport | undefined => session().final?.quality ?? session().quality
+
+function qualityMarkup() {
+  const found = report()
+  if (!found) return nothing
+  const [picture, words] = VERDICTS[found.status]
+  return html`<button type="button" class="plain" data-creator="quality-report">${icon(picture)}${words}${icon('chevron-right')}</button>`
+}
+
+function showReport() {
+  const rows = report()?.checks.map(
+    ({ status, label, detail }) =>
+      html`<li data-status=${status}>${icon(status === 'pass' ? 'circle-check' : 'info')}<div>${label}<p><small>${detail}</small></p></div></li>`,
+  )
+  vcModal('成片检查报告', html`<ul class="rows">${rows}</ul>`)
+}
+
+const exports = html`<button type="button" class="end" data-creator="export-bundle">${icon('download')}导出完整文件</button>
+  <button type="button" class="plain" data-creator="choose-export">单独导出</button>`
+
+/** Draws the graphics anew that were made for this narration only. */
+async function retryArtwork(): Promise<void> {
+  const { planTaskId } = session()
+  if (!(await confirmNewCall())) return
+  const choices = snapshot()
+  await operation({
+    busy: 'final',
+    target: 'final',
+    call: () => host.retryPlanning(planTaskId),
+    keep: (video, creationId) => take.render(creationId, video, choices),
+    otherwise: '生成未完成，请重试',
+  })
+}
+
+export const finalActions = {
+  'quality-report': showReport,
+  'choose-export': () => showExportPicker(session().final!),
+  'export-bundle': () => exportBundle(session().final!),
+  'retry-artwork': retryArtwork,
+}

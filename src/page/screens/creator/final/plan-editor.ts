@@ -1,0 +1,135 @@
+import { html, nothing } from 'lit-html'
+import { host } from '../../../host/bridge.ts'
+import { holdOpen, redraw, vcModal } from '../../../kit/dialog.ts'
+import { seconds } from '../../../kit/format.ts'
+import { options, select } from '../../../kit/select.ts'
+import { field } from '../../../kit/ui-components.ts'
+import { vocaretLocal } from '../../../state/store.ts'
+import { draft } from '../draft.ts'
+import { operation } from '../making/operation.ts'
+import { snapshot } from '../making/snapshot.ts'
+import { session, take } from '../session.ts'
+import { creator, messageOf, projectOf, whileOpen } from '../state.ts'
+import { analysedMaterials, renderConfig, reusablePlan } from '../style/packaging.ts'
+import { type CueEdits, editsOf } from './plan-edits.ts'
+
+// Changes by hand what is shown while each sentence is spoken. Buttons with `edit-plan` and `preview-package` come here.
+
+/** Has the pictures of the video planned, unless they are. */
+async function ensurePlan(): Promise<boolean> {
+  const { main, planTaskId } = session()
+  if (!main) return false
+  if (reusablePlan(main.id, planTaskId)) return true
+  const [config, choices] = [renderConfig(main.id), snapshot()]
+  return operation({
+    busy: 'plan',
+    target: 'final',
+    pays: 'finish',
+    call: () => host.preparePackaging(config),
+    keep: (planned, owner) => take.render(owner, planned, choices),
+  })
+}
+
+/** Composes the plan of the moment; only what comes of it later is the finished video. */
+async function previewPackaging(): Promise<void> {
+  if (!(await ensurePlan())) return
+  const { main, planTaskId: planId } = session()
+  const config = renderConfig(main!.id)
+  await operation({
+    busy: 'preview',
+    target: 'final',
+    call: () => host.render({ ...config, planId }),
+    keep({ id, plan, quality }, owner) {
+      Object.assign(session(), { plan, planTaskId: id, quality, final: undefined })
+      vocaretLocal.state.creatorDrafts[owner]!.planId = id
+    },
+  })
+}
+
+const NUMBERS = [
+  ['start', '字幕开始（秒）'],
+  ['end', '字幕结束（秒）'],
+  ['insertStart', '插入开始（秒）'],
+  ['insertEnd', '插入结束（秒）'],
+  ['sourceStart', '源素材开始（秒）'],
+] as const
+const LAYOUTS = [
+  { id: 'cover', name: '覆盖画面' },
+  { id: 'pip', name: '画中画' },
+]
+
+async function openPlanEditor(): Promise<void> {
+  const isOpen = whileOpen()
+  if (!(await ensurePlan()) || !isOpen()) return
+  const own = session()
+  const { revision, planTaskId: planId } = own
+  const plan = own.plan!
+  const edits = editsOf(plan)
+  const { materials: chosen } = draft()
+  const materials = analysedMaterials().filter(({ id }) => chosen.includes(id))
+  const pictures = [
+    { id: '', name: '人物出镜' },
+    ...materials.map(({ id, title, name = '' }) => ({ id, name: title ?? name })),
+  ]
+  let error = ''
+
+  async function apply() {
+    const owner = { projectId: projectOf(creator.creationId), creationId: creator.creationId }
+    const choices = snapshot()
+    error = ''
+    holdOpen(dialog, true)
+    try {
+      const edited = await host.editPackaging({ ...owner, planId, edits })
+      holdOpen(dialog, false)
+      dialog.close()
+      if (!isOpen() || own.revision !== revision) return
+      take.render(owner.creationId, edited, choices)
+      own.final = undefined
+      await previewPackaging()
+    } catch (failure) {
+      error = messageOf(failure)
+      holdOpen(dialog, false)
+    }
+  }
+
+  const typed = (event: Event) => (event.target as HTMLInputElement).value
+  const section = (cue: CueEdits, index: number) => {
+    const number = ([name, label]: (typeof NUMBERS)[number]) =>
+      field(
+        label,
+        html`<input type="number" min="0" step="0.01" .value=${String(cue[name])} @change=${(event: Event) => (cue[name] = Number(typed(event)))}>`,
+      )
+    const list = (label: string, choices: typeof pictures, name: 'materialId' | 'layout') =>
+      field(
+        label,
+        select(
+          html`<select aria-label="第${index + 1}段${label}" @change=${(event: Event) => {
+            Object.assign(cue, { [name]: typed(event) })
+            redraw(dialog)
+          }}>${options(choices, cue[name])}</select>`,
+        ),
+      )
+    const { text, start, end } = plan.cues[index]!
+    return html`<section><h3>${index + 1} ${text} <small>${seconds(start)}–${seconds(end)} 秒</small></h3>
+      ${field('字幕文字', html`<textarea rows="2" maxlength="200" .value=${cue.text} @input=${(event: Event) => (cue.text = typed(event))}></textarea>`)}
+      <div class="pairs">${NUMBERS.slice(0, 2).map(number)}${
+        plan.style === 'highlight'
+          ? field(
+              '强调词',
+              html`<input maxlength="12" placeholder="留空不强调" .value=${cue.keyword} @input=${(event: Event) => (cue.keyword = typed(event))}>`,
+            )
+          : nothing
+      }${list('画面', pictures, 'materialId')}${
+        cue.materialId ? html`${NUMBERS.slice(2).map(number)}${list('呈现方式', LAYOUTS, 'layout')}` : nothing
+      }</div></section>`
+  }
+  const dialog = vcModal(
+    '画面安排',
+    () => html`${field('开场标题', html`<input maxlength="40" .value=${edits.title} @input=${(event: Event) => (edits.title = typed(event))}>`)}
+      ${edits.cues.map(section)}${error ? html`<p class="error" role="alert">${error}</p>` : nothing}`,
+    html`<button type="button" class="plain" data-vc-close>取消</button><button type="button" class="primary" @click=${apply}>应用并预览</button>`,
+    { width: '640px' },
+  )
+}
+
+export const planActions = { 'edit-plan': openPlanEditor, 'preview-package': previewPackaging }

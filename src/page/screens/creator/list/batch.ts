@@ -1,0 +1,123 @@
+import { html } from 'lit-html'
+import type { TaskView } from '../../../../shared/tasks/task.ts'
+import { render } from '../../../frame/render.ts'
+import { host } from '../../../host/bridge.ts'
+import { vocaretLive } from '../../../host/live.ts'
+import { status } from '../../../kit/notice.ts'
+import { shell } from '../../../state/shell-state.ts'
+import { vocaretLocal } from '../../../state/store.ts'
+import type { CreatorDraft } from '../../../state/types.ts'
+import type { Candidate } from '../content/appearances.ts'
+import { defaults } from '../draft.ts'
+import { liveTasks, messageOf } from '../state.ts'
+import { effectiveMaterialIds, effectiveSubtitle } from '../style/packaging.ts'
+import { addCreation, showList } from './opening.ts'
+
+// One-click creation: a subject becomes as many finished videos as the user wants, without further questions.
+
+const LIST = 5
+
+/** What becomes of a batch next, for each way it may stand. */
+function wayOn({ status, pauseRequested }: TaskView) {
+  if (status === 'paused') return { action: 'creation-batch-resume', label: '继续' }
+  if (status === 'failed' || status === 'unknown') return { action: 'creation-batch-resume', label: '重试未完成' }
+  return { action: 'creation-batch-pause', label: pauseRequested ? '暂停中' : '暂停', disabled: pauseRequested }
+}
+
+const MARKS: Partial<Record<TaskView['status'], string>> = { paused: 'waiting', failed: 'failed', unknown: 'failed' }
+
+/** The batches of the open project that are not done. */
+export const batchCards = () =>
+  liveTasks()
+    .filter(
+      ({ operation, status, payload }) =>
+        operation === 'autopilot-batch' && status !== 'succeeded' && payload.projectId === shell.projectId,
+    )
+    .slice(0, LIST)
+    .map(batch => {
+      const { action, label, disabled } = wayOn(batch)
+      const { count = batch.jobs?.length ?? 0 } = batch.payload as { count?: number }
+      return html`<div class="batch"><span class="status" data-status=${MARKS[batch.status] ?? 'running'}>批量创作 ${count} 条</span>
+        <small>${batch.message || '等待开始'}</small><button type="button" class="plain end" data-creator=${action} data-id=${batch.id}
+          ?disabled=${disabled}>${label}</button></div>`
+    })
+
+async function control(id: string, action: 'pause' | 'resume'): Promise<void> {
+  await host.autopilotBatchControl({ id, action })
+  await vocaretLive.refreshTasks()
+  render()
+}
+
+/** What the user wants of a batch. */
+export interface Wish {
+  topic: string
+  appearance: string
+  duration: number
+  count: number
+  quality?: CreatorDraft['quality']
+  resolution: string
+}
+
+export interface Quote {
+  /** Credits for the script of one video; every later step tells its own price. */
+  fee: number
+  /** The terms of high quality that the user agrees to. */
+  terms: { configVersion?: number; priceVersion?: number }
+}
+
+/** Adds the creations as drafts, so that they are seen at once, and hands them to the back end. */
+export async function beginBatch(
+  wish: Wish,
+  { person, appearance }: Candidate,
+  voiceId: string,
+  { terms }: Quote,
+): Promise<void> {
+  const { topic: direction, duration, count, quality, resolution } = wish
+  const batchId = `batch-${crypto.randomUUID()}`
+  const choices: CreatorDraft = {
+    ...defaults(),
+    direction,
+    quality: quality!,
+    resolution,
+    person: person.id,
+    appearance: appearance.id,
+    voice: voiceId,
+    formatChosen: true,
+  }
+  const now = Date.now()
+  const creationIds = Array.from({ length: count }, (_, place) => {
+    const title = direction.slice(0, 24) + (count > 1 ? ` · ${place + 1}` : '')
+    const about = { batchId, batchIndex: place + 1, batchCount: count, createdAt: now, updatedAt: now }
+    return addCreation({ ...structuredClone(choices), title }, about)
+  })
+  vocaretLocal.persist()
+  showList()
+  try {
+    await host.autopilotBatch({
+      batchId,
+      projectId: shell.projectId,
+      creationIds,
+      characterId: appearance.sourceCharacterId ?? appearance.id,
+      voiceId,
+      direction,
+      duration,
+      quality,
+      resolution,
+      ...terms,
+      aspectRatio: choices.aspectRatio,
+      subtitlePreset: effectiveSubtitle(choices),
+      visualElements: choices.visualElements,
+      materials: effectiveMaterialIds(choices),
+    })
+    status(`已加入 ${count} 条批量创作`)
+  } catch (error) {
+    status(messageOf(error))
+  }
+  await vocaretLive.refreshTasks().catch(() => {})
+  render()
+}
+
+export const batchActions = {
+  'creation-batch-pause': ({ dataset }: HTMLElement) => control(dataset.id!, 'pause'),
+  'creation-batch-resume': ({ dataset }: HTMLElement) => control(dataset.id!, 'resume'),
+}

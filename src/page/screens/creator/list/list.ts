@@ -1,0 +1,196 @@
+import { html, nothing } from 'lit-html'
+import type { TaskView } from '../../../../shared/tasks/task.ts'
+import { render } from '../../../frame/render.ts'
+import { deleteLocal } from '../../../host/deletion.ts'
+import { kestoConfirm } from '../../../kit/confirm.ts'
+import { icon } from '../../../kit/icon-runtime.ts'
+import { kestoUI, searchBox, tabs } from '../../../kit/ui-components.ts'
+import { shell } from '../../../state/shell-state.ts'
+import { vocaretLocal } from '../../../state/store.ts'
+import type { Creation, CreatorDraft, FrontendState } from '../../../state/types.ts'
+import {
+  type CreationStatus,
+  type CreationStatusId,
+  inputOf,
+  isSegment,
+  ownerOf,
+  vocaretCreations,
+} from '../making/records.ts'
+import { creator, isSaved, liveTasks, recordOf } from '../state.ts'
+import { showSavedWork } from '../works.ts'
+import { batchActions, batchCards } from './batch.ts'
+import { openAutopilot } from './batch-dialog.ts'
+import { newCreation, openCreation, showList } from './opening.ts'
+
+export interface CreationItem {
+  record: Creation
+  draft: Partial<CreatorDraft>
+  status: CreationStatus
+  tasks: TaskView[]
+}
+
+/** The creations of a project, each as far as its tasks have got with it. */
+export function creationItems(state: FrontendState, tasks: TaskView[], projectId: string): CreationItem[] {
+  const made = new Map<string, TaskView[]>()
+  for (const task of tasks) {
+    const own = made.get(ownerOf(task))
+    if (own) own.push(task)
+    else made.set(ownerOf(task), [task])
+  }
+  return vocaretCreations
+    .migrate(state, tasks)
+    .filter(record => record.projectId === projectId)
+    .map(record => {
+      const own = made.get(record.id) ?? []
+      const status = vocaretCreations.status(record, state, own)
+      return { record, draft: state.creatorDrafts[record.id] ?? {}, status, tasks: own }
+    })
+}
+
+type Filter = CreationStatusId | 'all'
+
+const FILTERS: [Filter, string][] = [
+  ['all', '全部'],
+  ['draft', '草稿'],
+  ['running', '生成中'],
+  ['packaging', '待风格设定'],
+  ['rendering', '合成中'],
+  ['completed', '已完成'],
+  ['failed', '需处理'],
+]
+
+interface Search {
+  filter: Filter
+  text: string
+}
+
+/** Those that a search finds, the one that changed last first. */
+export function found(items: CreationItem[], { filter, text }: Search): CreationItem[] {
+  const wanted = text.trim().toLocaleLowerCase()
+  return items
+    .filter(
+      ({ draft, status }) =>
+        (filter === 'all' || status.id === filter) &&
+        `${vocaretCreations.title(draft)} ${draft.script ?? ''}`.toLocaleLowerCase().includes(wanted),
+    )
+    .sort((one, other) => other.record.updatedAt - one.record.updatedAt)
+}
+
+const search: Search = { filter: 'all', text: '' }
+
+const find = (text: string) => {
+  search.text = text
+  render()
+}
+
+export function creationList() {
+  const items = creationItems(vocaretLocal.state, liveTasks(), shell.projectId)
+  const count = (filter: Filter) => items.filter(({ status }) => filter === 'all' || status.id === filter).length
+  const rows = found(items, search)
+  return html`<header class="head"><h1>AI 创作</h1><div class="tools">${searchBox({
+    name: '搜索创作',
+    placeholder: '搜索创作',
+    text: search.text,
+    search: find,
+  })}</div></header>
+    <div class="list-page">
+      ${tabs({
+        name: '创作状态',
+        items: FILTERS.map(([id, name]) => ({ id, name, count: count(id) })),
+        chosen: search.filter,
+        data: filter => ({ creator: 'creation-filter', filter }),
+      })}
+      <div class="scroll"><div data-batch-status>${batchCards()}</div>${
+        rows.length ? html`<ul class="creations">${rows.map(row)}</ul>` : empty()
+      }</div>
+    </div>
+    <footer class="dock"><div class="end">
+      <button type="button" class="kx-ai-action" data-creator="autopilot-new">${icon('sparkles')}一键批量创作</button>
+      <button type="button" class="primary" data-creator="creation-new">${icon('plus')}新建创作</button></div></footer>`
+}
+
+const empty = () =>
+  search.text || search.filter !== 'all'
+    ? kestoUI.empty({ icon: 'clapperboard', title: '没有匹配的创作', description: '调整筛选或搜索内容' })
+    : kestoUI.empty({
+        icon: 'clapperboard',
+        title: '开始第一条口播创作',
+        description: '选择形象、准备文案，再生成口播视频。',
+      })
+
+/** How the mark of a status looks; what is done needs none of its own. */
+const MARKS: Partial<Record<CreationStatusId, string>> = {
+  draft: 'draft',
+  running: 'running',
+  rendering: 'running',
+  packaging: 'waiting',
+  failed: 'failed',
+}
+
+const date = new Intl.DateTimeFormat('zh-CN', {
+  month: '2-digit',
+  day: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+  hourCycle: 'h23',
+})
+
+const posterOf = ({ appearance }: Partial<CreatorDraft>) =>
+  vocaretLocal.state.people.flatMap(({ appearances }) => appearances).find(({ id }) => id === appearance)?.poster
+
+function row({ record: { id, updatedAt }, draft, status, tasks }: CreationItem) {
+  const title = vocaretCreations.title(draft)
+  const isWorking = status.id === 'running' || status.id === 'rendering'
+  const { progress } = status.task ?? {}
+  const percent = isWorking && Number.isFinite(progress) ? ` ${Math.round(progress!)}%` : ''
+  const spoken = () => tasks.find(task => task.operation === 'speech' && !task.internal && !isSegment(task))
+  const script = draft.script || (spoken() && inputOf(spoken()!).text) || '选择出镜形象，填写口播文案'
+  const poster = posterOf(draft)
+  const saved = vocaretLocal.state.works.some(work => work.creationId === id && isSaved(work.id))
+  return html`<li><button type="button" class="plain" data-creator="creation-open" data-id=${id}>${
+    poster
+      ? html`<img class="thumb" src=${poster} alt="" loading="lazy">`
+      : html`<span class="thumb">${icon('video')}</span>`
+  }<span><b>${title}</b><small>${isWorking ? status.label : script.slice(0, 68)}</small></span>
+    <span class="status" data-status=${MARKS[status.id] ?? nothing}>${status.label}${percent}</span><time>${date.format(updatedAt)}</time>${icon('chevron-right')}</button>
+    ${saved ? html`<button type="button" class="plain" data-creator="creation-work" data-id=${id}>查看作品</button>` : nothing}
+    <button type="button" class="plain icon-only" data-creator="creation-delete" data-id=${id} aria-label="删除${title}"
+      title=${isWorking ? '生成完成后可删除' : '删除'} ?disabled=${isWorking}>${icon('trash-2')}</button></li>`
+}
+
+function openWork(id: string): Promise<void> {
+  return showSavedWork(vocaretLocal.state.works.find(work => work.creationId === id && isSaved(work.id))!.id)
+}
+
+async function deleteCreation(id: string): Promise<void> {
+  if (!recordOf(id)) return
+  const title = vocaretCreations.title(vocaretLocal.state.creatorDrafts[id])
+  const { response } = await kestoConfirm({
+    title: '删除创作记录？',
+    message: `将删除“${title}”及其草稿、配音、口播和合成临时文件，已保存作品与共享资源保留。结果待核对的任务会保留查询与对账资料，不会重新提交。`,
+    buttons: ['取消', '删除'],
+    cancelId: 0,
+    type: 'warning',
+  })
+  if (response !== 1) return
+  await deleteLocal('creation', id, { archivePending: true })
+  creator.sessions.delete(id)
+  if (creator.creationId === id) creator.creationId = ''
+  render()
+}
+
+const idOf = (button: HTMLElement) => button.dataset.id!
+
+export const listActions = {
+  ...batchActions,
+  'autopilot-new': openAutopilot,
+  'creation-new': newCreation,
+  'creation-list': showList,
+  'creation-open': (button: HTMLElement) => openCreation(idOf(button)),
+  'creation-work': (button: HTMLElement) => openWork(idOf(button)),
+  'creation-delete': (button: HTMLElement) => deleteCreation(idOf(button)),
+  'creation-filter'({ dataset }: HTMLElement) {
+    search.filter = dataset.filter as Filter
+    render()
+  },
+}

@@ -1,0 +1,76 @@
+import { vocaretDesktopReady } from '../../../frame/product-start.ts'
+import { newProject } from '../../../frame/projects.ts'
+import { render } from '../../../frame/render.ts'
+import { host } from '../../../host/bridge.ts'
+import { status } from '../../../kit/notice.ts'
+import { shell } from '../../../state/shell-state.ts'
+import { vocaretLocal } from '../../../state/store.ts'
+import type { Creation, CreatorDraft } from '../../../state/types.ts'
+import { stopAudition } from '../content/audition.ts'
+import { refreshTalkCapabilities } from '../content/quality.ts'
+import { completeDraft, draft, newDraft, save } from '../draft.ts'
+import { session } from '../session.ts'
+import { creator, messageOf, recordOf } from '../state.ts'
+
+const { state } = vocaretLocal
+
+/** Opens a creation where the user can go on with it. */
+export function openCreation(id: string): void {
+  refreshTalkCapabilities()
+  const record = recordOf(id)
+  if (!record) return
+  stopAudition()
+  const stored = state.creatorDrafts[id]
+  state.creatorDrafts[id] = stored ? completeDraft(stored) : newDraft()
+  creator.creationId = id
+  creator.showList = false
+  shell.projectId = record.projectId
+  shell.route = 'ai'
+
+  // What came of it while it was closed stands in the tasks.
+  const last = creator.sessions.get(id)
+  if (!last?.busy) creator.sessions.delete(id)
+  const { renaming = false, renameValue = '' } = last ?? {}
+  const { busy, final } = Object.assign(session(), { renaming, renameValue })
+  if (final && !busy) draft().step = 2
+  render()
+}
+
+/** Adds a creation to the open project, without showing it. */
+export function addCreation(choices: CreatorDraft, about: Partial<Creation> = {}): string {
+  const id = `creation-${crypto.randomUUID()}`
+  const now = Date.now()
+  state.creations.push({ id, projectId: shell.projectId, createdAt: now, updatedAt: now, ...about })
+  state.creatorDrafts[id] = choices
+  return id
+}
+
+let opening = false
+
+export async function newCreation(): Promise<void> {
+  if (opening) return
+  opening = true
+  const navigation = ++shell.appNavigationSequence
+  try {
+    if (host.live && !(await vocaretDesktopReady)) return status('创作空间尚未准备完成，请重新加载', true)
+    if (navigation !== shell.appNavigationSequence) return
+    if (!shell.projectId) {
+      status('请先新建工程')
+      return newProject()
+    }
+    openCreation(addCreation(newDraft()))
+    save()
+  } catch (error) {
+    status(messageOf(error, '创作未能打开，请重试'), true)
+  } finally {
+    opening = false
+  }
+}
+
+/** Goes back to the list; the creation stays as it is, and so does its work. */
+export function showList(): void {
+  stopAudition()
+  creator.showList = true
+  shell.route = 'ai'
+  render()
+}

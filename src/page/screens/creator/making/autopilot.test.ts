@@ -1,0 +1,27 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import '../../../../../test/page/connect.ts'
+import { task } from '../../../../../test/page/demo-work.ts'
+import { vocaretLive } from '../../../host/live.ts'
+import { vocaretLocal } from '../../../state/store.ts'
+import { defaults } from '../draft.ts'
+import { creator, newSession } from '../state.ts'
+import { followAutopilot } from './autopilot.ts'
+
+test('what one-click creation has got done is in the draft, whatever is on the screen', async () => {
+  await vocaretLive.initialize()
+  const id = 'creation-of-its-own'
+  vocaretLocal.state.creatorDrafts[id] = defaults()
+  const making = task('autopilot', { creationId: id, projectId: 'spring' }, { status: 'running', executing: true })
+  const after = (fields: object) => {
+    followAutopilot(Object.assign(making, fields))
+    const { step, script, planId } = vocaretLocal.state.creatorDrafts[id]!
+    return [step, script, planId]
+  }
+  assert.deepEqual(after({ stage: 'speech', script: '先剪根。' }), [0, '先剪根。', ''])
+  creator.sessions.set(id, Object.assign(newSession(), { busy: 'voice', autoAttached: true, activeTaskId: making.id }))
+  assert.deepEqual(after({ stage: 'talk' }), [1, '先剪根。', ''])
+  assert.equal(creator.sessions.get(id)!.busy, 'main')
+  assert.deepEqual(after({ stage: 'complete', renderId: 'render', status: 'succeeded' }), [2, '先剪根。', 'render'])
+  assert.equal(creator.sessions.has(id), false, 'the tasks tell the rest')
+})

@@ -1,0 +1,35 @@
+import type { TaskView } from '../../../../shared/tasks/task.ts'
+import { vocaretLocal } from '../../../state/store.ts'
+import type { CreatorDraft } from '../../../state/types.ts'
+import { save } from '../draft.ts'
+import { session } from '../session.ts'
+import { creator, isShown, redrawBackground } from '../state.ts'
+import { autopilotBusy } from './follow.ts'
+import { ownerOf } from './records.ts'
+
+/** Where a creation stands that makes itself. */
+const STEPS: Record<string, CreatorDraft['step']> = { writing: 0, speech: 0, rendering: 2, complete: 2 }
+const ENDED = ['succeeded', 'failed', 'unknown', 'download-lost']
+
+/** Takes into a draft what one-click creation has got done, so that the user can go on from there by hand. */
+export function followAutopilot(task: TaskView): void {
+  const owner = ownerOf(task)
+  const choices = vocaretLocal.state.creatorDrafts[owner]
+  if (task.operation !== 'autopilot' || !choices) return
+  const { id, script, renderId, stage = '', status, message = '' } = task
+  const before = JSON.stringify(choices)
+  Object.assign(choices, {
+    autopilotId: id,
+    step: status === 'succeeded' ? 2 : (STEPS[stage] ?? 1),
+    ...(script && { script }),
+    ...(renderId && { planId: renderId }),
+  })
+  if (JSON.stringify(choices) !== before) save(owner)
+
+  const own = creator.sessions.get(owner)
+  if (ENDED.includes(status)) {
+    creator.sessions.delete(owner) // the tasks tell what there is now
+    if (isShown(owner) && status !== 'succeeded') session().error ||= message
+  } else if (own?.activeTaskId === id) own.busy = autopilotBusy(task)
+  if (isShown(owner)) redrawBackground()
+}

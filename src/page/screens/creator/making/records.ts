@@ -1,0 +1,255 @@
+import type { WritingPayload } from '../../../../shared/creation/writing-request.ts'
+import type { SpeechInput } from '../../../../shared/narration/speech-request.ts'
+import type { TalkCapabilities } from '../../../../shared/narration/talk-capabilities.ts'
+import type { TalkInput } from '../../../../shared/narration/talk-request.ts'
+import type { Operation, TaskLinks, TaskStatus, TaskView } from '../../../../shared/tasks/task.ts'
+import type { RenderInput } from '../../../../shared/video/render-config.ts'
+import { vocaretTaskState } from '../../../state/task-state.ts'
+import type { Creation, CreatorDraft, FrontendState } from '../../../state/types.ts'
+
+// What has become of a creation is told by the tasks that worked on it, never by the page: these are the rules.
+
+type Draft = Partial<CreatorDraft>
+type State = Pick<FrontendState, 'creations' | 'creatorDrafts' | 'deletedCreationIds' | 'projects' | 'works'>
+
+/** What the work on a creation may say of its own input. */
+export type Input = TaskLinks & Partial<SpeechInput & TalkInput & RenderInput & WritingPayload>
+export const inputOf = ({ payload }: TaskView): Input => payload as Input
+
+export type CreationStatusId = 'draft' | 'running' | 'packaging' | 'rendering' | 'completed' | 'failed'
+
+export interface CreationStatus {
+  id: CreationStatusId
+  label: string
+  /** The task that decided it. */
+  task?: TaskView
+}
+
+const MAKING: Operation[] = ['write', 'speech', 'talk', 'render', 'autopilot']
+const UNDER_WAY: TaskStatus[] = ['queued', 'running', 'downloading', 'unknown', 'interrupted']
+const UNFINISHED: TaskStatus[] = ['new', ...UNDER_WAY]
+const CAPTURING = ['capture', 'encoding', 'assemble', 'checking', 'rendering']
+
+/** Tasks from when a project was one creation name only the project. */
+export const ownerOf = ({ payload: { creationId, projectId } }: TaskView) => creationId ?? projectId ?? ''
+
+export const isSegment = ({ payload }: TaskView) => !!(payload.segmentOf || payload.localSegmentOf)
+
+/** Work that the user asked for, no part of it and nothing left over from what was deleted. */
+const counts = (task: TaskView) =>
+  MAKING.includes(task.operation) && !task.detached && !task.internal && !isSegment(task)
+
+/** Was the planning of this render tried again by a newer one? */
+const renderSuperseded = ({ id, operation, retryTaskId }: TaskView, tasks: TaskView[]): boolean =>
+  operation === 'render' &&
+  !!retryTaskId &&
+  tasks.some(next => next.id === retryTaskId && next.payload.planningRetryOf === id)
+
+interface RenderOf {
+  creationId: string
+  projectId: string
+  mainId?: string
+}
+
+/** The composition of a creation that has not come to its end. */
+const pendingRender = (tasks: TaskView[], { creationId, projectId, mainId }: RenderOf): TaskView | undefined =>
+  tasks.find(
+    task =>
+      task.operation === 'render' &&
+      task.renderIntent === 'render' &&
+      task.payload.creationId === creationId &&
+      task.payload.projectId === projectId &&
+      (!mainId || task.payload.mainId === mainId) &&
+      UNFINISHED.includes(task.status) &&
+      !task.detached &&
+      !inputOf(task).previewSeconds &&
+      !renderSuperseded(task, tasks),
+  )
+
+/** Does a video still show what the draft asks for: its quality, and a presenter chosen before it was made? */
+function currentVisualTask(task: TaskView, { quality = 'standard', retainedMainId, appearanceChangedAt }: Draft) {
+  if (task.operation === 'talk' && (inputOf(task).quality ?? 'standard') !== quality && task.id !== retainedMainId)
+    return false
+  if (task.operation !== 'talk' && task.operation !== 'render') return true
+  return !appearanceChangedAt || task.createdAt >= appearanceChangedAt
+}
+
+const isStandard = (task: TaskView) => (inputOf(task).quality ?? 'standard') === 'standard'
+
+/** A video of standard quality whose making has begun; it must be gone on with, whatever is chosen by now. */
+const pendingStandardTalk = (tasks: TaskView[], owner: string): TaskView | undefined =>
+  tasks.find(
+    task =>
+      task.operation === 'talk' &&
+      counts(task) &&
+      ownerOf(task) === owner &&
+      isStandard(task) &&
+      (UNFINISHED.includes(task.status) || task.status === 'download-lost') &&
+      (task.status !== 'new' || hasBegun(task, tasks)),
+  )
+
+const wasSent = ({ submitted, remoteId }: TaskView) => !!(submitted || remoteId)
+
+const hasBegun = (task: TaskView, tasks: TaskView[]) =>
+  wasSent(task) ||
+  !!task.billingContext ||
+  !!task.localBilling?.request ||
+  tasks.some(part => [part.payload.segmentOf, part.payload.localSegmentOf].includes(task.id) && wasSent(part))
+
+type Qualities = TalkCapabilities['qualities']
+
+/** This device makes no videos of standard quality, and nobody makes them for it. */
+const standardIsImpossible = (able: Qualities) =>
+  !able.cloud_standard &&
+  ((able.hardware_state === 'unsupported' && !able.hardware_supported) ||
+    (able.hardware_state === 'supported' && !able.resources_ready))
+
+/** Moves a draft to high quality where the standard one can't be made; a finished video stays in use. */
+function reconcileTalkQuality(
+  draft: Draft,
+  owner: string,
+  tasks: TaskView[],
+  able: Qualities | undefined,
+  characterId = draft.appearance,
+): boolean {
+  if (!able || !standardIsImpossible(able) || (draft.quality ?? 'standard') !== 'standard') return false
+  if (pendingStandardTalk(tasks, owner)) return false
+  const finished = tasks.find(task => {
+    const { operation, status, createdAt } = task
+    const { characterId: presenter, speechId, resolution, aspectRatio = 'source' } = inputOf(task)
+    if (operation !== 'talk' || status !== 'succeeded' || task.internal || ownerOf(task) !== owner) return false
+    const speech = tasks.find(({ id }) => id === speechId)
+    const { text, voiceId } = speech ? inputOf(speech) : {}
+    const sameFormat = resolution
+      ? resolution === draft.resolution && aspectRatio === (draft.aspectRatio ?? 'source')
+      : !draft.formatChosen
+    return (
+      isStandard(task) &&
+      (!characterId || presenter === characterId) &&
+      createdAt >= (draft.appearanceChangedAt ?? 0) &&
+      sameFormat &&
+      text === (draft.script ?? '').trim() &&
+      (!draft.voice || voiceId === draft.voice)
+    )
+  })
+  if (finished) draft.retainedMainId = finished.id
+  Object.assign(draft, { quality: 'high', resolution: '768p', formatChosen: true })
+  return true
+}
+
+const title = (draft?: Draft): string => draft?.title?.trim() || '未命名创作'
+
+/** Takes a creation out of the page's records; its id is never used again. */
+function remove(state: State, id: string, tasks: TaskView[] = []): boolean {
+  const record = state.creations.find(creation => creation.id === id)
+  if (!record) return false
+  if (['running', 'rendering'].includes(status(record, state, tasks).id)) throw new Error('请等待生成任务结束后再删除')
+  if (!state.deletedCreationIds.includes(id)) state.deletedCreationIds.push(id)
+  state.creations = state.creations.filter(creation => creation !== record)
+  delete state.creatorDrafts[id]
+  return true
+}
+
+/** Adds what the tasks know of and the page does not: creations, their dates, and the drafts behind them. */
+function migrate(state: State, tasks: TaskView[] = []): Creation[] {
+  state.creations ??= []
+  state.creatorDrafts ??= {}
+  const deleted = new Set(state.deletedCreationIds)
+  const records = new Map(state.creations.map(record => [record.id, record]))
+  const recordOf = (id: string, projectId: string, createdAt = Date.now()) => {
+    let record = records.get(id)
+    if (!record) {
+      record = { id, projectId, createdAt, updatedAt: createdAt }
+      records.set(id, record)
+      state.creations.push(record)
+    }
+    return record
+  }
+  for (const { id, created_at } of state.projects)
+    if (state.creatorDrafts[id] && !deleted.has(id)) recordOf(id, id, created_at)
+
+  const byId = new Map(tasks.map(task => [task.id, task]))
+  for (const task of tasks) {
+    const owner = ownerOf(task)
+    if (!counts(task) || !owner || deleted.has(owner)) continue
+    const record = recordOf(owner, task.payload.projectId ?? owner, task.createdAt)
+    record.updatedAt = Math.max(record.updatedAt, task.updatedAt ?? task.createdAt)
+    state.creatorDrafts[owner] ??= draftFrom(task, owner, byId)
+  }
+  return state.creations
+}
+
+function draftFrom(task: TaskView, owner: string, tasks: Map<string, TaskView>): Draft {
+  const { mainId, speechId, characterId = '' } = task.payload
+  const newest = () =>
+    [...tasks.values()]
+      .filter(other => other.operation === 'talk' && ownerOf(other) === owner)
+      .sort((a, b) => b.createdAt - a.createdAt)[0]
+  const talk = task.operation === 'talk' ? task : (tasks.get(mainId ?? '') ?? newest())
+  const speech =
+    task.operation === 'speech' ? task : tasks.get(speechId ?? tasks.get(mainId ?? '')?.payload.speechId ?? '')
+  const { quality = 'standard', resolution = '1080p', aspectRatio = 'source' } = talk ? inputOf(talk) : {}
+  const { text: script = '', voiceId: voice = '' } = speech ? inputOf(speech) : {}
+  return { quality, resolution, aspectRatio, script, voice, appearance: characterId, person: characterId, step: 0 }
+}
+
+function status(record: Creation, state: State, tasks: TaskView[]): CreationStatus {
+  const draft = state.creatorDrafts[record.id] ?? {}
+  const related = tasks.filter(
+    task =>
+      ownerOf(task) === record.id && counts(task) && !inputOf(task).previewSeconds && !renderSuperseded(task, tasks),
+  )
+  const running = related.find(task => UNDER_WAY.includes(task.status))
+  if (running) return statusOfRunning(running)
+
+  const current = related.filter(task => currentVisualTask(task, draft))
+  const [latest] = current.toSorted((a, b) => b.createdAt - a.createdAt)
+  if (latest?.status === 'failed' || latest?.status === 'download-lost')
+    return { id: 'failed', label: '需处理', task: latest }
+
+  const succeeded = current.filter(task => task.status === 'succeeded')
+  const final = succeeded.find(({ id, operation }) => operation === 'render' && id === draft.planId)
+  if (final) return { id: 'completed', label: '已完成', task: final }
+
+  const talk = succeeded.find(({ operation, payload }) => {
+    const speech = operation === 'talk' && tasks.find(({ id }) => id === payload.speechId)
+    return speech && inputOf(speech).text === (draft.script ?? '').trim()
+  })
+  if (!talk) return { id: 'draft', label: '草稿' }
+  const saved = state.works.some(
+    ({ id, sourceKind, outputId }) => id === talk.id && sourceKind === 'talk' && outputId === talk.outputId,
+  )
+  return saved
+    ? { id: 'completed', label: '口播已保存', task: talk }
+    : { id: 'packaging', label: '待风格设定', task: talk }
+}
+
+function statusOfRunning(task: TaskView): CreationStatus {
+  const { operation, stage = '', message, recoveryPaused } = task
+  const unknown = task.status === 'unknown'
+  if (vocaretTaskState.attention(task)) {
+    const label = recoveryPaused ? '恢复已暂停' : task.status === 'interrupted' ? '待继续合成' : '结果待核对'
+    return { id: 'failed', label, task }
+  }
+  if (operation === 'autopilot') {
+    const id = stage === 'rendering' ? 'rendering' : 'running'
+    return { id, label: unknown ? '一键创作待核对' : message || '一键创作中', task }
+  }
+  if (operation === 'render') {
+    const label = unknown ? '成片合成待恢复' : CAPTURING.includes(stage) ? '特效渲染中' : '成片合成中'
+    return { id: 'rendering', label, task }
+  }
+  return { id: 'running', label: unknown ? '正在恢复' : '生成中', task }
+}
+
+export const vocaretCreations = {
+  renderSuperseded,
+  pendingRender,
+  currentVisualTask,
+  pendingStandardTalk,
+  reconcileTalkQuality,
+  title,
+  remove,
+  migrate,
+  status,
+}

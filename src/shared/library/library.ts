@@ -1,0 +1,96 @@
+import type { ExecutionRoute } from '../tasks/task.ts'
+import type { FaceDetection } from './catalog.ts'
+import type { MediaInfo } from './media.ts'
+
+// What the user brought into the library.
+
+/** A presenter: a short video of a person facing the camera. */
+export interface Character extends MediaInfo {
+  id: string
+  name: string
+  fileName?: string
+  videoId: string
+  posterId: string
+  posterVersion: number
+  voiceId: string
+  projectId?: string
+  avatarTaskId?: string
+  description?: string
+  analysis?: PresenterAnalysis
+  detection?: FaceDetection
+}
+
+/** What a vision model saw of a presenter, or how far the question is. */
+export interface PresenterAnalysis {
+  status: 'running' | 'unknown' | 'succeeded'
+  taskId?: string
+  message?: string
+  model?: string
+  analyzedAt?: number // ms
+  clothing?: string
+  scene?: string
+  suitableContent?: string[]
+}
+
+/** A presenter as the page sees it, with the addresses of its media. */
+export interface CharacterView extends Omit<Character, 'video'> {
+  fileName: string
+  video: string
+  poster: string
+}
+
+/** An imported picture, video or piece of music of a project. */
+export interface Material extends Partial<MediaInfo> {
+  id: string
+  projectId: string
+  kind: '图片' | '视频' | '音频'
+  name?: string
+  title?: string
+  state?: '可用'
+  videoId: string
+  posterId?: string
+  metadata?: Partial<MediaInfo> & { image?: boolean }
+  fileBytes?: number
+  sourceHash?: string
+  category?: string
+
+  analysisStatus?: 'pending' | 'running' | 'success' | 'failed'
+  analysisError?: string
+  description?: string
+  tags?: string[]
+  analysis?: MaterialAnalysis
+  billingOwner?: string
+  billingId?: string
+  billingPayload?: { assetUnits?: Record<string, number> } & Partial<ExecutionRoute>
+}
+
+/** A material as the page sees it; the poster's address is empty without one. */
+export interface MaterialView extends Material {
+  url: string
+  poster: string
+}
+
+/** What a vision model saw in a material. */
+export interface MaterialAnalysis {
+  description: string
+  segments: { start: number; end: number; description: string }[]
+  suggestedUses: string[]
+  subjectPosition: string
+  textSafeArea: string
+  sampledFrames?: number
+  frameTimes?: number[]
+  model?: string
+}
+
+/** A voice made from the user's own recording. */
+export interface UserVoice {
+  id: string
+  name: string
+  owner?: string
+  custom?: boolean
+  referencePath: string
+  duration: number
+  avatarTaskId?: string // taken from the sound of a digital person's video
+  avatarPadding?: 0 | 1
+  avatarSaved?: boolean
+}

@@ -1,0 +1,165 @@
+import type { CoverIds, DraftContent } from './draft.ts'
+import type { PlatformId } from './platforms.ts'
+
+// One work on its way to one platform account.
+
+export type DeliveryStatus =
+  | 'queued'
+  | 'preparing'
+  | 'uploading'
+  | 'login_required'
+  | 'review' // stopped before anything was sent
+  | 'submitting' // on disk before the one request is sent
+  | 'verification_required' // sent; the platform wants to see a person
+  | 'unknown' // may have been sent: checked, never sent again by itself
+  | 'published'
+  | 'interrupted' // stopped before anything was sent; can go on
+  | 'unsupported'
+  | 'canceled'
+
+export interface DeliveryBilling {
+  version: 1
+  mode: 'cloud' | 'local'
+  unitPrice: number
+  priceVersion: number
+  contentHash: string
+}
+
+/** The place that a delivery holds among the two windows of its account. */
+export interface PublishLease {
+  owner: string
+  platform: PlatformId
+  accountId: string
+  deliveryId: string
+  slotId: 0 | 1
+  epoch: number
+  windowSession: string
+  webContentsId: number | null
+  platformUid?: string
+}
+
+/** Why an account has to wait, and until when. */
+export interface AccountBarrier {
+  owner: string
+  platform: PlatformId
+  accountId: string
+  reason: 'rate_limited'
+  windowSession: string
+  blockedAt: number
+  retryAt: number
+  previousWindowSession?: string
+}
+
+export interface PublishAttempt extends PublishLease {
+  attemptId: string
+  uid: string
+  startedAt: number
+  phase: string
+  source: VideoStamp | null
+  draft: DraftContent | null
+  updatedAt: number
+}
+
+/** Proof that something was sent; its route adds fields of its own. */
+export interface PublishSubmission {
+  attemptId: string
+  uid: string
+  startedAt: number
+  [field: string]: unknown
+}
+
+/** The platform's word that the post is there. */
+export interface PublishReceipt {
+  objectId?: string
+  uid?: string
+  attemptId?: string
+  confirmedAt?: number
+  [field: string]: unknown
+}
+
+export interface VideoStamp {
+  size: number
+  mtime: number // milliseconds
+}
+
+export interface Delivery {
+  id: string
+  batchId: string
+  owner: string
+  repeatOf: string[]
+  workId: string
+  projectId: string
+  projectName: string
+  accountId: string
+  accountName: string
+  platform: PlatformId
+  reviewBeforePublish: boolean
+  draft: DraftContent
+  source: VideoStamp
+  status: DeliveryStatus
+  message: string
+  createdAt: number
+  updatedAt: number
+  billing?: DeliveryBilling
+  billingMilestone?: 'published' | 'prepared_for_review'
+
+  // cancelled by the user
+  canceledAt?: number
+  cancelPreviousStatus?: DeliveryStatus
+  canceledAfterSubmission?: boolean
+  cancellationNeedsReconcile?: boolean
+  cancellationResult?: 'unconfirmed' | 'published' | 'not_published'
+  cancellationResultResolvedAt?: number
+
+  // confirmed by the user
+  verification?: 'user' | ''
+  verifiedAt?: number | null
+  verificationInterrupted?: boolean
+  explicitResumeRequested?: boolean
+
+  // looked at before it is sent
+  checkOnly?: boolean
+  preparedForReview?: boolean
+  reviewReason?: 'user' | 'topic' | 'platform' | 'error' | 'changed' | 'platform_settings' | 'native_prepare'
+  reviewTransport?: 'native' | 'mounted-api'
+  reviewSurfaceKind?: 'native' | 'mounted-api'
+  reviewSurfaceSession?: string
+  reviewSurfaceWorkId?: string
+  reviewSurfaceAccountId?: string
+  reviewSurfaceOwner?: string
+  reviewDraftSnapshot?: string
+  reviewPageToken?: string
+  reviewApprovedSession?: string
+  reviewApprovedPageToken?: string
+  reviewApprovedBinding?: Record<string, unknown> | null
+  reviewApprovedAt?: number
+  platformReviewedSession?: string
+
+  // under way
+  publishLease?: PublishLease
+  publishAttempt?: PublishAttempt
+  publishAccountBarrier?: AccountBarrier | null
+  /** What the user said never arrived. */
+  publishAttemptHistory?: (PublishAttempt & { outcome: string; verifiedAt?: number | null })[]
+  uploadSession?: string
+  uploadWorkId?: string
+  derivedCoverIds?: Partial<CoverIds>
+  checkCompletedAt?: number
+
+  // waiting for the platform's word
+  publicationConfirmation?: { phase: string; attemptId: string; startedAt: number }
+  verificationKind?: 'sms' | 'security' | ''
+  verificationRequestedAt?: number
+  verificationCompletedAt?: number
+  manualPublicationSubmission?: { token: string; startedAt: number }
+  manualPublicationReceipt?: PublishReceipt
+
+  // which way it went: "api" through the page's own services, "dom" through its form
+  douyinPublicationMode?: 'api' | 'dom'
+  kuaishouPublicationMode?: 'api' | 'dom'
+  channelsPublicationMode?: 'api' | 'dom'
+  creatorPublicationMode?: 'api' | 'dom'
+
+  /** Records of the publishers: submissions, receipts, stages, media, by the names of their routes. */
+  [route: string]: unknown
+}

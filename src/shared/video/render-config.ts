@@ -1,0 +1,48 @@
+import type { OutputFrame } from '../creation/output-frame.ts'
+import type { TaskLinks } from '../tasks/task.ts'
+import type { VisualElementSelection } from './visual-elements.ts'
+
+/** What the page asks to have composed. */
+export interface RenderConfig {
+  projectId: string
+  creationId?: string
+  mainId: string // the talking video
+  subtitlePreset?: string // "none" or a caption preset
+  musicId?: string
+  volume?: number // of the music, in percent
+  style?: string
+  materials?: string[]
+  disabledEffects?: number[]
+  soundMode?: string
+  soundVolume?: number
+  visualElements?: VisualElementSelection | null
+  planOnly?: boolean
+  planId?: string // the render whose plan is to be used
+  subtitleMode?: 'overlay' | 'burned'
+  previewSeconds?: number
+}
+
+/** The stored input of a render: the choices of its configuration, completed and checked. */
+export interface RenderInput extends TaskLinks {
+  compositionVersion: number
+  generatedMotion: boolean
+  subtitleMode: 'overlay' | 'burned'
+  previewSeconds?: number
+  visualElements: VisualElementSelection | null
+  soundMode: string
+  soundVolume: number
+  requestedMaterials: string[]
+  outputFrame: OutputFrame
+  projectId: string
+  mainId: string
+  subtitlePreset: string
+  musicId: string
+  volume: number
+  style: string
+  materials: string[]
+  disabledEffects: number[]
+  renderer: string
+  rendererVersion: string
+  revision?: string
+  recomposeRequestId?: string
+}

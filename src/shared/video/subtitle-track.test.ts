@@ -1,0 +1,96 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { presets } from './subtitle-styles.ts'
+import { cleanText } from './subtitle-text.ts'
+import { captionOf, fromCues, layout, phrases, validate } from './subtitle-track.ts'
+
+test('punctuation goes and numbers stay readable', () => {
+  const cases = {
+    '价格：¥1,299.5元！': '价格¥1299点5元',
+    '1-2': '1至2',
+    '-5': '负5',
+    '3+5': '3正5',
+    '50%': '50%',
+    '约.5秒': '约5秒',
+    ' 一\n\n 二  ': '一 二',
+    '“你好”👋 <b>': '你好 b',
+  }
+  for (const [raw, shown] of Object.entries(cases)) assert.equal(cleanText(raw), shown, raw)
+})
+
+test('phrases end with their sentence and are cut between words', () => {
+  assert.deepEqual(phrases('今天很好。我们出发！'), ['今天很好', '我们出发'])
+  assert.deepEqual(phrases('a'.repeat(40)), ['a'.repeat(16), 'a'.repeat(16), 'a'.repeat(8)])
+  assert.deepEqual(phrases('支持 iPhone, iPad, Mac'), ['支持 iPhone iPad', 'Mac'])
+  const long = '很多人第一次使用这个产品的时候都会觉得操作界面特别简单清楚明白'
+  const cut = phrases(long)
+  assert.equal(cut.join(''), long)
+  assert.ok(cut.every(phrase => phrase.length <= 16))
+  assert.ok(!cut.some(phrase => phrase.endsWith('产')), 'a word is not torn apart')
+})
+
+test('each phrase is shown while its own characters are spoken', () => {
+  const split = [
+    { start: 0, end: 2, text: '价格3.' },
+    { start: 2, end: 4, text: '5元。' },
+  ]
+  assert.deepEqual(fromCues(split), [{ id: 'subtitle-0', text: '价格3点5元', start: 0, end: 4, x: 50, y: 88 }])
+
+  const [first, second] = fromCues([{ start: 1, end: 3, text: '一二三四。五六！' }])
+  assert.deepEqual([first!.start, first!.end, second!.start, second!.end], [1, 2.333, 2.333, 3])
+
+  const longer = fromCues([{ start: 0, end: 1, text: '一二三' }], '！！\n一二。三。四五六。')
+  assert.deepEqual(
+    longer.map(cue => cue.id),
+    ['subtitle-0', 'subtitle-1'],
+    'what is never spoken is not shown',
+  )
+})
+
+test('an edited track is checked cue by cue', () => {
+  const cue = { text: '第一句', start: 0, end: 1 }
+  const [checked] = validate([{ ...cue, text: ' 第一句，\n好！', style: { presetId: 'title' } }], 2)
+  assert.equal(checked!.text, '第一句， 好！', 'marks stay')
+  assert.equal(checked!.style!.size, 56)
+  assert.equal(validate([cue, { ...cue, start: 0.9995, end: 2.0005 }], 2).length, 2)
+
+  const refused = (entry: object) =>
+    assert.throws(
+      () => validate([cue, { ...cue, start: 1, end: 2, ...entry }], 2),
+      /^Error: 第 2 条字幕请控制在16字以内/,
+    )
+  for (const entry of [
+    { start: 0.998 },
+    { end: 2.002 },
+    { end: 1 },
+    { text: '！' },
+    { text: '一'.repeat(17) },
+    { x: 9 },
+    { y: 96 },
+    { start: Number.NaN },
+  ])
+    refused(entry)
+  assert.throws(() => validate({}, 2), { message: '字幕轨道无效' })
+  assert.throws(() => validate([null], 2), { message: '字幕文字无效' })
+})
+
+test('a subtitle stays inside the frame wherever it stands', () => {
+  const ten = { text: '一二三四五六七八九十', x: 50, y: 95, style: undefined }
+  const large = { ...presets[0]!, size: 96 }
+  assert.ok(Math.abs(layout(ten, 1920, 1080, large).fontSize - 104 / 1.4) < 1e-9)
+  assert.equal(layout({ ...ten, x: 10 }, 1920, 1080).width, 20)
+})
+
+test('the style of a cue covers that of the preset', () => {
+  const [checked] = validate([{ text: '一', start: 0, end: 1, style: { presetId: 'pink', shadow: 8 } }], 2)
+  const { style, lines } = captionOf(
+    { ...checked!, text: '很多人第一次使用都会觉得很简单', x: 30 },
+    presets[0],
+    540,
+    960,
+  )
+  assert.deepEqual([style.color, style['font-weight'], style.background], ['#FFC3DB', '700', '#553147C4'])
+  assert.match(style['font-family']!, /^"Heiti SC",.*Noto Sans CJK SC/)
+  assert.deepEqual([style['-webkit-text-stroke'], style['text-shadow']], ['2.5px #553147', '0 2px 4px #000000'])
+  assert.deepEqual(lines, ['很多人第一次使用', '都会觉得很简单'], 'lines break between words')
+})

@@ -1,0 +1,165 @@
+import { inMilliseconds } from '../seconds.ts'
+import { fontFamily, subtitleStyle } from './subtitle-styles.ts'
+import { cleanText, glyph } from './subtitle-text.ts'
+import type { SubtitleBox, SubtitleCue, SubtitlePreset } from './subtitle-types.ts'
+import { evenLines } from './typesetting.ts'
+
+// What the viewer reads: short phrases, each shown while its own characters are spoken.
+
+const LONGEST = 16
+const CENTRE = { x: 50, y: 88 }
+
+const words = new Intl.Segmenter('zh-CN', { granularity: 'word' })
+const lengthOf = (text: string) => [...text].length
+
+/** Cuts a script into phrases of at most 16 displayed characters; none spans two sentences. */
+export function phrases(source: string): string[] {
+  const sentences = source.match(/[^。！？!?\n]+[。！？!?\n]*/g) ?? [source]
+  return sentences.flatMap(sentence => {
+    const done: string[] = []
+    let group = ''
+    for (const piece of pieces(sentence)) {
+      if (group && lengthOf(cleanText(group + piece)) > LONGEST) {
+        done.push(cleanText(group))
+        group = piece.trimStart()
+      } else group += piece
+    }
+    return [...done, cleanText(group)].filter(Boolean)
+  })
+}
+
+/** The clauses of a sentence without their marks, cut at word boundaries where one is too long for a subtitle. */
+function pieces(sentence: string): string[] {
+  const clauses = sentence.match(/[^，,、；;：:]+[，,、；;：:]*/g) ?? [sentence]
+  return clauses.flatMap((clause, i) => {
+    const text = cleanText(clause)
+    // Latin words keep the space that stood between their clauses.
+    const gap = /[\da-z]$/i.test(cleanText(clauses[i - 1] ?? '')) && /^\s+[\da-z]/i.test(clause) ? ' ' : ''
+    if (lengthOf(text) <= LONGEST) return [gap + text]
+    const parts = [...words.segment(text)].flatMap(({ segment }) => segment.match(/.{1,16}/gsu) ?? [])
+    return [gap + parts[0], ...parts.slice(1)]
+  })
+}
+
+interface TimedText {
+  start: number
+  end: number
+  text: string
+}
+
+/** Lays the phrases of the script (or of the cues themselves) over the moments at which their characters are spoken. */
+export function fromCues(cues: readonly TimedText[], script = ''): SubtitleCue[] {
+  const spoken = characterTimes(cues)
+  let next = 0
+  return phrases(script || cues.map(cue => cue.text).join('')).flatMap((text, p) => {
+    const length = lengthOf(text.replace(/\s/g, ''))
+    const first = spoken[next]
+    const last = spoken[next + length - 1]
+    next += length
+    if (!first || !last || last.end <= first.start) return []
+    return { id: `subtitle-${p}`, text, start: inMilliseconds(first.start), end: inMilliseconds(last.end), ...CENTRE }
+  })
+}
+
+/** When each displayed character is spoken: those of a cue share its span evenly. */
+function characterTimes(cues: readonly TimedText[]): { start: number; end: number }[] {
+  const all = [...cues.map(cue => cue.text).join('')]
+  let position = 0
+  return cues.flatMap(({ start, end, text }) => {
+    const shown = [...text].filter(char => {
+      const i = position++
+      return glyph(char, all[i - 1], all[i + 1]).trim()
+    })
+    const share = (end - start) / shown.length
+    return shown.map((_, k) => ({ start: start + share * k, end: start + share * (k + 1) }))
+  })
+}
+
+/** Checks a track that the user has edited. */
+export function validate(cues: unknown, duration: number): SubtitleCue[] {
+  if (!Array.isArray(cues) || cues.length > 500) throw new Error('字幕轨道无效')
+  let previousEnd = 0
+  return cues.map((entry: Partial<SubtitleCue> | null, i) => {
+    if (typeof entry?.text !== 'string') throw new Error('字幕文字无效')
+    const text = entry.text.replace(/\s+/g, ' ').trim() // marks that the user has written stay
+    const { start = Number.NaN, end = Number.NaN, x = CENTRE.x, y = CENTRE.y } = entry
+    const sound =
+      cleanText(text) &&
+      lengthOf(text) <= LONGEST &&
+      [start, end, x, y].every(Number.isFinite) &&
+      start >= previousEnd - 0.001 &&
+      end > start &&
+      end <= duration + 0.001 &&
+      x >= 10 &&
+      x <= 90 &&
+      y >= 5 &&
+      y <= 95
+    if (!sound) throw new Error(`第 ${i + 1} 条字幕请控制在16字以内，并检查时间和位置，时间不能重叠`)
+    previousEnd = end
+    return {
+      ...(entry.style && { style: subtitleStyle(entry.style) }),
+      id: typeof entry.id === 'string' ? entry.id : `subtitle-${i}`,
+      text,
+      start: inMilliseconds(start),
+      end: inMilliseconds(end),
+      x,
+      y,
+    }
+  })
+}
+
+type Placed = Pick<SubtitleCue, 'text' | 'style'> & Partial<Pick<SubtitleCue, 'x' | 'y'>>
+
+/** The box and type size of one subtitle, so that it stays inside the frame however long it is. */
+export function layout(
+  { text, x = CENTRE.x, y = CENTRE.y, style }: Placed,
+  width: number,
+  height: number,
+  preset?: SubtitlePreset,
+): SubtitleBox {
+  const boxWidth = Math.min(86, 2 * x, 2 * (100 - x))
+  const weight = [...text].reduce((sum, char) => sum + (/[\da-z]/i.test(char) ? 0.55 : 1), 0)
+  const base = ((style?.size ?? preset?.size ?? 48) * Math.min(width, height)) / 1080
+  const rows = Math.max(1, Math.ceil((weight * base) / ((width * boxWidth) / 100)))
+  const room = (2 * Math.min(y, 100 - y) * height) / 100 - 4
+  return { x, y, width: boxWidth, fontSize: Math.max(1, Math.min(base, room / (rows * 1.4))) }
+}
+
+/** How the letters of one caption look: its own style over the preset. Names and values are those of style sheets. */
+export function captionStyle(
+  cue: Pick<SubtitleCue, 'style'>,
+  preset: SubtitlePreset | undefined,
+  width: number,
+  height: number,
+): Record<string, string> {
+  const style = subtitleStyle({ ...preset, ...cue.style })
+  const scale = Math.min(width, height) / 1080
+  return {
+    color: style.color,
+    'font-family': fontFamily(style.font),
+    'font-weight': style.bold ? '700' : '500',
+    // Half of a stroke lies under the letters.
+    '-webkit-text-stroke': `${2 * style.outline * scale}px ${style.outlineColor}`,
+    'text-shadow': `0 ${Math.max(1, (style.shadow * scale) / 2)}px ${Math.max(2, style.shadow * scale)}px ${style.shadowColor}`,
+    // A ground in the colour of the edge keeps them legible on anything.
+    background: `${style.outlineColor}C4`,
+    padding: '0.12em 0.5em',
+  }
+}
+
+export interface Caption {
+  lines: string[]
+  /** Its middle in the frame, and its type size. */
+  place: { left: string; top: string; 'font-size': string }
+  style: Record<string, string>
+}
+
+/** One subtitle as it is drawn: the same in previews, over a video that plays, and in the finished picture. */
+export function captionOf(cue: Placed, preset: SubtitlePreset | undefined, width: number, height: number): Caption {
+  const box = layout(cue, width, height, preset)
+  return {
+    lines: evenLines(cue.text, (width * box.width) / 100 / box.fontSize - 1),
+    place: { left: `${box.x}%`, top: `${box.y}%`, 'font-size': `${box.fontSize.toFixed(2)}px` },
+    style: captionStyle(cue, preset, width, height),
+  }
+}
