@@ -5,6 +5,7 @@ import { musicKind } from './library/music/music-generation.ts'
 import { characterAnalysisKind } from './library/presenters/character-analysis.ts'
 import { narrationKinds } from './narration/kinds.ts'
 import { writeKind } from './narration/write.ts'
+import { publishCopyKind } from './publishing/copy/chat.ts'
 import { renderKind } from './render/kind.ts'
 import type { TaskKinds } from './tasks/kinds.ts'
 
@@ -18,4 +19,5 @@ export const taskKinds = {
   ...avatarKinds,
   autopilot: autopilotKind,
   'autopilot-batch': autopilotBatchKind,
+  'publish-copy': publishCopyKind,
 } satisfies TaskKinds

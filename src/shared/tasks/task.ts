@@ -27,6 +27,7 @@ export type Operation =
   | 'character-analysis'
   | 'autopilot'
   | 'autopilot-batch'
+  | 'publish-copy'
 
 export type TaskStatus =
   | 'new'
@@ -87,6 +88,13 @@ export interface PresenterAnalysisInput {
   analysisVersion: 1
 }
 
+/** A question for the words that a finished work is published with. */
+export interface PublishCopyInput {
+  purpose: 'publish-metadata'
+  publishingOperation: string
+  messages: { role: string; content: unknown }[]
+}
+
 /** The input of each operation, as its caller gives it. */
 export interface TaskInputs {
   write: WritingPayload & TaskLinks
@@ -101,6 +109,7 @@ export interface TaskInputs {
   'character-analysis': PresenterAnalysisInput & TaskLinks
   autopilot: AutopilotInput & TaskLinks
   'autopilot-batch': BatchInput & TaskLinks
+  'publish-copy': PublishCopyInput & TaskLinks
 }
 
 /** A charge as the account server settled it, or as it still stands open. */

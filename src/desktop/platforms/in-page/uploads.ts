@@ -1,0 +1,57 @@
+import type { ChosenFile, UploadTaskStatus } from '../api-operations.ts'
+import { shortCode } from './failures.ts'
+
+// Files that the page's own uploader takes from an unseen input. They go up by themselves and are only asked for.
+
+export interface UploadTask extends UploadTaskStatus {
+  file: ChosenFile
+  cancel?(): void
+}
+
+export type Send = (file: File, progress: (percent: unknown) => void, task: UploadTask) => Promise<unknown>
+
+/** The input into which a file of this kind is put, as a user's choice would be. */
+export function fileInput(id: string): string {
+  if (!document.getElementById(id)) {
+    const input = Object.assign(document.createElement('input'), { id, type: 'file', hidden: true })
+    document.body.append(input)
+  }
+  return `#${id}`
+}
+
+/**
+ * Starts sending the chosen file. What is on its way or up already is answered as it stands; an upload that failed, or
+ * that was of another file, makes room for a new one.
+ */
+export function startUpload(
+  tasks: Record<string, UploadTask>,
+  kind: string,
+  { input, file, mismatch }: { input: string; file: ChosenFile; mismatch: string },
+  send: Send,
+): UploadTaskStatus {
+  const chosen = document.querySelector<HTMLInputElement>(input)?.files?.[0]
+  if (!chosen || !isSame(file, { name: chosen.name, size: chosen.size, mtime: chosen.lastModified }))
+    throw new Error(mismatch)
+  const known = tasks[kind]
+  if (known && known.phase !== 'error' && isSame(known.file, file)) return statusOf(known)!
+  known?.cancel?.()
+  const task: UploadTask = { phase: 'uploading', progress: 0, file }
+  tasks[kind] = task
+  const progress = (percent: unknown) => {
+    task.progress = typeof percent === 'number' && Number.isFinite(percent) ? percent : 0
+  }
+  send(chosen, progress, task).then(
+    result => Object.assign(task, { phase: 'complete', progress: 100, result }),
+    error => Object.assign(task, { phase: 'error', error: shortCode(error?.status_code ?? error?.code) }),
+  )
+  return statusOf(task)!
+}
+
+const isSame = (one: ChosenFile, other: ChosenFile) =>
+  one.name === other.name && one.size === other.size && one.mtime === other.mtime
+
+export function statusOf(task?: UploadTask): UploadTaskStatus | null {
+  if (!task) return null
+  const { phase, progress, result, error } = task
+  return { phase, progress, result, error }
+}
