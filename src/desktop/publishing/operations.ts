@@ -1,4 +1,4 @@
-import type { PublishingHandlers, PublishingOperation } from '../../shared/publishing/operations.ts'
+import type { PublishingHandlers } from '../../shared/publishing/operations.ts'
 import { keepsAccount } from '../../shared/publishing/status.ts'
 import type { Account } from '../account/account.ts'
 import type { Dialogs } from '../window/dialogs.ts'
@@ -40,7 +40,7 @@ export const deliveryOperations = ({ publishing, queue, recovery, monitor, ...se
   ({
     async cancelPublish(id) {
       await queue.cancel([id])
-      return true
+      return true as const
     },
     cancelAllPublishes: projectId => monitor.cancelAll(services.projectKey(projectId)),
     publishPreview: id => monitor.preview(id),
@@ -62,11 +62,20 @@ const accountOperations = ({ accounts, publishing, queue }: PublishingServices) 
       if (open.some(delivery => keepsAccount(delivery) || queue.active.has(delivery.id)))
         throw new Error('请先处理或取消此账号的发布任务，结果待核对的记录需先确认')
       await accounts.remove(id)
-      return true
+      return true as const
     },
   }) satisfies Partial<PublishingHandlers>
 
-const workOperations = ({ publishing, dialogs, covers, copy, store, works, account, ...services }: PublishingServices) =>
+const workOperations = ({
+  publishing,
+  dialogs,
+  covers,
+  copy,
+  store,
+  works,
+  account,
+  ...services
+}: PublishingServices) =>
   ({
     async importWorks(projectId) {
       const project = services.projectKey(projectId)
@@ -154,5 +163,3 @@ export const publishingOperations = (services: PublishingServices) =>
     ...sendOperations(services),
     ...libraryOperations(services),
   }) satisfies Omit<PublishingHandlers, 'syncWorkName' | 'retryWorkNameSync'>
-
-export type { PublishingOperation }

@@ -10,7 +10,7 @@ import { publishers } from '../platforms/publishers.ts'
 import type { Engine } from '../tasks/engine.ts'
 import type { Dialogs } from '../window/dialogs.ts'
 import { libraryItemBusy } from '../works/bin/busy.ts'
-import { PublishCovers } from '../works/covers/publish-covers.ts'
+import { type CoverRecords, PublishCovers } from '../works/covers/publish-covers.ts'
 import { bindOwner, openStore } from '../works/database/open-store.ts'
 import { openProjectStorage } from '../works/folders/open-project-storage.ts'
 import { WorkImport } from '../works/import/work-import.ts'
@@ -23,7 +23,7 @@ import { PublishCredits } from './credits/credits.ts'
 import { mediaResponses } from './media.ts'
 import { deliveryOperations, publishingOperations } from './operations.ts'
 import type { PlatformService } from './platform-service.ts'
-import { coverFile } from './records/covers.ts'
+import { coverFile, isCoverUsed, registerCover } from './records/covers.ts'
 import { cancelMany } from './records/outcome.ts'
 import { Publishing } from './records/publishing.ts'
 import type { Clock, DeliveryRecords, PublishHost } from './run/host.ts'
@@ -102,7 +102,110 @@ export async function openPublishing(options: PublishingOptions) {
     projectKey: (projectId: string) => projectKey(publishing.owner(), projectId),
     clearSource,
   }
-  const operations = publishingOperations(services)
-  const needNoWorks = Object.keys(deliveryOperations(services))
-  return { operations }
+  const operations: Record<string, (...args: never[]) => unknown> = publishingOperations(services)
+  const ofDeliveries = deliveryOperations(services)
+  const previews = new MediaPreviews({ directory: join(folder, 'previews') })
+
+  /** Whoever has signed in: what they left half done is finished before they see anything. */
+  let serving: { owner: string; ready: Promise<void> } | undefined
+  function serve(whose: string): Promise<void> {
+    if (serving?.owner === whose) return serving.ready
+    const next = { owner: whose, ready: begin() }
+    next.ready.catch(() => {
+      if (serving === next) serving = undefined
+    })
+    serving = next
+    return next.ready
+  }
+  async function begin(): Promise<void> {
+    await closeAll()
+    await credits.recover()
+    accounts.start()
+    queue.open()
+    recovery.schedule()
+  }
+  async function closeAll(): Promise<void> {
+    recovery.stop()
+    const ends = await Promise.allSettled([queue.close(), accounts.stop()])
+    const failed = ends.find(end => end.status === 'rejected')
+    if (failed) throw failed.reason
+  }
+
+  let refreshing: Promise<unknown> | undefined
+  const refresh = () => {
+    refreshing ??= account.refresh().finally(() => {
+      refreshing = undefined
+    })
+    return refreshing
+  }
+
+  return {
+    publisher: { active: queue.active },
+
+    /** Runs an operation by its name, for the account that asked. */
+    async call(name: string, args: unknown[]): Promise<unknown> {
+      if (!Object.hasOwn(operations, name) || !Array.isArray(args)) throw new Error('发布操作无效')
+      const assertSame = account.guard('账号已变化，请在当前账号重新操作')
+      await refresh()
+      assertSame()
+      const whose = owner()
+      if (whose) await serve(whose)
+      if (!Object.hasOwn(ofDeliveries, name)) await sources.sync()
+      assertSame()
+      return operations[name]!(...(args as never[]))
+    },
+
+    async snapshot(projectId: string): Promise<PublishingSnapshot> {
+      const whose = owner()
+      if (!whose) return signedOut()
+      await sources.sync()
+      await serve(whose)
+      if (owner() !== whose) return signedOut()
+      const from = { engine, store, publishing, accounts, sources: () => sources.map.value }
+      return publishingSnapshot(from, whose, projectId)
+    },
+
+    mediaResponse: mediaResponses(
+      {
+        picture: id => monitor.picture(id),
+        cover: id => coverFile(publishing, id),
+        avatar: id => accounts.avatar(id),
+        work: id => publishing.work(id).file,
+        preview: (id, signal) => previews.file(publishing.work(id).stamp, { signal }),
+      },
+      () => (account.token ? accounts.sameSession() : undefined),
+    ),
+
+    /** Ends every window and everything that works behind the user's back, until somebody is served again. */
+    async stop(): Promise<void> {
+      serving = undefined
+      await closeAll()
+    },
+  }
 }
+
+function coverRecords(publishing: Publishing, account: Account): CoverRecords {
+  const { pendingCovers } = publishing
+  return {
+    folder: join(publishing.folder, 'covers'),
+    owner: () => publishing.owner(),
+    guard: message => account.guard(message),
+    workFile: id => publishing.work(id).file,
+    coverFile: id => coverFile(publishing, id),
+    register: id => registerCover(publishing, id),
+    isPending: id => pendingCovers.get(id) === publishing.owner(),
+    isUsed: id => isCoverUsed(publishing, id),
+    forget: id => pendingCovers.delete(id),
+  }
+}
+
+const deliveryRecords = (publishing: Publishing, covers: PublishCovers): DeliveryRecords => ({
+  deliveries: () => publishing.deliveries(),
+  delivery: id => publishing.delivery(id),
+  update: (id, values) => publishing.update(id, values),
+  cancel: ids => cancelMany(publishing, ids),
+  work: id => publishing.work(id),
+  coverFile: id => coverFile(publishing, id),
+  captureCover: (workId, seconds, aspect) => covers.captureCover(workId, seconds, aspect),
+  stopAll: () => publishing.stopAll(),
+})
