@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { Account } from '../../src/desktop/account/account.ts'
 import { createCredentialStorage } from '../../src/desktop/account/credential-store.ts'
 import { http } from '../../src/desktop/base/http.ts'
-import { needsPublishReview, nativeReviewReady } from '../../src/desktop/platforms/publish-review.ts'
+import { nativeReviewReady, needsPublishReview } from '../../src/desktop/platforms/publish-review.ts'
 import type { Publisher } from '../../src/desktop/platforms/publish-run.ts'
 import { openPublishing } from '../../src/desktop/publishing/runtime.ts'
 import { Engine } from '../../src/desktop/tasks/engine.ts'
@@ -44,7 +44,7 @@ const request: typeof http = async (...args) => {
   return answer
 }
 
-const ledger = (path: string) => http(`${platform}/${path}`, { method: 'POST' }).then(answer => answer.json())
+const posted = async () => (await http(`${platform}/posts`, { timeout: 5000 })).json() as Promise<string[]>
 const publisher: Publisher = {
   async publish(run) {
     run.update({ status: 'preparing' })
@@ -56,7 +56,7 @@ const publisher: Publisher = {
     await run.guard()
     run.assertCanSubmit()
     run.update({ status: 'submitting' })
-    await request(`${platform}/post/${run.delivery.id}`, { method: 'POST' })
+    await request(`${platform}/post/${run.delivery.id}`, { method: 'POST', timeout: 5000 })
     run.update({ status: 'published', message: '已发布' })
     await run.closePage()
   },
@@ -75,19 +75,22 @@ const runtime = await openPublishing({
   publishers: { douyin: publisher },
 })
 const deliveries = async () => (await runtime.snapshot('p')).publishQueue.deliveries as Delivery[]
-const call = (name: string, ...args: unknown[]) => runtime.call(name, args)
+/** Tries again when it fails, as the user would. */
+const call = (name: string, ...args: unknown[]) => runtime.call(name, args).catch(() => runtime.call(name, args))
 
 const final = ({ status }: Delivery) => status === 'published' || status === 'canceled'
 
 /** Goes on as the user would, until every delivery has come to its end. */
 async function settle(): Promise<void> {
-  const posted: string[] = await ledger('posts')
+  const posts = await posted()
   const next: Record<string, (delivery: Delivery) => Promise<unknown>> = {
     review: ({ id, preparedForReview }) =>
-      preparedForReview ? call('approvePublish', id, { confirm: true, platformReviewed: true }) : call('resumePublish', id),
+      preparedForReview
+        ? call('approvePublish', id, { confirm: true, platformReviewed: true })
+        : call('resumePublish', id),
     login_required: ({ id }) => call('cancelPublish', id),
     interrupted: ({ id }) => call('resumePublish', id),
-    unknown: ({ id }) => call('reconcilePublish', id, posted.includes(id)),
+    unknown: ({ id }) => call('reconcilePublish', id, posts.includes(id)),
   }
   for (const delivery of await deliveries()) await next[delivery.status]?.(delivery)
 }
@@ -101,14 +104,18 @@ if (role !== 'user') {
     { workId: 'b', draft: draft('不发', 'two') },
   ]
   await call('publishBatch', plain, options)
-  await call('publishBatch', [{ workId: 'c', draft: draft('先看看', 'one') }], { ...options, reviewBeforePublish: true })
+  await call('publishBatch', [{ workId: 'c', draft: draft('先看看', 'one') }], {
+    ...options,
+    reviewBeforePublish: true,
+  })
 }
 for (const end = Date.now() + 20_000; ; await sleep(5)) {
   if ((await deliveries()).every(final)) break
-  if (Date.now() > end) throw new Error(JSON.stringify((await deliveries()).map(({ status, message }) => [status, message])))
+  if (Date.now() > end)
+    throw new Error(JSON.stringify((await deliveries()).map(({ status, message }) => [status, message])))
   await settle()
 }
 await runtime.stop()
 if (role === 'user') await runtime.snapshot('p') // what the account server still has to hear
-process.stdout.write(`${1e9 - left}`)
+process.stdout.write(String(Number(step) - left)) // how many steps it took
 process.exit(0)

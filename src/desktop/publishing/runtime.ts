@@ -6,7 +6,7 @@ import type { Account } from '../account/account.ts'
 import { clean } from '../deletion/local-cleanup.ts'
 import { readPageState } from '../library/page-state.ts'
 import { preferences as openPreferences } from '../library/preferences.ts'
-import { publishers } from '../platforms/publishers.ts'
+import type { Publishers } from '../platforms/publish-run.ts'
 import type { Engine } from '../tasks/engine.ts'
 import type { Dialogs } from '../window/dialogs.ts'
 import { libraryItemBusy } from '../works/bin/busy.ts'
@@ -40,6 +40,7 @@ export interface PublishingOptions {
   account: Account
   accounts: PlatformService
   dialogs: Dialogs
+  publishers: Publishers
   clock?: Clock
 }
 
@@ -56,7 +57,7 @@ const clockOfDay: Clock = {
  * disk is left alone, and nothing is opened then.
  */
 export async function openPublishing(options: PublishingOptions) {
-  const { folder, engine, account, accounts, dialogs, clock = clockOfDay } = options
+  const { folder, engine, account, accounts, dialogs, publishers, clock = clockOfDay } = options
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const owner: Owner = () => accounts.owner()
 
