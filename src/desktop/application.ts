@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import application from '../../package.json' with { type: 'json' }
-import type { PushChannel } from '../shared/host-operations.ts'
+import type { Pushes, PushName } from '../shared/contract.ts'
 import { Account } from './account/account.ts'
 import { createCredentialStorage } from './account/credential-store.ts'
 import { windowsStorage } from './account/windows-storage.ts'
@@ -29,7 +29,7 @@ export interface BackEndOptions {
   /** The address under which the page finds a media id. */
   url(mediaId: string): string
   /** Tells the page something that it did not ask for. */
-  push?(channel: PushChannel, value: unknown): void
+  push?<Name extends PushName>(name: Name, value: Pushes[Name]): void
   quit?(): Promise<unknown>
 }
 
@@ -49,10 +49,14 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
   const safeStorage = windowsStorage(folder)
   const storage = createCredentialStorage({ platform: process.platform, directory: folder, safeStorage })
   const account = new Account(folder, storage, server)
-  account.onChanged = snapshot => push('vocaret:account-synced', snapshot)
+  account.onChanged = snapshot => push('onAccountSynced', snapshot)
 
-  const emit = (event: unknown) => push('vocaret:progress', event)
-  const engine = await openLibrary(join(folder, 'Library'), { kinds: taskKinds, account, emit, url })
+  const engine = await openLibrary(join(folder, 'Library'), {
+    kinds: taskKinds,
+    account,
+    emit: event => push('onProgress', event),
+    url,
+  })
   engine.confirmMaterialImport = (files, projectId) => confirmMaterialImport(engine, dialogs, files, projectId)
   const libraryReady = seedLibrary(engine)
 

@@ -57,7 +57,7 @@ export async function start({
       website,
       dialogs: asks,
       url: id => page!.mediaURL(id),
-      push: (channel, value) => page?.push(channel, value),
+      push: (name, value) => page?.push(name, value),
       quit,
     })
     const { operations, assertGenerationReady, close } = backEnd

@@ -29,7 +29,7 @@ test('a suggested person is drawn, speaks, and becomes a presenter with their ow
   await host.avatarResume(picture.id)
   assert.equal((await made(picture as TaskView)).status, 'succeeded')
 
-  const look = { imageTaskId: picture.id, duration: 5, resolution: '768P', handMotion: 'LOW', ...VERSIONS }
+  const look = { imageTaskId: picture.id, duration: 5, resolution: '768P', handMotion: 'LOW', ...VERSIONS } as const
   const video = await made(await host.avatarVideo({ ...look, narration: '大家好，欢迎来到我的频道' }))
   assert.deepEqual([video.status, video.voiceExtraction?.status], ['succeeded', 'succeeded'])
   const voice = engine.state.userVoices.find(({ id }) => id === video.voiceId)

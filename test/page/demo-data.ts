@@ -1,5 +1,5 @@
 import { PRICES, SUMMARY } from '../../dev/stand-ins/account/prices.ts'
-import type { CreatorDraft, FrontendState, HostResources, Work } from '../../src/page/state/types.ts'
+import type { CreatorDraft, HostResources, StoredState, Work } from '../../src/page/state/types.ts'
 import type { AccountSnapshot } from '../../src/shared/account/account.ts'
 import { fonts, presets } from '../../src/shared/video/subtitle-styles.ts'
 import { createDefaultVisualElements } from '../../src/shared/video/visual-elements.ts'
@@ -109,7 +109,7 @@ const draft = (projectId: string, title: string, script: string, stage: Stage): 
 
 export function demoData(): { account: AccountSnapshot; resources: HostResources } {
   const now = Date.now()
-  const state: Partial<FrontendState> = {
+  const state: StoredState = {
     projects: [
       { id: SPRING, name: '春季上新', created_at: now - 9000 * MINUTE },
       { id: TEA, name: '茶室日常', created_at: now - 8000 * MINUTE },

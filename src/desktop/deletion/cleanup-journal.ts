@@ -2,9 +2,10 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, lstatSync, readdirSync, readFileSync, rmdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
+import type { DeletionResult } from '../../shared/contract.ts'
+import type { StoredState } from '../../shared/page-state.ts'
 import { replaceFileSync } from '../base/files.ts'
 import { pageStateFile, writePageState } from '../library/page-state.ts'
-import type { PageState } from '../library/reconcile.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { type FileRecord, recordOf } from './cleanup-files.ts'
 import { isRemovable } from './media-folders.ts'
@@ -16,17 +17,11 @@ interface Journal {
   /** Stands in the engine's state once that has the change. */
   id: string
   change: StateChange
-  frontendState: PageState
+  frontendState: StoredState
   /** The page's state on disk before the deletion: a newer one has been saved without what was deleted. */
   pageFile?: FileRecord
   files: FileRecord[]
   directories: string[]
-}
-
-export interface CleanupResult {
-  frontendState: PageState
-  removedBytes: number
-  removedFiles: number
 }
 
 const journalFile = ({ root }: Pick<Engine, 'root'>) => join(root, 'cleanup-pending.json')
@@ -34,7 +29,7 @@ const journalFile = ({ root }: Pick<Engine, 'root'>) => join(root, 'cleanup-pend
 export const isCleanupPending = (engine: Engine): boolean => existsSync(journalFile(engine))
 
 /** Carries out a deletion. Nothing else runs between its plan and the moment when the engine's state has it. */
-export async function commit(engine: Engine, deletion: Omit<Journal, 'id' | 'pageFile'>): Promise<CleanupResult> {
+export async function commit(engine: Engine, deletion: Omit<Journal, 'id' | 'pageFile'>): Promise<DeletionResult> {
   const journal: Journal = { id: randomUUID(), pageFile: look(pageStateFile(engine)), ...deletion }
   replaceFileSync(journalFile(engine), JSON.stringify(journal, null, 2))
   await saveStates(engine, journal)

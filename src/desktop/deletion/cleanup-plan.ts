@@ -1,9 +1,11 @@
 import { join } from 'node:path'
+import type { DeletionRequest } from '../../shared/contract.ts'
+import type { StoredState } from '../../shared/page-state.ts'
 import type { Task } from '../../shared/tasks/task.ts'
-import { type PageState, presenterOf, reconcile } from '../library/reconcile.ts'
+import { presenterOf, reconcile } from '../library/reconcile.ts'
 import { videoVoiceId } from '../library/voices/own-voices.ts'
 import type { EngineState } from '../tasks/state.ts'
-import { type CleanupRequest, type Draft, mark, type Surroundings } from './cleanup-draft.ts'
+import { type Draft, mark, type Surroundings } from './cleanup-draft.ts'
 import { targets } from './cleanup-targets.ts'
 import { planTasks } from './cleanup-tasks.ts'
 import { references } from './media-references.ts'
@@ -17,8 +19,8 @@ export interface CleanupPlan extends Pick<Draft, 'state' | 'page' | 'garbage'> {
 
 export function planCleanup(
   before: EngineState,
-  page: PageState,
-  request: CleanupRequest,
+  page: StoredState,
+  request: DeletionRequest,
   around: Surroundings,
 ): CleanupPlan {
   const draft: Draft = {
@@ -72,7 +74,7 @@ function dropVoices({ state, page, around, garbage }: Draft, removed: Task[]): v
   const gone = new Map(removed.filter(({ operation }) => operation === 'avatar-video').map(task => [task.id, task]))
   if (!gone.size) return
   const ids = Object.fromEntries(state.userVoices.flatMap(({ id }) => [[id], [`voice-${id}`]]))
-  const { voices: _, removedAppearances, ...rest } = page as PageState & { voices?: unknown }
+  const { voices: _, removedAppearances, ...rest } = page as StoredState & { voices?: unknown }
   const used = references([rest, state.tasks, state.characters, state.materials, around.preferences], ids)
   const stays = ({ id, owner, avatarTaskId, avatarSaved }: EngineState['userVoices'][number]) => {
     const task = gone.get(avatarTaskId!)

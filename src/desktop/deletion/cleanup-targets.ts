@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import { type PagePerson, type PageState, presenterOf } from '../library/reconcile.ts'
-import { type CleanupRequest, type Draft, holderOf, mark } from './cleanup-draft.ts'
+import type { DeletionRequest } from '../../shared/contract.ts'
+import type { Person, StoredState } from '../../shared/page-state.ts'
+import { presenterOf } from '../library/reconcile.ts'
+import { type Draft, holderOf, mark } from './cleanup-draft.ts'
 import { references } from './media-references.ts'
 
 /** What each kind of deletion takes away by itself; what follows from that is the same for all. */
-export const targets: Record<CleanupRequest['kind'], (draft: Draft) => void> = {
+export const targets: Record<DeletionRequest['kind'], (draft: Draft) => void> = {
   creation: ({ request, holders }) => holders.add(request.id),
 
   project(draft) {
@@ -72,7 +74,7 @@ function emptyProject({ request: { id }, state, page, holders, people, presenter
 }
 
 /** A person whom other projects show too stays whole there; this project goes on with a copy. */
-function removeAppearance(page: PageState, projectId: string, person: PagePerson, id: string): void {
+function removeAppearance(page: StoredState, projectId: string, person: Person, id: string): void {
   const rest = person.appearances!.filter(own => own.id !== id)
   const lists = page.projectPeople!
   const replace = (next: string[]) => {

@@ -3,9 +3,9 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import type { StoredState } from '../../shared/page-state.ts'
 import type { Operation, Task } from '../../shared/tasks/task.ts'
 import { readPageState, saveFrontendState } from '../library/page-state.ts'
-import type { PageState } from '../library/reconcile.ts'
 import { Engine } from '../tasks/engine.ts'
 import { resumeCleanup } from './cleanup-journal.ts'
 import { clean } from './local-cleanup.ts'
@@ -33,7 +33,7 @@ function library(t: TestContext) {
   return { root, engine, state, file, task, left }
 }
 
-const page = (fields: Partial<PageState> = {}): PageState => ({ projects: [{ id: 'p' }], works: [], ...fields })
+const page = (fields: object = {}) => ({ projects: [{ id: 'p' }], works: [], ...fields }) as unknown as StoredState
 const ids = (list: { id: string }[]) => list.map(({ id }) => id).toSorted()
 
 test('a creation goes with what only it used; open work and saved videos outlive it', async t => {
@@ -112,7 +112,7 @@ test('an appearance leaves one project; the person stays whole in the others', a
   const appearances = [{ id: 'person-1' }, { id: 'person-2' }]
   state.characters.push(...(appearances as never[]))
   const frontendState = page({ people: [{ id: 'a', appearances }], projectPeople: { p: ['z', 'a'], q: ['a'] } })
-  const remove = async (projectId: string, before: PageState) =>
+  const remove = async (projectId: string, before: StoredState) =>
     (await clean(engine, { kind: 'appearance', id: 'person-1', projectId, frontendState: before })).frontendState
   const once = await remove('p', frontendState)
   const copy = once.projectPeople!.p!.at(-1)!

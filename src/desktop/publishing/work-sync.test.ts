@@ -41,12 +41,14 @@ test('finished videos of the page can be published, each by who made it, and not
   finish('foreign', 'foreign', { billingOwner: 'somebody' })
   const ids = ['a', 'lost', 'b', 'bin', 'silent', 'foreign', 'unknown']
   const page = {
-    projects: [{ id: 'p', name: '咖啡' }],
+    projects: [{ id: 'p', name: '咖啡', created_at: 0 }],
     works: ids.map((id, at) => ({
       id,
       outputId: id,
       projectId: 'p',
       title: `作品:${id}?`,
+      status: 'success',
+      type: 'video',
       created_at: (at + 1) * 1000,
     })),
   }

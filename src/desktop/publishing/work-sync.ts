@@ -1,11 +1,11 @@
 import { constants, statSync } from 'node:fs'
 import { copyFile, link, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { Project, Work } from '../../shared/page-state.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { hash } from '../base/digest.ts'
 import { JsonFile } from '../base/json-file.ts'
 import { readPageState } from '../library/page-state.ts'
-import type { PageState } from '../library/reconcile.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { inBin, isPurged } from '../works/bin/recycle-bin.ts'
 import { type Job, now, parsed, type WorkConfig } from '../works/database/records.ts'
@@ -21,12 +21,6 @@ export interface SourceMap {
   projects: Record<string, string>
 }
 
-type PageWork = PageState['works'][number] & {
-  title?: string
-  type?: string
-  config?: string
-  snapshot?: { script?: string }
-}
 type FinishedTask = Task<'render' | 'talk'>
 
 /** A page project has one project in the works store for each person who signs in. */
@@ -91,7 +85,7 @@ export class WorkSync {
     const keys = new Map(projects.map(({ id }) => [id, projectKey(whose, id)]))
     this.#bringProjects(whose, projects, keys)
     const tasks = new Map(engine.state.tasks.map(task => [task.id, task]))
-    for (const work of works as PageWork[]) {
+    for (const work of works as Work[]) {
       const project = keys.get(work.projectId ?? '')
       const task = tasks.get(work.id)
       try {
@@ -104,7 +98,7 @@ export class WorkSync {
     }
   }
 
-  #bringProjects(owner: string, projects: PageState['projects'], keys: Map<string, string>): void {
+  #bringProjects(owner: string, projects: Project[], keys: Map<string, string>): void {
     const { store } = this.#options
     const known = new Map(
       store.rawRows<{ id: string; name: string }>('SELECT id, name FROM projects').map(row => [row.id, row.name]),
@@ -126,7 +120,7 @@ export class WorkSync {
   }
 
   /** Not somebody else's, not thrown away, not in use, and not there already. */
-  async #isWanted({ id, outputId }: PageWork, owner: string, project: string): Promise<boolean> {
+  async #isWanted({ id, outputId }: Work, owner: string, project: string): Promise<boolean> {
     const { store, isBusy, clearSource } = this.#options
     const known = this.map.value.works[id]
     if (known && known.owner !== owner) return false
@@ -142,7 +136,7 @@ export class WorkSync {
     return row.project_id === project && (!theirs || theirs === owner) && !isBusy(id)
   }
 
-  async #bringWork(work: PageWork, task: FinishedTask, owner: string, project: string): Promise<void> {
+  async #bringWork(work: Work, task: FinishedTask, owner: string, project: string): Promise<void> {
     const { engine, store, storage, publishing } = this.#options
     const { id, outputId = '', title = '' } = work
     const [row] = store.rawRows<Job>('SELECT * FROM tasks WHERE id = ?', id)
@@ -178,13 +172,13 @@ export class WorkSync {
 
 const exists = (file: string | null): boolean => !!file && statSync(file, { throwIfNoEntry: false })?.isFile() === true
 
-function isFinished(task: Task | undefined, work: PageWork, user: string | undefined): task is FinishedTask {
+function isFinished(task: Task | undefined, work: Work, user: string | undefined): task is FinishedTask {
   if (task?.status !== 'succeeded' || task.outputId !== work.outputId) return false
   if (task.billingOwner && task.billingOwner !== user) return false
   return task.operation === 'render' || (task.operation === 'talk' && !!task.media?.video && !!task.media.audio)
 }
 
-function configOf(work: PageWork, task: FinishedTask, owner: string, row: Job | undefined): WorkConfig {
+function configOf(work: Work, task: FinishedTask, owner: string, row: Job | undefined): WorkConfig {
   const chosen = parsed<WorkConfig>(work.config)
   const { quality = 'standard' } = task.payload as { quality?: string }
   return {

@@ -3,9 +3,10 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import test from 'node:test'
+import type { ProgressEvent } from '../../shared/contract.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { stable } from '../base/digest.ts'
-import { Engine, type ProgressEvent } from './engine.ts'
+import { Engine } from './engine.ts'
 import { fingerprint } from './local-routing.ts'
 
 const MUSIC = { name: '晨光', prompt: '轻快的钢琴', duration: 30 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { ProgressEvent } from '../../shared/contract.ts'
 import { latest } from '../../shared/latest.ts'
 import type { PreferencesStore } from '../../shared/library/preferences.ts'
 import type {
@@ -22,10 +23,6 @@ import type { TaskKinds } from './kinds.ts'
 import { createPayload, fingerprint, reusableTask } from './local-routing.ts'
 import { type EngineState, freshState, repair } from './state.ts'
 import { stateText } from './state-text.ts'
-
-/** What the page is told as it happens: a task's view, or a list that changed. */
-export type ProgressEvent = ({ operation: Operation; projectId?: string } & Partial<TaskView>) | LibraryEvent
-export type LibraryEvent = { operation: 'material' | 'library-import'; [field: string]: unknown }
 
 export interface EngineOptions {
   kinds?: TaskKinds

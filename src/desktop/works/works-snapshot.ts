@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
+import type { StoredState } from '../../shared/page-state.ts'
 import { readPageState } from '../library/page-state.ts'
-import type { PageState } from '../library/reconcile.ts'
 import type { Engine } from '../tasks/engine.ts'
 
 type Library = Pick<Engine, 'root' | 'state' | 'url'> & {
@@ -20,7 +20,7 @@ async function finishedWorks(library: Library, projectId: string) {
   const user = account?.token ? account.user?.id : undefined
   if (!user) return []
   const tasks = new Map(state.tasks.map(task => [task.id, task]))
-  const row = async (work: PageState['works'][number]) => {
+  const row = async (work: StoredState['works'][number]) => {
     const { id, outputId = '', artifacts } = work
     const { billingOwner = user, media } = tasks.get(id) ?? {}
     const video = state.files[outputId]

@@ -111,7 +111,7 @@ const operations: Partial<CreatorHost> = {
   async publishingCall(name, args) {
     const answer = await (publishing[name] ?? refuse('此功能暂不可用，请更新岚音口播后重试'))(...args)
     vocaretLocal.persist()
-    return answer
+    return answer as never
   },
 }
 

@@ -1,7 +1,8 @@
+import type { DeletionRequest, DeletionResult } from '../../shared/contract.ts'
 import { mergeCleanup } from '../state/merge.ts'
 import { vocaretLocal } from '../state/store.ts'
 import { sameUser } from './account.ts'
-import { type CleanupRequest, type CleanupResult, host } from './bridge.ts'
+import { host } from './bridge.ts'
 import { reread, vocaretLive } from './live.ts'
 
 /** Told when something was removed but the lists could not be read again. */
@@ -12,10 +13,10 @@ export const staleListeners: (() => void)[] = []
  * then stays, what the deletion took is gone.
  */
 export async function deleteLocal(
-  kind: CleanupRequest['kind'],
+  kind: DeletionRequest['kind'],
   id: string,
-  extra: Pick<CleanupRequest, 'projectId' | 'archivePending'> = {},
-): Promise<CleanupResult> {
+  extra: Pick<DeletionRequest, 'projectId' | 'archivePending'> = {},
+): Promise<DeletionResult> {
   const stillSame = sameUser()
   const frontendState = JSON.stringify(vocaretLocal.state)
   const result = await host.deleteLocal({ kind, id, ...extra, frontendState })

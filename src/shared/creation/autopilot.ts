@@ -22,7 +22,7 @@ export interface AutopilotChoices extends Partial<QualityChoice> {
   aspectRatio?: string
   subtitlePreset?: string
   musicId?: string
-  visualElements?: VisualElementSelection
+  visualElements?: VisualElementSelection | null
   materials?: string[]
 }
 

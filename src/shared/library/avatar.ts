@@ -1,4 +1,5 @@
 import type { PersonProfile } from './avatar-profile.ts'
+import type { FaceDetection } from './catalog.ts'
 
 // Digital people: a picture of somebody who does not exist, then a short video of them speaking.
 
@@ -44,4 +45,21 @@ export interface AvatarProfileInput {
 export interface VoiceExtraction {
   status: 'extracting' | 'succeeded' | 'failed'
   message?: string
+}
+
+/** Keeps a finished video as a presenter. */
+export interface AvatarSaveRequest {
+  taskId: string
+  name: string
+  detection?: FaceDetection
+  voiceId?: string
+}
+
+/** A picture that a digital person is to look like. */
+export interface AvatarReferenceView {
+  id: string
+  url: string
+  width: number
+  height: number
+  ratio: string
 }

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
+import { sharedCopyFields } from '../../../shared/publishing/copy.ts'
 import type { CoverIds, DraftContent, GeneratedDraft } from '../../../shared/publishing/draft.ts'
 import { platformCopyIssues } from '../../../shared/publishing/issues.ts'
 import { resolvePlatformDraft } from '../../../shared/publishing/platform-draft.ts'
@@ -27,9 +28,12 @@ export function generatedDraft(
   const generatedAt = Math.max(now, ...others)
   const input = { ...merged, accountIds: saved?.accountIds ?? [], coverIds, generatedAt, generationRequestId }
   const draft = checkedDraft(input, { allowInvalidTitleLength: true })
-  const { generationNotice, shortTitleWarning, copyFieldErrors } = copy
+  // Only what is wrong with the words that stand there now: some of them may be the user's.
+  const copyFieldErrors = draft.copySchemaVersion === 1 ? sharedCopyFields(draft) : {}
   const tooLong = mainTitleIssues(draft.title).join('；')
   const titleWarning = tooLong || (draft.title === copy.title && copy.titleWarning)
+  const shortTitleWarning = draft.shortTitle === copy.shortTitle && copy.shortTitleWarning
+  const { generationNotice } = copy
   const platformWarnings = warningsOf(draft)
   return {
     ...draft,
@@ -38,7 +42,7 @@ export function generatedDraft(
     ...(titleWarning && { titleWarning }),
     ...(generationNotice && { generationNotice }),
     ...(shortTitleWarning && { shortTitleWarning }),
-    ...(copyFieldErrors && { copyFieldErrors }),
+    ...(Object.keys(copyFieldErrors).length && { copyFieldErrors }),
     ...(platformWarnings && { platformWarnings }),
     workId,
     updatedAt: now,

@@ -1,25 +1,9 @@
 import type { Material } from '../../../shared/library/library.ts'
+import type { CueEdit, PlanEdit } from '../../../shared/video/packaging-edit.ts'
 import type { EmphasisMark, MaterialInsert, PlanCue, RenderPlan } from '../../../shared/video/render-plan.ts'
 import { packagingDigest as digest } from '../../base/digest.ts'
 
 // Edits of a finished plan. A plan is never changed: every edit is a new one that names its parent.
-
-export interface CueEdit {
-  text: string
-  start: number
-  end: number
-  keyword?: string
-  materialId?: string
-  sourceStart?: number
-  insertStart?: number
-  insertEnd?: number
-  layout?: MaterialInsert['layout']
-}
-
-export interface PlanEdit {
-  title?: string
-  cues: CueEdit[]
-}
 
 const TOLERANCE = 0.001
 

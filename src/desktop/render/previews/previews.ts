@@ -4,13 +4,13 @@ import { join } from 'node:path'
 import type { Task } from '../../../shared/tasks/task.ts'
 import { applyElementPace } from '../../../shared/video/element-pace.ts'
 import { enabled } from '../../../shared/video/generated-motion.ts'
-import type { RenderConfig } from '../../../shared/video/render-config.ts'
-import { type VisualElementSelection, visualElementGroups } from '../../../shared/video/visual-elements.ts'
+import type { OptionPreviewRequest, RenderConfig, StylePreview } from '../../../shared/video/render-config.ts'
+import { visualElementGroups } from '../../../shared/video/visual-elements.ts'
 import { hash } from '../../base/digest.ts'
 import { replaceFile } from '../../base/files.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { preparePackaging } from '../compose.ts'
-import { animationLibrary } from '../composition/document.ts'
+import { animationLibrary, posterFont } from '../composition/document.ts'
 import { usable } from '../materials.ts'
 import { captionPresets, creationOf, findSpeech, presentPlan } from '../sources.ts'
 import { musicFactor, musicFileId } from '../staging.ts'
@@ -23,6 +23,7 @@ const talkSources = (engine: Engine, talk: Task<'talk'>): Record<string, string>
   'main.mp4': engine.url(talk.outputId!),
   'voice.wav': engine.url(findSpeech(engine, talk).outputId!),
   [animationLibrary.name]: animationLibrary.url,
+  [posterFont.name]: posterFont.url,
 })
 
 /** Moves a document's scripts into files that the page may load, noted on the task that they go away with. */
@@ -42,7 +43,7 @@ async function externalized(engine: Engine, owner: Task, html: string): Promise<
   return text
 }
 
-export async function previewStyle(engine: Engine, config: RenderConfig) {
+export async function previewStyle(engine: Engine, config: RenderConfig): Promise<StylePreview> {
   const result = await preparePackaging(engine, withUsablePlan(engine, config))
   const task = engine.find('render', result.id)!
   const talk = engine.find('talk', config.mainId)!
@@ -66,17 +67,6 @@ function withUsablePlan(engine: Engine, config: RenderConfig): RenderConfig {
   const planned = engine.find('render', config.planId)
   const outdated = enabled(config.visualElements) && planned && planned.payload.compositionVersion < 15
   return outdated ? { ...config, planId: undefined } : config
-}
-
-export interface OptionPreviewRequest {
-  projectId: string
-  creationId?: string
-  mainId: string
-  visualElements: VisualElementSelection
-  key: string
-  value: string
-  materials?: string[]
-  subtitlePreset?: string
 }
 
 export async function previewOption(engine: Engine, request: OptionPreviewRequest): Promise<{ html: string }> {

@@ -16,7 +16,7 @@ export interface SubtitleEditorOptions {
   cues: SubtitleCue[]
   duration: number
   presets: SubtitlePreset[]
-  fonts: SubtitleFont[]
+  fonts: readonly SubtitleFont[]
   /** The style of subtitles that have none of their own. */
   preset?: SubtitlePreset
   /** Takes the edited subtitles; when it fails the dialog says why and stays. */
