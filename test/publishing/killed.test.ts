@@ -47,7 +47,7 @@ async function prepare(t: TestContext) {
     engine.state.files[id] = file
     engine.state.tasks.push({ id, outputId: id, operation: 'render', status: 'succeeded', payload: {} } as Task)
   }
-  const works = ids.map(id => ({ id, outputId: id, projectId: 'p', title: id, created_at: 1 }))
+  const works = ids.map(id => ({ id, outputId: id, projectId: 'p', title: id, created_at: 1, type: '', status: '' }))
   await writePageState(engine, { projects: [{ id: 'p', name: '咖啡' }], works })
   await engine.save()
   const { posts, address } = await startLedger(t)
