@@ -11,7 +11,7 @@ import { hash } from '../../base/digest.ts'
 import { replaceFile } from '../../base/files.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { preparePackaging } from '../compose.ts'
-import { animationLibrary } from '../composition/document.ts'
+import { animationLibrary, posterFont } from '../composition/document.ts'
 import { usable } from '../materials.ts'
 import { captionPresets, findSpeech, presentPlan } from '../sources.ts'
 import { musicFactor, musicFileId } from '../staging.ts'
@@ -24,6 +24,7 @@ const talkSources = (engine: Engine, talk: Task<'talk'>): Record<string, string>
   'main.mp4': engine.url(talk.outputId!),
   'voice.wav': engine.url(findSpeech(engine, talk).outputId!),
   [animationLibrary.name]: animationLibrary.url,
+  [posterFont.name]: posterFont.url,
 })
 
 /** Moves a document's scripts into files that the page may load, noted on the task that they go away with. */
