@@ -48,7 +48,7 @@ async function prepare(t: TestContext) {
     engine.state.tasks.push({ id, outputId: id, operation: 'render', status: 'succeeded', payload: {} } as Task)
   }
   const works = ids.map(id => ({ id, outputId: id, projectId: 'p', title: id, created_at: 1, type: '', status: '' }))
-  await writePageState(engine, { projects: [{ id: 'p', name: '咖啡' }], works })
+  await writePageState(engine, { projects: [{ id: 'p', name: '咖啡', created_at: 1 }], works })
   await engine.save()
   const { posts, address } = await startLedger(t)
 
