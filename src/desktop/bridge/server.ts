@@ -4,7 +4,7 @@ import { createServer as createHttpServer, type IncomingMessage, type Server, ty
 import { extname, join, resolve, sep } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import type { ByteRange } from './local-media-response.ts'
+import type { ByteRange } from '../publishing/file-response.ts'
 
 // Serves the page and its media to the main window, and nothing to anybody else on this machine.
 
@@ -24,6 +24,7 @@ const TYPES: Record<string, string> = {
   '.srt': 'application/x-subrip; charset=utf-8',
   '.vtt': 'text/vtt; charset=utf-8',
   '.wasm': 'application/wasm',
+  '.woff2': 'font/woff2',
 }
 
 // No `allow-popups`: the browser itself refuses every new window that a script or a link asks for.
@@ -103,6 +104,8 @@ async function sendFile(request: IncomingMessage, response: ServerResponse, file
     'X-Content-Type-Options': 'nosniff',
     'Content-Length': range.end - range.start + 1,
     ...(asked === undefined ? {} : { 'Content-Range': `bytes ${range.start}-${range.end}/${info.size}` }),
+    // Previews are documents of an origin of their own, and only fonts have to be allowed to one.
+    ...(type.startsWith('font/') ? { 'Access-Control-Allow-Origin': '*' } : {}),
     ...(type.startsWith('text/html') ? { 'Content-Security-Policy': SANDBOX } : {}),
   })
   if (request.method === 'HEAD' || !info.size) return response.end()

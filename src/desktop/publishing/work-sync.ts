@@ -187,7 +187,7 @@ function configOf(work: Work, task: FinishedTask, owner: string, row: Job | unde
     owner,
     sourceKind: task.operation === 'talk' ? 'talk' : 'packaged',
     videoQuality: quality,
-    cues: task.plan?.cues ?? [],
+    cues: (task.operation === 'render' && task.plan?.cues) || [],
     media: task.media ?? {},
     ai: { ...chosen?.ai, brief: work.snapshot?.script ?? '', count: 1 },
   }

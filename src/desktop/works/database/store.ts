@@ -31,7 +31,9 @@ export class Store {
 
   /** Rows of every account. */
   rawRows<Row extends object>(sql: string, ...values: Value[]): Row[] {
-    return (this.prepared(sql).all(...values) as Row[]).map(row => ({ ...row }))
+    const rows = this.prepared(sql).all(...values) as Row[]
+    for (const row of rows) Object.setPrototypeOf(row, Object.prototype) // they come without one
+    return rows
   }
 
   /** The rows whose `project_id` names a project of the signed-in account. */

@@ -1,4 +1,4 @@
-import { layout, renderStyle } from '../../../shared/video/subtitle-track.ts'
+import { captionOf as drawnCaption } from '../../../shared/video/subtitle-track.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import type { Taker } from '../../frame/dispatch.ts'
 import { clock } from '../../kit/format.ts'
@@ -21,11 +21,10 @@ export function paintSubtitle(
 ): void {
   element.hidden = !cue
   if (!cue) return
-  const { clientWidth, clientHeight } = frame
-  const { x, y, width, fontSize } = layout(cue, clientWidth, clientHeight, preset)
-  const place = `left:${x}%;top:${y}%;width:${width}%;font-size:${fontSize}px`
-  element.style.cssText = `${place};${renderStyle(cue, preset, clientWidth, clientHeight)}`
-  element.textContent = cue.text
+  const { lines, place, style } = drawnCaption(cue, preset, frame.clientWidth, frame.clientHeight)
+  const rules = Object.entries({ ...place, ...style }).map(([name, value]) => `${name}:${value}`)
+  element.style.cssText = rules.join(';')
+  element.textContent = lines.join('\n')
 }
 
 export const cueAt = (cues: SubtitleCue[] = [], time = 0) => cues.find(({ start, end }) => start <= time && time < end)
