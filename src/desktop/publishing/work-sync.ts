@@ -140,7 +140,8 @@ export class WorkSync {
     const { engine, store, storage, publishing } = this.#options
     const { id, outputId = '', title = '' } = work
     const [row] = store.rawRows<Job>('SELECT * FROM tasks WHERE id = ?', id)
-    const file = join(storage.workDirectory(project), `${id}-${safeName(title || '口播作品', '.mp4')}`)
+    const folder = storage.workDirectory(project)
+    const file = row?.output_path ?? join(folder, `${id}-${safeName(title || '口播作品', '.mp4')}`)
     const known = this.map.value.works[id]
     if (!exists(file) || (known && known.sourceOutputId !== outputId)) await put(engine.file(outputId), file)
     storage.register(project, file, 'work')
@@ -187,7 +188,7 @@ function configOf(work: Work, task: FinishedTask, owner: string, row: Job | unde
     owner,
     sourceKind: task.operation === 'talk' ? 'talk' : 'packaged',
     videoQuality: quality,
-    cues: task.plan?.cues ?? [],
+    cues: (task.operation === 'render' && task.plan?.cues) || [],
     media: task.media ?? {},
     ai: { ...chosen?.ai, brief: work.snapshot?.script ?? '', count: 1 },
   }

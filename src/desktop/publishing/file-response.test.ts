@@ -3,8 +3,8 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { fileResponse, rangeFor } from './local-media-response.ts'
-import { pageRange } from './server.ts'
+import { pageRange } from '../bridge/server.ts'
+import { fileResponse, rangeFor } from './file-response.ts'
 
 test('each server reads byte ranges in its own way', () => {
   const whole = { start: 0, end: 299 }
