@@ -1,7 +1,7 @@
 import type { Account } from '../../src/desktop/account/account.ts'
 import { hash } from '../../src/desktop/base/digest.ts'
+import type { PlatformWindow } from '../../src/desktop/browser/platform-window.ts'
 import type { PlatformService } from '../../src/desktop/publishing/platform-service.ts'
-import type { PlatformWindow } from '../../src/desktop/publishing/run/host.ts'
 import type { PlatformAccount } from '../../src/shared/publishing/account.ts'
 import { FakeWindow } from './fake-host.ts'
 

@@ -9,6 +9,7 @@ import { archiveItems, listBin, previewArchive, restoreItem } from '../works/bin
 import type { PublishCovers } from '../works/covers/publish-covers.ts'
 import type { Store } from '../works/database/store.ts'
 import { videoExtensions, type WorkImport } from '../works/import/work-import.ts'
+import type { AdoptedTitle, WorkNameSync } from '../works/names/work-name-sync.ts'
 import type { CopyWriter } from './copy/copy-writer.ts'
 import type { PublishCredits } from './credits/credits.ts'
 import { importAdmission } from './import-admission.ts'
@@ -26,6 +27,7 @@ export interface PublishingServices extends Deliveries {
   monitor: Monitor
   covers: PublishCovers
   copy: CopyWriter
+  names: WorkNameSync
   store: Store
   works: WorkImport
   dialogs: Dialogs
@@ -71,6 +73,7 @@ const workOperations = ({
   dialogs,
   covers,
   copy,
+  names,
   store,
   works,
   account,
@@ -95,6 +98,8 @@ const workOperations = ({
     },
     savePublishDraft: (id, draft) => saveDraft(publishing, id, draft),
     generatePublishDraft: (id, requestId, options) => copy.generateDraft(id, requestId, options),
+    syncWorkName: (id, adopted) => names.sync(id, adopted as AdoptedTitle),
+    retryWorkNameSync: id => names.retry(id),
     async choosePublishCover(id, aspect = 'original') {
       const assertSame = account.guard('账号已变化，请重新选择封面')
       publishing.work(id)
@@ -162,4 +167,4 @@ export const publishingOperations = (services: PublishingServices) =>
     ...workOperations(services),
     ...sendOperations(services),
     ...libraryOperations(services),
-  }) satisfies Omit<PublishingHandlers, 'syncWorkName' | 'retryWorkNameSync'>
+  }) satisfies PublishingHandlers

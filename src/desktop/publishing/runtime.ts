@@ -15,12 +15,14 @@ import { bindOwner, openStore } from '../works/database/open-store.ts'
 import { openProjectStorage } from '../works/folders/open-project-storage.ts'
 import { WorkImport } from '../works/import/work-import.ts'
 import { probe } from '../works/media.ts'
+import { WorkNameSync } from '../works/names/work-name-sync.ts'
 import { MediaPreviews } from '../works/previews/media-previews.ts'
 import { chat } from './copy/chat.ts'
 import { CopyWriter } from './copy/copy-writer.ts'
 import { watch } from './copy/watch.ts'
 import { PublishCredits } from './credits/credits.ts'
 import { mediaResponses } from './media.ts'
+import { nameRecords } from './name-records.ts'
 import { deliveryOperations, publishingOperations } from './operations.ts'
 import type { PlatformService } from './platform-service.ts'
 import { coverFile, isCoverUsed, registerCover } from './records/covers.ts'
@@ -98,8 +100,13 @@ export async function openPublishing(options: PublishingOptions) {
     captureCover: (id, seconds, aspect) => covers.captureCover(id, seconds, aspect),
     bilibiliLists: () => accounts.bilibiliLists(),
   })
+  const names = new WorkNameSync(folder, {
+    ...{ store, storage },
+    records: nameRecords(publishing, account, id => copy.isWriting(id)),
+  })
   const services = {
-    ...{ account, accounts, publishing, credits, queue, recovery, monitor, covers, copy, store, works, dialogs, mode },
+    ...{ account, accounts, publishing, credits, queue, recovery, monitor },
+    ...{ covers, copy, names, store, works, dialogs, mode },
     projectKey: (projectId: string) => projectKey(publishing.owner(), projectId),
     clearSource,
   }
@@ -120,6 +127,7 @@ export async function openPublishing(options: PublishingOptions) {
   }
   async function begin(): Promise<void> {
     await closeAll()
+    await names.recover()
     await credits.recover()
     accounts.start()
     queue.open()
@@ -162,7 +170,7 @@ export async function openPublishing(options: PublishingOptions) {
       await sources.sync()
       await serve(whose)
       if (owner() !== whose) return signedOut()
-      const from = { engine, store, publishing, accounts, sources: () => sources.map.value }
+      const from = { engine, store, publishing, accounts, names, sources: () => sources.map.value }
       return publishingSnapshot(from, whose, projectId)
     },
 

@@ -8,6 +8,7 @@ import type { Engine } from '../tasks/engine.ts'
 import { listBin } from '../works/bin/recycle-bin.ts'
 import { parsed, type WorkConfig } from '../works/database/records.ts'
 import type { Store } from '../works/database/store.ts'
+import type { WorkNameSync } from '../works/names/work-name-sync.ts'
 import { outputInfo, visibleWorks } from '../works/visible-works.ts'
 import type { PlatformService } from './platform-service.ts'
 import type { Publishing } from './records/publishing.ts'
@@ -18,6 +19,7 @@ export interface SnapshotSources {
   store: Store
   publishing: Publishing
   accounts: PlatformService
+  names: WorkNameSync
   sources: () => SourceMap
 }
 
@@ -34,7 +36,7 @@ export const signedOut = (): PublishingSnapshot => ({
 
 /** Everything that the screens of one project read of publishing. */
 export async function publishingSnapshot(from: SnapshotSources, owner: string, projectId: string) {
-  const { store, publishing, accounts, sources } = from
+  const { store, publishing, accounts, names, sources } = from
   const key = projectKey(owner, projectId)
   const isKnown = store.ownsProject(key)
   const works = isKnown ? await worksOf(from, owner, key, projectId) : []
@@ -45,6 +47,7 @@ export async function publishingSnapshot(from: SnapshotSources, owner: string, p
     works,
     publishing: records(publishing.list(isKnown ? key : '')),
     publishQueue: records(publishing.list()),
+    workNameSync: names.public(),
     publishPlatformMetadata: platformMetadata,
     publishDefaultsCatalog: { fields, platforms },
     trash: { works: isKnown ? listBin(store, key).filter(({ kind }) => kind === 'work') : [], assets: [], sounds: [] },

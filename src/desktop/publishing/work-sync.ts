@@ -140,7 +140,8 @@ export class WorkSync {
     const { engine, store, storage, publishing } = this.#options
     const { id, outputId = '', title = '' } = work
     const [row] = store.rawRows<Job>('SELECT * FROM tasks WHERE id = ?', id)
-    const file = join(storage.workDirectory(project), `${id}-${safeName(title || '口播作品', '.mp4')}`)
+    const folder = storage.workDirectory(project)
+    const file = row?.output_path ?? join(folder, `${id}-${safeName(title || '口播作品', '.mp4')}`)
     const known = this.map.value.works[id]
     if (!exists(file) || (known && known.sourceOutputId !== outputId)) await put(engine.file(outputId), file)
     storage.register(project, file, 'work')

@@ -1,6 +1,6 @@
 import { colorThemes } from '../../../../src/shared/video/color-themes.ts'
 import type { QuestionKind } from './chat.ts'
-import { GENERAL, parts, type SceneType, SUBJECTS, type Thought } from './script-texts.ts'
+import { anything, fields, type SceneType, type Thought, TOPIC } from './library.ts'
 
 // Plans the pictures of a narration. The model knows what to show with its own sentences; in any other text the first
 // phrase of a thought becomes the heading, and what follows becomes its points.
@@ -26,6 +26,7 @@ interface Picture {
   points: { text: string; segment: number }[]
   first: number
   last: number
+  theme?: string
 }
 
 const SHORTEST = 1.8 // seconds
@@ -33,39 +34,47 @@ const LONGEST = 12.5
 
 const spoken = (text: string) => text.replace(/[\p{P}\p{S}\s]/gu, '')
 
-const THOUGHTS = [...SUBJECTS, { ...GENERAL, more: [] }].flatMap(({ openings, thoughts, more = [], closings }) => [
-  ...openings,
-  ...thoughts,
-  ...more,
-  ...closings,
-])
-
 /** Pictures of the model's own sentences, where the narration has them. */
 function knownPictures(segments: Segment[]): Picture[] {
   const texts = segments.map(({ text }) => spoken(text))
   const whole = texts.join('')
   const owners = texts.flatMap((text, index) => Array<number>(text.length).fill(index))
-  const locate = ({ heading, type, says }: Thought): Picture[] => {
-    const found = says.map(parts).flatMap(([sentence, note]) => {
-      const match = whole.match(new RegExp(spoken(sentence).replace('主题', '(.{1,22})')))
+  /** The segment of a sentence in which a note is said, by the characters that both have. */
+  const saidIn = (note: string, first: number, last: number) => {
+    const shared = (index: number) => [...new Set(spoken(note))].filter(letter => texts[index]!.includes(letter)).length
+    return Array.from({ length: last - first + 1 }, (_, i) => first + i).reduce((best, index) =>
+      shared(index) > shared(best) ? index : best,
+    )
+  }
+  const locate = ({ heading, type, lines }: Thought, theme: string): Picture[] => {
+    const found = lines.flatMap(({ says, shows }) => {
+      const pattern = spoken(says.replaceAll(TOPIC, '主题')).replace('主题', '(.{1,22}?)').replaceAll('主题', '\\1')
+      const match = whole.match(new RegExp(pattern))
       if (!match) return []
-      const end = match.index! + match[0].length
-      return { note, subject: match[1], first: owners[match.index!]!, last: owners[end - 1]! }
+      const [first, last] = [owners[match.index!]!, owners[match.index! + match[0].length - 1]!]
+      return { shows, topic: match[1], first, last }
     })
     if (!found.length) return []
+    const topic = found.find(({ topic }) => topic)?.topic ?? ''
     return [
       {
-        heading: heading.replace('{主题}', found[0]!.subject ?? ''),
+        heading: heading.replace(TOPIC, topic),
         type,
-        points: found.flatMap(({ note, first }) => (note ? { text: note, segment: first } : [])),
+        points: found.flatMap(({ shows, first, last }) =>
+          shows ? { text: shows, segment: saidIn(shows, first, last) } : [],
+        ),
         first: found[0]!.first,
         last: found.at(-1)!.last,
+        theme,
       },
     ]
   }
-  return THOUGHTS.flatMap(locate).sort((a, b) => a.first - b.first)
+  return [...fields.flat(), ...anything]
+    .flatMap(({ openings, thoughts, endings, theme }) =>
+      [...openings, ...thoughts, ...endings].flatMap(thought => locate(thought, theme)),
+    )
+    .sort((a, b) => a.first - b.first)
 }
-
 const LEADS =
   /^(其实|所以|但是|而且|因为|如果|然后|接着|首先|最后|我们|你们|就是|那么|这样|第[一二三四五]步?|也|还|就|再|先|把)+/
 const words = new Intl.Segmenter('zh-CN', { granularity: 'word' })
@@ -86,7 +95,6 @@ const KINDS: [says: RegExp, type: SceneType][] = [
   [/不是.*(而是|是)|相比|区别|反而|更好|却/, 'comparison'],
   [/第[一二三四]|首先|然后|接着|先.*再|步/, 'process'],
   [/早上|晚上|每天|每周|过去|后来|天后/, 'timeline'],
-  [/和.*和|包括|连接|一起/, 'network'],
 ]
 
 /** Pictures of sentences that the model has never seen; where the voice pauses, a sentence ends. */
@@ -111,7 +119,7 @@ function newPictures(segments: Segment[]): Picture[] {
 
 /** Every part of the narration has its picture, or the presenter alone where there is little to show. */
 function picturesOf(segments: Segment[]): Picture[] {
-  const known = joined(knownPictures(segments), segments)
+  const known = knownPictures(segments)
   const isNew = ({ index }: Segment) => !known.some(({ first, last }) => first <= index && index <= last)
   const runs: Segment[][] = []
   for (const segment of segments.filter(isNew)) {
@@ -127,37 +135,13 @@ function picturesOf(segments: Segment[]): Picture[] {
   })
 }
 
-const NUMERALS = '零一两三四'
-
-/** Thoughts of which only the name is said become the points of one picture. */
-function joined(pictures: Picture[], segments: Segment[]): Picture[] {
-  const result: Picture[] = []
-  const follows = (i: number, end: number) => end === i || pictures[end]!.first === pictures[end - 1]!.last + 1
-  for (let i = 0; i < pictures.length; ) {
-    let end = i
-    while (end < pictures.length && end < i + 4 && !pictures[end]!.points.length && follows(i, end)) end++
-    const named = pictures.slice(i, end)
-    if (named.length > 1)
-      result.push({
-        heading: `就是这${NUMERALS[named.length]}点`,
-        type: 'process',
-        points: named.map(({ first }) => ({ text: core(segments[first]!.text, 12), segment: first })),
-        first: named[0]!.first,
-        last: named.at(-1)!.last,
-      })
-    else if (!named.length) result.push(pictures[i]!)
-    i = Math.max(end, i + 1)
-  }
-  return result
-}
-
 const MOVES: Record<SceneType, [layout: string, animation: string]> = {
   process: ['stack', 'flow'],
   features: ['grid', 'build'],
   comparison: ['split', 'reveal'],
+  price: ['center', 'count'],
   statement: ['center', 'reveal'],
   closing: ['center', 'pulse'],
-  network: ['grid', 'pulse'],
   timeline: ['stack', 'flow'],
 }
 
@@ -182,10 +166,8 @@ function planStoryboard({ segments, materials }: { segments: Segment[]; material
     ({ first, last, points }) => points.length && segments[last]!.end - segments[first]!.start >= SHORTEST,
   )
   const places = placeMaterials(pictures, segments, materials)
-  const opens = ({ heading }: Thought) => heading === pictures[0]?.heading
-  const theme = SUBJECTS.find(({ openings }) => openings.some(opens))?.theme ?? 'sage'
   return {
-    title: core(segments[0]?.text ?? '', 12),
+    title: pictures[0]?.heading ?? '',
     emphasis: [],
     inserts: materials.slice(0, 6).map(({ id, duration }, i) => ({
       cueIndex: 2 + i * 4,
@@ -216,7 +198,7 @@ function planStoryboard({ segments, materials }: { segments: Segment[]; material
         sourceStart: 0,
       }
     }),
-    visualTheme: colorThemes[theme],
+    visualTheme: colorThemes[pictures[0]?.theme ?? 'sage'],
   }
 }
 
