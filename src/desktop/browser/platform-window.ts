@@ -60,6 +60,8 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
   document = ''
   shown = false
   closed = false
+  /** A script of this document failed. */
+  broken = false
   readonly #browser: Browser
   readonly #page: Session
   readonly options: WindowOptions
@@ -121,10 +123,14 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
     page.on('Runtime.executionContextCreated', ({ context }) => {
       if (!context.auxData?.isDefault || context.auxData.frameId !== own) return
       this.document = context.uniqueId
+      this.broken = false
       this.#context = context.id
     })
     page.on('Runtime.consoleAPICalled', ({ type, args, executionContextId }) => {
       if (type === 'info' && executionContextId === this.#context) this.emit('info', String(args[0]?.value ?? ''))
+    })
+    page.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
+      if (exceptionDetails.executionContextId === this.#context) this.broken = true
     })
     page.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return

@@ -101,6 +101,10 @@ export class PlatformAccounts {
     return owner ? this.#file.value.filter(row => row.owner === owner && isPlatform(row.platform)) : []
   }
 
+  has(id: string): boolean {
+    return this.rows().some(row => row.id === id)
+  }
+
   row(id: string): StoredAccount {
     return this.#find(this.#file.value, id)
   }
