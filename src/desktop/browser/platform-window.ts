@@ -60,6 +60,8 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
   document = ''
   shown = false
   closed = false
+  /** It closes at this moment, or has closed. */
+  closing = false
   /** A script of this document failed. */
   broken = false
   readonly #browser: Browser
@@ -145,7 +147,7 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
     page.on('Page.domContentEventFired', () => this.emit('document'))
     page.on('Page.loadEventFired', () => this.emit('loaded'))
     page.once('gone', () => {
-      this.closed = true
+      this.closed = this.closing = true
       this.opener?.popups.delete(this)
       for (const popup of this.popups) popup.close()
       this.emit('closed')
@@ -323,6 +325,7 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
   /** Closes the window whatever its page says, its popups first. */
   async close(): Promise<void> {
     if (this.closed) return
+    this.closing = true
     const closed = once(this, 'closed')
     await Promise.all([...this.popups].map(popup => popup.close()))
     this.#browser.closePage(this.#page).catch(() => {}) // it is gone already

@@ -109,7 +109,13 @@ export function pictureAddress(settings: PlatformSettings, platform: PlatformId,
   return address
 }
 
-async function download(settings: PlatformSettings, platform: PlatformId, first: string, ask: Ask, signal: AbortSignal) {
+async function download(
+  settings: PlatformSettings,
+  platform: PlatformId,
+  first: string,
+  ask: Ask,
+  signal: AbortSignal,
+) {
   const asked = new Set<string>()
   for (let url = first; ; ) {
     pictureAddress(settings, platform, url)

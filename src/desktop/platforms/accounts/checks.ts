@@ -1,20 +1,14 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { AccountCheckProgress } from '../../../shared/publishing/account.ts'
 import type { PlatformId } from '../../../shared/publishing/platforms.ts'
-import { addresses } from '../addresses.ts'
 import { type AccountDeliveries, assertIdle, hasOpen } from './deliveries.ts'
+import type { AccountHub } from './hub.ts'
 import type { StoredAccount } from './store.ts'
-import type { WatchHost, Watches } from './watch.ts'
 
 const FIRST = 10_000
 const MINUTE = 60_000
 const AGAIN = 5 * MINUTE
 const FRESH = 30 * MINUTE
-
-export interface CheckHost extends WatchHost {
-  watches: Watches
-  deliveries(): AccountDeliveries
-}
 
 interface Batch extends Required<Pick<AccountCheckProgress, 'total' | 'completed'>> {
   same(): boolean
@@ -33,12 +27,12 @@ export function isDue(account: StoredAccount, now: number): boolean {
 
 /** Looks from time to time, unseen, whether the accounts are still logged in; or at all of them when the user asks. */
 export class AccountChecks {
-  readonly #host: CheckHost
+  readonly #hub: AccountHub
   #stop = new AbortController()
   #batch?: Batch
 
-  constructor(host: CheckHost) {
-    this.#host = host
+  constructor(hub: AccountHub) {
+    this.#hub = hub
   }
 
   async start(): Promise<void> {
@@ -57,11 +51,11 @@ export class AccountChecks {
 
   /** One account at most: nobody notices, neither the user nor the platform. */
   async checkNext(now = Date.now()): Promise<void> {
-    const { accounts, windows, watches, deliveries } = this.#host
+    const { accounts, windows, watches, deliveries } = this.#hub
     if (this.#batch?.active || watches.all().some(({ mode }) => mode === 'check')) return
     const next = accounts.list().find(account => {
       const { id, loginStatus, lastCheckAttemptAt = 0 } = account
-      if (watches.of(id) || hasOpen(deliveries().of(id))) return false
+      if (watches.of(id) || hasOpen(deliveries.of(id))) return false
       if (loginStatus === 'not_logged_in' || loginStatus === 'logging_in') return false
       const window = windows.own(id)
       if (window) return window.purpose === 'backend' && now - lastCheckAttemptAt >= MINUTE
@@ -72,11 +66,11 @@ export class AccountChecks {
 
   /** Looks at an account in its own window, or in an unseen one that closes afterwards. */
   async check(id: string): Promise<void> {
-    const { accounts, windows, watches, settings, deliveries } = this.#host
+    const { accounts, windows, watches, places, deliveries } = this.#hub
     const { platform } = accounts.enabled(id)
-    assertIdle(deliveries().of(id))
+    assertIdle(deliveries.of(id))
     if (watches.of(id)) return
-    const { check } = addresses(settings)[platform]
+    const { check } = places[platform]
     const window = await windows.openOwn(id, check, { show: false, purpose: 'check' })
     if (!watches.of(id)) watches.start(id, window, 'check')
   }
@@ -89,10 +83,10 @@ export class AccountChecks {
 
   /** All accounts: the platforms side by side, the accounts of one platform one after the other. */
   checkAll(): AccountCheckProgress {
-    const { accounts, windows, watches, deliveries, sameSession } = this.#host
+    const { accounts, windows, watches, deliveries } = this.#hub
     accounts.owner()
     if (this.#batch?.active && this.#batch.same()) return { ...this.progress, queued: this.#batch.total }
-    const batch: Batch = { same: sameSession(), active: true, total: 0, completed: 0, cached: 0, skipped: 0 }
+    const batch: Batch = { same: this.#hub.sameSession(), active: true, total: 0, completed: 0, cached: 0, skipped: 0 }
     const queues = new Map<PlatformId, string[]>()
     for (const account of accounts.list()) {
       const { id, platform } = account
@@ -100,7 +94,7 @@ export class AccountChecks {
         batch.total++
         batch.completed++
         batch.cached++
-      } else if (watches.of(id) || windows.own(id) || isBusy(deliveries(), id)) batch.skipped++
+      } else if (watches.of(id) || windows.own(id) || isBusy(deliveries, id)) batch.skipped++
       else {
         batch.total++
         queues.set(platform, [...(queues.get(platform) ?? []), id])
@@ -116,7 +110,7 @@ export class AccountChecks {
   }
 
   async #checkInTurn(batch: Batch, platform: PlatformId, ids: string[]): Promise<void> {
-    const { windows, watches } = this.#host
+    const { windows, watches } = this.#hub
     const { signal } = this.#stop
     for (const id of ids) {
       // The user's own login there has the platform to itself.
@@ -135,7 +129,7 @@ export class AccountChecks {
 
   /** A page of the account is open, and it isn't the one for logging in. */
   #isSeenLoggedIn({ id, loginStatus, previousLoginStatus }: StoredAccount): boolean {
-    const { accounts, windows, watches } = this.#host
+    const { accounts, windows, watches } = this.#hub
     const window = windows.own(id)
     const known = loginStatus === 'logged_in' || (loginStatus === 'checking' && previousLoginStatus === 'logged_in')
     if (!known || window?.purpose !== 'backend' || !windows.isTrusted(id, window.url)) return false

@@ -1,32 +1,23 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { stillTrue } from '../../base/still-true.ts'
-import type { PlatformSettings } from '../settings.ts'
 import type { Avatars } from './avatars.ts'
 import { bilibiliFans, bilibiliWorks } from './bilibili-services.ts'
+import type { AccountHub } from './hub.ts'
 import type { AccountIdentity } from './identity.ts'
 import { isCurrent } from './inspect.ts'
-import type { PlatformAccounts, StoredAccount } from './store.ts'
-import type { Watch, WatchHost } from './watch.ts'
-import type { AccountWindows } from './windows.ts'
+import type { StoredAccount } from './store.ts'
+import type { Watch } from './watch.ts'
 
 const TRIES = 4
 const EVERY = 1500
 const LIMIT = 15_000
 
-export interface ProfileHost extends Pick<WatchHost, 'inspect'> {
-  accounts: PlatformAccounts
-  windows: AccountWindows
-  avatars: Avatars
-  settings: PlatformSettings
-  remember(id: string, identity: AccountIdentity): void
-}
-
 /**
  * A login is confirmed: writes down who it is, and then completes picture and totals, which may come later. False when
  * the page or its person has changed; nothing more is written then.
  */
-export async function completeProfile(host: ProfileHost, watch: Watch, first: AccountIdentity): Promise<boolean> {
-  const { accounts, avatars, inspect, remember } = host
+export async function completeProfile(hub: AccountHub, watch: Watch, first: AccountIdentity): Promise<boolean> {
+  const { accounts, avatars, windows } = hub
   const { id, window } = watch
   const samePage = stillTrue(() => [window.url, window.document])
   const isSame = (identity: AccountIdentity) =>
@@ -42,22 +33,22 @@ export async function completeProfile(host: ProfileHost, watch: Watch, first: Ac
   const end = Date.now() + LIMIT
   for (let tries = 1, identity = first; ; tries++) {
     if (!isSame(identity)) return false
-    remember(id, identity)
-    await readServices(host, id, identity, () => isSame(identity))
+    hub.remember(id, identity)
+    await readServices(hub, id, identity, () => isSame(identity))
     const { avatarUrl } = identity
-    const ask: Parameters<Avatars['take']>[2] = (url, options) => host.windows.request(id, url, options)
+    const ask: Parameters<Avatars['take']>[2] = (url, options) => windows.request(id, url, options)
     if (avatarUrl) await avatars.take(id, avatarUrl, ask, () => isSame(identity))
     if (!isSame(identity)) return false
     if (tries === TRIES || Date.now() >= end || isWhole(accounts.row(id))) return true
     await pause(EVERY, undefined, { ref: false })
     if (!watch.current()) return false
-    identity = await inspect(id, window)
+    identity = await hub.look(id, window)
   }
 }
 
 /** 哔哩哔哩 tells its totals when it is asked for them, also where no page shows them. */
-async function readServices(host: ProfileHost, id: string, identity: AccountIdentity, isSame: () => boolean) {
-  const { accounts, windows, settings } = host
+async function readServices(hub: AccountHub, id: string, identity: AccountIdentity, isSame: () => boolean) {
+  const { accounts, windows, settings } = hub
   const { platform, fansCount, worksCount } = accounts.row(id)
   const { platformUserId: uid } = identity
   if (platform !== 'bilibili' || !uid) return

@@ -3,12 +3,12 @@ import type { PlatformId } from '../../../shared/publishing/platforms.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
 import { addresses } from '../addresses.ts'
 import type { PageScripts } from '../page-scripts.ts'
-import type { PlatformSettings } from '../settings.ts'
 import { type Decision, decide, signature, type WatchMode } from './decide.ts'
+import type { AccountHub } from './hub.ts'
 import type { AccountIdentity } from './identity.ts'
 import { type LoginLook, logins } from './logins.ts'
+import { completeProfile } from './profile.ts'
 import type { PlatformAccounts } from './store.ts'
-import type { AccountWindows } from './windows.ts'
 
 const EVERY = 1500
 const TEN_MINUTES = 600_000
@@ -44,24 +44,13 @@ interface Running extends Watch {
   memory: LoginLook['memory']
 }
 
-export interface WatchHost {
-  accounts: PlatformAccounts
-  windows: AccountWindows
-  settings: PlatformSettings
-  /** A test that holds while the same person is signed in. */
-  sameSession(): () => boolean
-  inspect(id: string, window: PlatformWindow): Promise<AccountIdentity>
-  /** Writes down who is logged in and completes their profile. */
-  confirm(watch: Watch, identity: AccountIdentity): Promise<void>
-}
-
 /** The watched logins and checks, one for an account. */
 export class Watches {
-  readonly #host: WatchHost
+  readonly #hub: AccountHub
   readonly #running = new Map<string, Running>()
 
-  constructor(host: WatchHost) {
-    this.#host = host
+  constructor(hub: AccountHub) {
+    this.#hub = hub
   }
 
   of(id: string): Watch | undefined {
@@ -75,13 +64,24 @@ export class Watches {
   /** Takes the place of the account's earlier watch. */
   start(id: string, window: PlatformWindow, mode: WatchMode): Watch {
     this.stop(id)
-    const { accounts, sameSession } = this.#host
+    const { accounts } = this.#hub
     const { platform, loginStatus, previousLoginStatus } = accounts.row(id)
     const stop = new AbortController()
-    const same = sameSession()
+    const same = this.#hub.sameSession()
     const now = Date.now()
     const watch: Running = {
-      ...{ id, mode, window, platform, stop, began: now, end: now + LIMITS[mode], asked: new Set(), last: '', said: '' },
+      ...{
+        id,
+        mode,
+        window,
+        platform,
+        stop,
+        began: now,
+        end: now + LIMITS[mode],
+        asked: new Set(),
+        last: '',
+        said: '',
+      },
       ...{ rescued: false, patient: false, memory: {}, verification: false },
       closes: mode === 'login' || window.purpose === 'check',
       current: () => this.#running.get(id) === watch && !window.closed && same() && accounts.has(id),
@@ -107,6 +107,14 @@ export class Watches {
     watch?.stop.abort()
   }
 
+  /** The application ends, or somebody else signs in: the accounts keep the state that they had. */
+  stopAll(): void {
+    for (const { id } of this.all()) {
+      this.stop(id)
+      if (this.#hub.accounts.has(id)) this.#restore(id, '已保留最近登录状态')
+    }
+  }
+
   /** Ends a watch that has its answer. */
   async complete(watch: Watch): Promise<void> {
     if (this.#running.get(watch.id) !== watch) return
@@ -127,11 +135,11 @@ export class Watches {
 
   /** True when there is nothing more to look for. */
   async #look(watch: Running): Promise<boolean> {
-    const { accounts, windows, inspect } = this.#host
+    const { accounts, windows } = this.#hub
     const { id, mode, window, platform } = watch
     const { prepare } = logins[platform]
     if (mode === 'login' && prepare && windows.isTrusted(id, window.url)) await window.call(prepare).catch(() => {})
-    const identity = await inspect(id, window)
+    const identity = await this.#hub.look(id, window)
     if (!watch.current()) return false
     if (!identity.loggedIn && mode === 'login' && (await this.#rescue(watch, identity))) return false
     if (platform === 'kuaishou' && mode === 'check') await this.#allowTime(watch, identity)
@@ -146,7 +154,8 @@ export class Watches {
     const { id, window } = watch
     switch (decision.next) {
       case 'confirm':
-        await this.#host.confirm(watch, identity)
+        if (await completeProfile(this.#hub, watch, identity)) await this.complete(watch)
+        else if (watch.current()) this.stop(id)
         return true
       case 'lost':
         this.#lost(id, decision.message)
@@ -171,20 +180,20 @@ export class Watches {
   #say(watch: Running, loginMessage: string, more: Parameters<PlatformAccounts['updateSession']>[1] = {}): void {
     if (watch.said === loginMessage) return
     watch.said = loginMessage
-    this.#host.accounts.updateSession(watch.id, { loginMessage, ...more })
+    this.#hub.accounts.updateSession(watch.id, { loginMessage, ...more })
   }
 
   #lost(id: string, loginMessage: string): void {
     const loginStatus = 'not_logged_in'
     const values = { loginStatus, previousLoginStatus: loginStatus, loginMessage, checkedAt: Date.now() } as const
-    this.#host.accounts.updateSession(id, values)
+    this.#hub.accounts.updateSession(id, values)
   }
 
   /** Leads on a page that hangs after the login has succeeded. */
   async #rescue(watch: Running, identity: AccountIdentity): Promise<boolean> {
     const { rescue } = logins[watch.platform]
     if (!rescue || watch.rescued) return false
-    const { settings, windows } = this.#host
+    const { settings, windows } = this.#hub
     const { id, window, memory } = watch
     const request = (url: string) => windows.request(id, url, { signal: AbortSignal.timeout(5000), limit: 65_536 })
     const look = { window, identity, settings, memory, request, now: Date.now() }
@@ -199,7 +208,7 @@ export class Watches {
   /** 快手's own page can take minutes until it is there. */
   async #allowTime(watch: Running, identity: AccountIdentity): Promise<void> {
     const { window, patient } = watch
-    const atProfile = window.url.startsWith(addresses(this.#host.settings).kuaishou.check)
+    const atProfile = window.url.startsWith(addresses(this.#hub.settings).kuaishou.check)
     if (patient || !atProfile || identity.loggedIn || identity.loggedOut) return
     if (identity.issue || identity.verificationRequired || window.broken) return
     type Page = ReturnType<PageScripts['kuaishouPage']>
@@ -215,7 +224,7 @@ export class Watches {
     const status = verification ? 'not_logged_in' : 'unknown'
     const reasons = { rate_limited: '平台提示访问频繁，请稍后再试', network_error: '平台网络异常，请稍后再试' }
     const loginMessage = reasons[issue as keyof typeof reasons] ?? '暂未能确认登录状态，请稍后检测'
-    this.#host.accounts.updateSession(id, { loginStatus: status, previousLoginStatus: status, loginMessage })
+    this.#hub.accounts.updateSession(id, { loginStatus: status, previousLoginStatus: status, loginMessage })
     // What the user still looks at stays open.
     if (window.shown) this.stop(id)
     else await this.complete(watch)
@@ -225,12 +234,12 @@ export class Watches {
   #closed(watch: Running, same: () => boolean): void {
     if (this.#running.get(watch.id) !== watch) return
     this.stop(watch.id)
-    if (same() && this.#host.accounts.has(watch.id)) this.restore(watch.id, '检测未完成，已保留最近状态')
+    if (same() && this.#hub.accounts.has(watch.id)) this.#restore(watch.id, '检测未完成，已保留最近状态')
   }
 
   /** Gives back the state from before a login or check that came to nothing. */
-  restore(id: string, kept: string): void {
-    const { accounts } = this.#host
+  #restore(id: string, kept: string): void {
+    const { accounts } = this.#hub
     const { loginStatus, previousLoginStatus, pending } = accounts.row(id)
     if (loginStatus !== 'logging_in' && loginStatus !== 'checking') return
     const loginMessage = pending ? '扫码已取消，尚未添加账号' : kept

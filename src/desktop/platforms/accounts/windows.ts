@@ -63,12 +63,13 @@ export class AccountWindows {
   }
 
   own(id: string): PlatformWindow | undefined {
-    return this.#own.get(id)
+    const window = this.#own.get(id)
+    return window?.closing ? undefined : window
   }
 
   /** The account's own window, where it stands; a new one when it has none. */
   async openOwn(id: string, url: string, options: { show: boolean; purpose: Purpose }): Promise<PlatformWindow> {
-    const known = this.#own.get(id) ?? (await this.#opening.get(id))
+    const known = this.own(id) ?? (await this.#opening.get(id))
     if (known) {
       if (options.show) await known.show()
       return known
@@ -77,7 +78,9 @@ export class AccountWindows {
     this.#opening.set(id, opening)
     const window = await opening
     this.#own.set(id, window)
-    window.once('closed', () => this.#own.delete(id))
+    window.once('closed', () => {
+      if (this.#own.get(id) === window) this.#own.delete(id)
+    })
     return window
   }
 
