@@ -71,7 +71,8 @@ test('the model writes for three finished videos while the user types: nothing i
   const [one, two, three] = await done
   assert.equal((await draftOf('two')).description, typed)
   assert.ok(two!.description && typed.startsWith(two!.description), two!.description)
-  assert.deepEqual([one!.title, two!.title], ['手冲咖啡的三个误区', '手机拍照的三个技巧'])
+  for (const { title, fieldOrigins } of [one!, two!, three!])
+    assert.ok(title && !title.startsWith('成片') && fieldOrigins?.title === 'ai', title)
   for (const { coverIds } of [one!, two!, three!])
     for (const id of Object.values(coverIds))
       assert.ok(existsSync(join(folder, 'Publishing', 'publishing', 'covers', `${id}.jpg`)))

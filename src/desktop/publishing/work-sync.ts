@@ -84,6 +84,7 @@ export class WorkSync {
     const { projects = [], works = [] } = (await readPageState(engine)) ?? {}
     const keys = new Map(projects.map(({ id }) => [id, projectKey(whose, id)]))
     this.#bringProjects(whose, projects, keys)
+    await this.#forget(whose, new Set(works.map(({ id }) => id)))
     const tasks = new Map(engine.state.tasks.map(task => [task.id, task]))
     for (const work of works as Work[]) {
       const project = keys.get(work.projectId ?? '')
@@ -95,6 +96,22 @@ export class WorkSync {
         // Its video is gone or can't be copied now: the others are brought, and the next pass tries it again.
       }
       if (owner() !== whose) return
+    }
+  }
+
+  /** What the user has deleted from the page's works is gone from here too, once nobody publishes it any more. */
+  async #forget(owner: string, shown: Set<string>): Promise<void> {
+    const { engine, store, storage, isBusy } = this.#options
+    for (const id of engine.state.deletedWorkIds ?? []) {
+      if (this.map.value.works[id]?.owner !== owner || shown.has(id) || isBusy(id)) continue
+      if (isPurged(store, 'work', id) || inBin(store, 'work', id)) continue
+      const [row] = store.rawRows<Job>('SELECT * FROM tasks WHERE id = ?', id)
+      if (row?.output_path) await rm(row.output_path, { force: true })
+      store.transaction(() => store.run('DELETE FROM tasks WHERE id = ?', id))
+      storage.records.change(records => {
+        records.owned = records.owned.filter(({ path }) => path !== row?.output_path)
+      })
+      this.map.change(({ works }) => delete works[id])
     }
   }
 
