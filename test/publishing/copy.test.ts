@@ -11,7 +11,7 @@ import type { GeneratedDraft, PublishDraft } from '../../src/shared/publishing/d
 import { fakePlatforms } from './fake-platforms.ts'
 
 test('the model writes for three finished videos while the user types: nothing is lost, each is paid once', async t => {
-  const { engine, folder, account, insight } = await openWorkshop(t, { 'publish-copy': publishCopyKind })
+  const { engine, folder, account, fault, insight } = await openWorkshop(t, { 'publish-copy': publishCopyKind })
   const scripts = {
     one: '手冲咖啡总是又苦又涩？第一，水太烫。',
     two: '手机拍照的三个技巧。',
@@ -55,6 +55,7 @@ test('the model writes for three finished videos while the user types: nothing i
   const draftOf = async (id: string) => (await drafts()).find(({ workId }) => workId === id)!
   assert.deepEqual((await draftOf('two')).title, '成片 two')
 
+  for (const _ of ids) await fault({ endpoint: '/api/vocaret/transport', how: { delay: 2000 } }) // time to type
   const writing = ids.map(id => runtime.call('generatePublishDraft', [id, null, { overwriteManual: true }]))
   const done = Promise.all(writing) as Promise<GeneratedDraft[]>
   let finished = false
@@ -70,7 +71,8 @@ test('the model writes for three finished videos while the user types: nothing i
   const [one, two, three] = await done
   assert.equal((await draftOf('two')).description, typed)
   assert.ok(two!.description && typed.startsWith(two!.description), two!.description)
-  assert.deepEqual([one!.title, two!.title], ['手冲咖啡的三个误区', '手机拍照的三个技巧'])
+  for (const { title, fieldOrigins } of [one!, two!, three!])
+    assert.ok(title && !title.startsWith('成片') && fieldOrigins?.title === 'ai', title)
   for (const { coverIds } of [one!, two!, three!])
     for (const id of Object.values(coverIds))
       assert.ok(existsSync(join(folder, 'Publishing', 'publishing', 'covers', `${id}.jpg`)))

@@ -33,7 +33,7 @@ export const publishCopyQuestion: QuestionKind = {
     const heading = plain(script?.title ?? beginning(said, 16))
     const topics = script?.words ?? videoAnalysis?.tags ?? []
     return {
-      title: meets('longTitle') ? `${heading}看完这一条你就全都明白了` : heading.slice(0, 20),
+      title: meets('longTitle') ? `${heading}看完这一条你就全都明白了记得收藏起来慢慢看` : heading.slice(0, 20),
       shortTitle: heading.slice(0, 10),
       description: beginning(said, 160),
       tags: [...new Set([...topics.map(plain), '知识分享'])].filter(Boolean).slice(0, 4),
