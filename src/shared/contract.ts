@@ -16,8 +16,9 @@ import type { SpeechRequest } from './narration/speech-request.ts'
 import type { AvatarCapabilities, TalkCapabilities } from './narration/talk-capabilities.ts'
 import type { TalkPlan } from './narration/talk-cuts.ts'
 import type { TalkRequest } from './narration/talk-request.ts'
-import type { HostResources, StoredState, Work } from './page-state.ts'
+import type { HostResources, StoredState } from './page-state.ts'
 import type { PublishingOperation } from './publishing/operations.ts'
+import type { PublishingSnapshot } from './publishing/snapshot.ts'
 import type { RoutingSnapshot } from './tasks/routing.ts'
 import type { TaskResult, TaskView } from './tasks/task.ts'
 import type { PackagingEdit } from './video/packaging-edit.ts'
@@ -44,7 +45,7 @@ export interface Contract<Picked> {
 
   /** Typed call by call in the table of publishing. */
   publishingCall(name: PublishingOperation, args: unknown[]): unknown
-  publishingSnapshot(projectId: string): ProjectWorks
+  publishingSnapshot(projectId: string): PublishingSnapshot
 
   appInfo(): { name: string; version: string; dataDirectory: string }
   quitApp(): unknown
@@ -127,13 +128,6 @@ export interface Pushes {
   onWindowState: WindowState
 }
 export type PushName = keyof Pushes
-
-/** The finished works of a project, and what publishing adds for its screens. */
-export interface ProjectWorks {
-  tasks: Work[]
-  works: Work[]
-  [publishing: string]: unknown
-}
 
 export interface AccountHistory {
   items: unknown[]

@@ -92,7 +92,7 @@ test('only whoever is signed in is served, and what fails at their start is trie
   let starts = 0
   accounts.start = () => {
     if (++starts === 1) throw new Error('not yet')
-    start()
+    start({ of: () => [], pause() {} })
   }
   await assert.rejects(runtime.snapshot('p'), /not yet/)
   await Promise.all([runtime.snapshot('p'), runtime.snapshot('p'), call('cancelAllPublishes', 'p')])

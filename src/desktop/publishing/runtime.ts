@@ -118,18 +118,24 @@ export async function openPublishing(options: PublishingOptions) {
   let serving: { owner: string; ready: Promise<void> } | undefined
   function serve(whose: string): Promise<void> {
     if (serving?.owner === whose) return serving.ready
-    const next = { owner: whose, ready: begin() }
+    const next = { owner: whose, ready: begin(whose) }
     next.ready.catch(() => {
       if (serving === next) serving = undefined
     })
     serving = next
     return next.ready
   }
-  async function begin(): Promise<void> {
+  async function begin(whose: string): Promise<void> {
     await closeAll()
     await names.recover()
     await credits.recover()
-    accounts.start()
+    accounts.start({
+      of: id => publishing.deliveries().filter(({ accountId }) => accountId === id),
+      pause: (accountId, window) => {
+        const { platform } = accounts.account(accountId)
+        queue.windows.pause({ owner: whose, platform, accountId }, window)
+      },
+    })
     queue.open()
     recovery.schedule()
   }

@@ -1,8 +1,9 @@
+import type { Work } from '../../shared/page-state.ts'
 import type { Delivery } from '../../shared/publishing/delivery.ts'
 import { fields, platforms } from '../../shared/publishing/extra-settings.ts'
 import { platformMetadata } from '../../shared/publishing/platforms.ts'
 import { kestoMedia } from '../../shared/publishing/publishing-media.ts'
-import type { PublishingRecords, PublishingSnapshot, WorkRow } from '../../shared/publishing/snapshot.ts'
+import type { PublishingRecords, PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
 import { readPageState } from '../library/page-state.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { listBin } from '../works/bin/recycle-bin.ts'
@@ -57,20 +58,25 @@ export async function publishingSnapshot(from: SnapshotSources, owner: string, p
 /** The finished works, with what the page has saved of them: their creation, their parts, their title. */
 async function worksOf({ engine, store }: SnapshotSources, owner: string, key: string, projectId: string) {
   const saved = new Map((await readPageState(engine))?.works.map(work => [work.id, work]))
-  return visibleWorks(store, key, owner).map(job => {
-    const work = saved.get(job.id)
-    const { workName, media, sourceKind } = parsed<WorkConfig>(job.config) ?? {}
+  return visibleWorks(store, key, owner).map((job): Work => {
+    const { id, type, status, config, progress, phase, created_at, finished_at } = job
+    const work = saved.get(id)
+    const { workName, media, sourceKind } = parsed<WorkConfig>(config) ?? {}
     const cover = work?.artifacts?.cover
     return {
       ...work,
-      ...(workName && { title: workName }),
-      ...outputInfo(job),
-      ...(media?.duration && { media }),
-      ...(sourceKind === 'talk' && { sourceKind }),
+      ...{ id, type, status, config, progress, phase, finished_at },
+      title: workName || work?.title || '',
+      projectId,
       project_id: projectId,
-      url: kestoMedia('output-preview', job.id),
+      created_at: Date.parse(created_at),
+      output_path: job.output_path!,
+      outputBytes: outputInfo(job).outputBytes ?? null,
+      ...(media?.duration && { media: { ...media, duration: media.duration } }),
+      ...(sourceKind === 'talk' && { sourceKind }),
+      url: kestoMedia('output-preview', id),
       poster: cover ? engine.url(cover) : '',
-    } as unknown as WorkRow
+    }
   })
 }
 

@@ -1,4 +1,5 @@
 import { colorThemes } from '../../../../src/shared/video/color-themes.ts'
+import { breaths } from '../../../content/presenters/voice/reading.ts'
 import type { QuestionKind } from './chat.ts'
 import { anything, fields, type SceneType, type Thought, TOPIC } from './library.ts'
 
@@ -19,11 +20,18 @@ interface Material {
   description?: string
 }
 
+/** What a picture adds when certain words of a segment are said. */
+interface Point {
+  text: string
+  segment: number
+  words?: string
+}
+
 /** What a picture says, and the segments with which it is shown. */
 interface Picture {
   heading: string
   type: SceneType
-  points: { text: string; segment: number }[]
+  points: Point[]
   first: number
   last: number
   theme?: string
@@ -31,50 +39,68 @@ interface Picture {
 
 const SHORTEST = 1.8 // seconds
 const LONGEST = 12.5
+const READ = 2 // to read a note
 
 const spoken = (text: string) => text.replace(/[\p{P}\p{S}\s]/gu, '')
+
+/** The longest stretch that two texts have in common. */
+function shared(one: string, other: string): string {
+  let longest = ''
+  for (let at = 0; at < one.length; at++)
+    while (at + longest.length < one.length && other.includes(one.slice(at, at + longest.length + 1)))
+      longest = one.slice(at, at + longest.length + 1)
+  return longest
+}
+
+/** What a narration speaks of, when it is one that can speak of anything. */
+function topicIn(whole: string): string | undefined {
+  for (const { says } of anything.flatMap(({ openings }) => openings.flatMap(({ lines }) => lines))) {
+    const [before, after] = says.split(TOPIC).map(spoken)
+    const match = after && new RegExp(`${before}(.{1,40}?)${after}`).exec(whole)
+    if (match) return match[1]
+  }
+}
 
 /** Pictures of the model's own sentences, where the narration has them. */
 function knownPictures(segments: Segment[]): Picture[] {
   const texts = segments.map(({ text }) => spoken(text))
   const whole = texts.join('')
   const owners = texts.flatMap((text, index) => Array<number>(text.length).fill(index))
-  /** The segment of a sentence in which a note is said, by the characters that both have. */
-  const saidIn = (note: string, first: number, last: number) => {
-    const shared = (index: number) => [...new Set(spoken(note))].filter(letter => texts[index]!.includes(letter)).length
-    return Array.from({ length: last - first + 1 }, (_, i) => first + i).reduce((best, index) =>
-      shared(index) > shared(best) ? index : best,
-    )
+  const topic = topicIn(whole)
+  const told = (text: string) => text.replaceAll(TOPIC, topic ?? '')
+
+  /** A note comes with the words of its sentence that it repeats, unless that leaves no time to read it. */
+  const pointOf = (note: string, first: number, last: number, end: number): Point => {
+    const said = breaths(note).flatMap(({ tokens }) => tokens.flatMap(({ say }) => say))
+    let point: Point = { text: note, segment: first }
+    for (let segment = first; segment <= last; segment++) {
+      const words = shared(said.join(''), texts[segment]!)
+      if (words.length > (point.words ?? '.').length) point = { text: note, segment, words }
+    }
+    const { start, end: stop } = segments[point.segment]!
+    const text = texts[point.segment]!
+    const at = start + ((stop - start) * text.indexOf(point.words ?? '')) / text.length
+    return end - at < READ ? { text: note, segment: point.segment } : point
   }
+
   const locate = ({ heading, type, lines }: Thought, theme: string): Picture[] => {
     const found = lines.flatMap(({ says, shows }) => {
-      const pattern = spoken(says.replaceAll(TOPIC, '主题')).replace('主题', '(.{1,22}?)').replaceAll('主题', '\\1')
-      const match = whole.match(new RegExp(pattern))
-      if (!match) return []
-      const [first, last] = [owners[match.index!]!, owners[match.index! + match[0].length - 1]!]
-      return { shows, topic: match[1], first, last }
+      const text = spoken(told(says))
+      const at = whole.indexOf(text)
+      return at < 0 ? [] : [{ shows: told(shows), first: owners[at]!, last: owners[at + text.length - 1]! }]
     })
     if (!found.length) return []
-    const topic = found.find(({ topic }) => topic)?.topic ?? ''
-    return [
-      {
-        heading: heading.replace(TOPIC, topic),
-        type,
-        points: found.flatMap(({ shows, first, last }) =>
-          shows ? { text: shows, segment: saidIn(shows, first, last) } : [],
-        ),
-        first: found[0]!.first,
-        last: found.at(-1)!.last,
-        theme,
-      },
-    ]
+    const { last } = found.at(-1)!
+    const points = found.map(line => pointOf(line.shows, line.first, line.last, segments[last]!.end))
+    return [{ heading: told(heading), type, points, first: found[0]!.first, last, theme }]
   }
-  return [...fields.flat(), ...anything]
+  return [...fields.flat(), ...(topic ? anything : [])]
     .flatMap(({ openings, thoughts, endings, theme }) =>
       [...openings, ...thoughts, ...endings].flatMap(thought => locate(thought, theme)),
     )
     .sort((a, b) => a.first - b.first)
 }
+
 const LEADS =
   /^(其实|所以|但是|而且|因为|如果|然后|接着|首先|最后|我们|你们|就是|那么|这样|第[一二三四五]步?|也|还|就|再|先|把)+/
 const words = new Intl.Segmenter('zh-CN', { granularity: 'word' })
@@ -131,7 +157,10 @@ function picturesOf(segments: Segment[]): Picture[] {
   return all.map(picture => {
     let { first, last } = picture
     while (segments[last]!.end - segments[first]!.start > LONGEST && last > first) last--
-    return { ...picture, last, points: picture.points.filter(({ segment }) => segment <= last) }
+    const points = picture.points.filter(({ segment }) => segment <= last)
+    // A figure alone doesn't tell what it counts.
+    if (picture.type === 'price' && points.length === 1) points.push({ ...points[0]!, text: picture.heading })
+    return { ...picture, last, points }
   })
 }
 
@@ -161,11 +190,23 @@ function placeMaterials(pictures: Picture[], segments: Segment[], materials: Mat
   return places
 }
 
+/** A figure and two sides need the frame; otherwise the presenter comes back to it after every such picture. */
+function standingIn(pictures: Picture[]): ('full' | 'circle')[] {
+  const standing: ('full' | 'circle')[] = []
+  for (const { type } of pictures) {
+    const needsFrame = type === 'price' || type === 'comparison'
+    const speaks = type === 'statement' || type === 'closing'
+    standing.push(speaks || (!needsFrame && standing.at(-1) === 'circle') ? 'full' : 'circle')
+  }
+  return standing
+}
+
 function planStoryboard({ segments, materials }: { segments: Segment[]; materials: Material[] }): object {
   const pictures = picturesOf(segments).filter(
     ({ first, last, points }) => points.length && segments[last]!.end - segments[first]!.start >= SHORTEST,
   )
   const places = placeMaterials(pictures, segments, materials)
+  const standing = standingIn(pictures)
   return {
     title: pictures[0]?.heading ?? '',
     emphasis: [],
@@ -185,15 +226,14 @@ function planStoryboard({ segments, materials }: { segments: Segment[]; material
         triggerSegment: first,
         triggerText: segments[first]!.text,
         itemSegments: points.map(({ segment }) => segment),
-        itemTriggers: points.map(({ segment }) => segments[segment]!.text),
+        itemTriggers: points.map(({ segment, words }) => words ?? segments[segment]!.text),
         type: material ? 'material' : type,
         goal: `让观众看懂：${heading}`,
         heading,
         items: points.map(point => point.text),
         layout,
         animation,
-        // The presenter opens and closes the video, and comes forward now and then.
-        presenter: first === 0 || last === segments.length - 1 || i % 3 === 2 ? 'full' : 'circle',
+        presenter: standing[i],
         materialId: material?.id ?? '',
         sourceStart: 0,
       }
