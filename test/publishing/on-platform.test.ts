@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { build } from 'esbuild'
+import { buildDesktop } from '../../dev/build/build.ts'
 import { buildInPage } from '../../dev/build/build-in-page.ts'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
 import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
@@ -20,15 +20,11 @@ import { video } from '../works/open.ts'
 
 // The same as `killed.test.ts` with everything real: the whole back end, browsers, and 抖音 as it stands in.
 
-const program = 'build/test/publishing/on-platform.mjs' // as deep as the sources, which find their files by that
+const program = 'build/desktop/publish-on-platform.js'
 const STEPS = (process.env.LANYIN_STEPS ?? '40,90').split(',').map(Number)
 
 async function prepare(t: TestContext) {
-  const entry = { entryPoints: ['test/publishing/publish-on-platform.ts'], outfile: program }
-  await Promise.all([
-    buildInPage(),
-    build({ ...entry, bundle: true, platform: 'node', format: 'esm', packages: 'external', logLevel: 'error' }),
-  ])
+  await Promise.all([buildInPage(), buildDesktop({ 'publish-on-platform': 'test/publishing/publish-on-platform.ts' })])
   const services = await startServices({ faults: true })
   const platforms = await startPlatforms()
   const folder = mkdtempSync(join(tmpdir(), 'publish-'))
