@@ -67,7 +67,7 @@ function renderWorkListRow(work: Work, isChosen: boolean): TemplateResult {
 }
 
 function workPanel(work: Work): TemplateResult {
-  const { id, url, outputBytes, media } = work
+  const { id, url, poster, outputBytes, media } = work
   const { width, height, text } = frameOf(work)
   const showFault = (event: Event) => {
     ;(event.target as HTMLElement).parentElement!.querySelector<HTMLElement>('.video-error')!.hidden = false
@@ -76,7 +76,7 @@ function workPanel(work: Work): TemplateResult {
     <header class="line"><h2 class="cut" title=${workDisplayName(work)}>${workDisplayName(work)}</h2></header>
     <div class="screen">${keyed(
       id,
-      html`<figure class="frame" style=${styleMap({ '--ratio': `${width / height}` })}><video src=${url ?? nothing}
+      html`<figure class="frame" style=${styleMap({ '--ratio': `${width / height}` })}><video src=${url ?? nothing} poster=${poster || nothing}
         playsinline preload="metadata" @error=${showFault}></video><p class="video-error" role="alert"
         hidden>${icon('circle-x')}视频预览加载失败，请重新打开作品。</p></figure>`,
     )}</div>
