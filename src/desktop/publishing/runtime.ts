@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { PublishingOperation } from '../../shared/publishing/operations.ts'
 import type { PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
 import type { Account } from '../account/account.ts'
 import { clean } from '../deletion/local-cleanup.ts'
@@ -158,7 +159,7 @@ export async function openPublishing(options: PublishingOptions) {
     publisher: { active: queue.active },
 
     /** Runs an operation by its name, for the account that asked. */
-    async call(name: string, args: unknown[]): Promise<unknown> {
+    async call(name: PublishingOperation, args: unknown[]): Promise<unknown> {
       if (!Object.hasOwn(operations, name) || !Array.isArray(args)) throw new Error('发布操作无效')
       const assertSame = account.guard('账号已变化，请在当前账号重新操作')
       await refresh()
