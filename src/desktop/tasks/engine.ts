@@ -53,6 +53,7 @@ export class Engine {
   libraryPreferences?: PreferencesStore
   /** Asks the user before materials are imported and analysed for credits. */
   confirmMaterialImport?(files: string[], projectId: string): Promise<boolean>
+  readonly #leaving = new AbortController()
   #closing?: Promise<void>
   #ended = false
 
@@ -90,8 +91,13 @@ export class Engine {
 
   /** Saves a last time. What still runs gets no further than its next save, as if the process had ended there. */
   close(): Promise<void> {
-    this.#closing ??= this.save()
+    this.#closing ??= this.save().finally(() => this.#leaving.abort(new Error('客户端已关闭')))
     return this.#closing
+  }
+
+  /** Ends every wait with the library. */
+  get signal(): AbortSignal {
+    return this.#leaving.signal
   }
 
   /** Names a file for the page; the caller saves. */

@@ -8,7 +8,15 @@ export type Value = string | number | null
 /** Answers the key of the signed-in account, or nothing. */
 export type OwnerProvider = () => string | null | undefined
 
-const open = (file: string) => new DatabaseSync(file, { timeout: 5000 }) // milliseconds that it waits for a lock
+/** The file belongs to this process alone: asking for it anew takes longer than most reads. */
+function open(file: string): Database {
+  const db = new DatabaseSync(file, { timeout: 5000 }) // milliseconds that it waits for an application that is ending
+  db.exec('PRAGMA locking_mode = EXCLUSIVE')
+  return db
+}
+
+/** The open stores by their files: who opens one again takes it over. */
+const openStores = new Map<string, Store>()
 
 /**
  * The one database of projects and finished works. Everything is synchronous, and nobody waits inside a transaction.
@@ -28,7 +36,9 @@ export class Store {
   constructor(file: string) {
     this.file = file
     closeSync(openSync(file, 'a', 0o600))
+    openStores.get(file)?.close()
     this.db = open(file)
+    openStores.set(file, this)
   }
 
   /** Rows of every account. */
@@ -133,6 +143,11 @@ export class Store {
 
   close(): void {
     this.statements.clear()
+    if (!this.db.isOpen) return
+    // The file is free from the next read on, though a statement may still wait for the collector.
+    try {
+      this.db.exec('PRAGMA locking_mode = NORMAL; SELECT 1 FROM sqlite_master')
+    } catch {} // it is no database
     this.db.close()
   }
 
