@@ -63,10 +63,15 @@ test("the user's own videos play, go to the bin and come back, and nobody else s
   const project = await page.evaluate(() => window.vocaretLocal.state.projects[0]!.id)
   const shown = async () => (await page.evaluate(id => creatorHost!.publishingSnapshot(id), project)).works
 
-  const before = (await shown()).length
-  const { imported, skipped } = (await call(page, 'importWorks', project))!
-  assert.deepEqual([imported.length, skipped.map(({ name }) => name)], [3, ['broken.mp4']])
-  const works = (await shown()).filter(({ id }) => imported.some(work => work.id === id))
+  const known = new Set((await shown()).map(({ id }) => id))
+  const before = known.size
+  await page.click('[data-route=tasks]')
+  await page.click('[data-action=import-works]')
+  await page.waitForFunction(
+    count => document.querySelectorAll('[data-action=play-output]').length === count,
+    before + 3,
+  )
+  const works = (await shown()).filter(({ id }) => !known.has(id))
   for (const { url, poster } of works) {
     const { shape, isThere } = await page.evaluate<{ shape: number; isThere: boolean }>(callOf(playAt, url!, 0.5))
     assert.deepEqual([Math.round(shape * 100), isThere], [56, true])
