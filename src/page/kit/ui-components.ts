@@ -8,13 +8,14 @@ type Text = string | number | TemplateResult | typeof nothing
 
 interface FieldNotes {
   count?: string // right of the name
+  hint?: string // says more about the count
   over?: boolean // the count is past its limit
   error?: string
 }
 
 /** A named control with what there is to say about it. */
-export const field = (name: Text, control: unknown, { count, over, error }: FieldNotes = {}) =>
-  html`<label class="field"><span>${name}${count === undefined ? nothing : html`<small class=${over ? 'warning' : ''}>${count}</small>`}</span>${control}${error ? html`<small class="error" role="alert">${error}</small>` : nothing}</label>`
+export const field = (name: Text, control: unknown, { count, hint, over, error }: FieldNotes = {}) =>
+  html`<label class="field"><span>${name}${count === undefined ? nothing : html`<small class=${over ? 'warning' : ''} title=${hint ?? nothing}>${count}</small>`}</span>${control}${error ? html`<small class="error" role="alert">${error}</small>` : nothing}</label>`
 
 export interface Tab {
   id: string
