@@ -12,7 +12,7 @@ import { openWorkMenu } from './work-menu.ts'
 
 /** The work that is being looked at: its video, and what there is to know of it. */
 export function workPanel(work: Work): TemplateResult {
-  const { id, url, outputBytes, media } = work
+  const { id, url, poster, outputBytes, media } = work
   const { width, height, text } = frameOf(work)
   const showFault = (event: Event) => {
     ;(event.target as HTMLElement).parentElement!.querySelector<HTMLElement>('.video-error')!.hidden = false
@@ -25,6 +25,7 @@ export function workPanel(work: Work): TemplateResult {
     <div class="screen">${keyed(
       id,
       html`<figure class="frame" style=${styleMap({ '--ratio': `${width / height}` })}><video src=${url ?? nothing}
+        poster=${poster || nothing}
         playsinline preload="metadata" @error=${showFault}></video><p class="video-error" role="alert"
         hidden>${icon('circle-x')}视频预览加载失败，请重新打开作品或打开作品文件夹检查。</p></figure>`,
     )}</div>
