@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { ProgressEvent } from '../../shared/contract.ts'
 import { latest } from '../../shared/latest.ts'
 import type { PreferencesStore } from '../../shared/library/preferences.ts'
+import type { StoredState } from '../../shared/page-state.ts'
 import { creationOf, wholeOf } from '../../shared/tasks/links.ts'
 import type {
   Operation,
@@ -51,6 +52,8 @@ export class Engine {
   gateway: Gateway
   localManager?: LocalExecution
   libraryPreferences?: PreferencesStore
+  /** The state that the page has saved; the names that the user gave are in it. */
+  pageState?(): Promise<StoredState | null>
   /** Asks the user before materials are imported and analysed for credits. */
   confirmMaterialImport?(files: string[], projectId: string): Promise<boolean>
   readonly #leaving = new AbortController()
