@@ -20,9 +20,11 @@ export const field = (name: Text, control: unknown, { count, hint, over, error }
 export interface Tab {
   id: string
   name: string
-  count?: number
+  count?: number | string
   title?: string
   disabled?: boolean
+  picture?: TemplateResult // before the name
+  mark?: TemplateResult // after it
 }
 
 interface TabsOptions {
@@ -43,9 +45,11 @@ export const tabs = ({ name, items, chosen, joined, data: marks, choose }: TabsO
       count,
       title,
       disabled = false,
+      picture,
+      mark,
     }) => html`<button type="button" role="tab" aria-selected=${id === chosen}
       tabindex=${id === chosen ? 0 : -1} title=${title ?? nothing} ?disabled=${disabled} ${data(marks?.(id))}
-      @click=${choose ? () => choose(id) : nothing}><span class="tab-label">${name}</span>${count === undefined ? nothing : html`<small>${count}</small>`}</button>`,
+      @click=${choose ? () => choose(id) : nothing}>${picture ?? nothing}<span class="tab-label">${name}</span>${count === undefined ? nothing : html`<small>${count}</small>`}${mark ?? nothing}</button>`,
   )}</div>`
 
 interface SearchOptions {

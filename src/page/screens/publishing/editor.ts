@@ -7,13 +7,13 @@ import { kestoMedia } from '../../../shared/publishing/publishing-media.ts'
 import { render } from '../../frame/render.ts'
 import { actionButton } from '../../kit/component-runtime.ts'
 import { drawn } from '../../kit/html.ts'
-import { icon } from '../../kit/icon-runtime.ts'
 import { field } from '../../kit/ui-components.ts'
 import { shell } from '../../state/shell-state.ts'
 import type { Work } from '../../state/types.ts'
 import { chosenAccounts, platformName } from './accounts.ts'
 import { coverOf } from './adopt.ts'
 import { type CopyField, openForm, topicsIn, type WorkForm, write } from './drafts.ts'
+import { helpButton } from './field-help.ts'
 import { currentWorkLabel, generationMessage, isGenerating } from './generation.ts'
 import { type FieldNote, fieldNotes, platformWarnings } from './limits.ts'
 
@@ -70,8 +70,7 @@ function copyFields(form: WorkForm, platforms: PlatformId[]): TemplateResult {
       .value=${live(draft.title)} @input=${typed('title')}>`,
     title,
   )}${titleWarning ? html`<small class="warning" role="status">${titleWarning}</small>` : nothing}
-    <div class="field"><span><label for="publish-short-title">备用短标题</label><button type="button" class="plain help"
-        data-help=${SHORT_TITLE_RULE} aria-label="备用短标题规则说明">${icon('circle-help')}</button><small
+    <div class="field"><span><label for="publish-short-title">备用短标题</label>${helpButton(SHORT_TITLE_RULE, '备用短标题')}<small
         class=${shortTitle.over ? 'warning' : ''}>${shortTitle.count}</small></span>
       <input id="publish-short-title" maxlength=${shortTitle.longest!} placeholder="原标题超出平台限制时使用" aria-invalid=${wrong(shortTitle)}
         .value=${live(draft.shortTitle ?? '')} @input=${typed('shortTitle')}>

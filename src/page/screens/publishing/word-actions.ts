@@ -2,7 +2,9 @@ import { selectedWorkIds } from '../../frame/works.ts'
 import { kesto } from '../../host/adapter.ts'
 import { status } from '../../kit/notice.ts'
 import type { PublishingActions } from './actions.ts'
+import { checkWorkFiles, confirmBatch } from './confirm.ts'
 import { generateCopy, tell } from './generation.ts'
+import { openPlatformPublishModal } from './platform-dialog.ts'
 import { showOutcome } from './sync.ts'
 
 /** The user can go on meanwhile: it takes minutes. */
@@ -10,8 +12,13 @@ const generate = (ids: string[]) => void generateCopy(ids).catch((error: Error) 
 
 /** What can be done with the words of works. */
 export const wordActions: PublishingActions = {
+  'publish-platform-settings': openPlatformPublishModal,
   'publish-ai-current': id => generate([id]),
   'publish-batch-ai': () => generate(selectedWorkIds()),
+  async 'publish-batch-send'() {
+    const ids = selectedWorkIds()
+    if (await checkWorkFiles(ids)) confirmBatch(ids)
+  },
   async 'publish-name-retry'(operationId) {
     const { workId, message } = await kesto.retryWorkNameSync(operationId)
     await showOutcome()
