@@ -57,6 +57,7 @@ export async function openPlatforms(scenario: Partial<Record<Platform, Partial<S
     ...standIns,
     settings,
     folder,
+    pages,
     account,
     loggedIn,
     async end() {

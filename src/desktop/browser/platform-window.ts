@@ -60,6 +60,10 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
   document = ''
   shown = false
   closed = false
+  /** It closes at this moment, or has closed. */
+  closing = false
+  /** A script of this document failed. */
+  broken = false
   readonly #browser: Browser
   readonly #page: Session
   readonly options: WindowOptions
@@ -121,10 +125,14 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
     page.on('Runtime.executionContextCreated', ({ context }) => {
       if (!context.auxData?.isDefault || context.auxData.frameId !== own) return
       this.document = context.uniqueId
+      this.broken = false
       this.#context = context.id
     })
     page.on('Runtime.consoleAPICalled', ({ type, args, executionContextId }) => {
       if (type === 'info' && executionContextId === this.#context) this.emit('info', String(args[0]?.value ?? ''))
+    })
+    page.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
+      if (exceptionDetails.executionContextId === this.#context) this.broken = true
     })
     page.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return
@@ -139,7 +147,7 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
     page.on('Page.domContentEventFired', () => this.emit('document'))
     page.on('Page.loadEventFired', () => this.emit('loaded'))
     page.once('gone', () => {
-      this.closed = true
+      this.closed = this.closing = true
       this.opener?.popups.delete(this)
       for (const popup of this.popups) popup.close()
       this.emit('closed')
@@ -317,6 +325,7 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
   /** Closes the window whatever its page says, its popups first. */
   async close(): Promise<void> {
     if (this.closed) return
+    this.closing = true
     const closed = once(this, 'closed')
     await Promise.all([...this.popups].map(popup => popup.close()))
     this.#browser.closePage(this.#page).catch(() => {}) // it is gone already

@@ -1,5 +1,6 @@
 import type { PublishingHandlers } from '../../shared/publishing/operations.ts'
 import type { PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
+import type { AccountDeliveries } from '../platforms/accounts/deliveries.ts'
 import type { PublicationContext } from './records/generation-request.ts'
 import type { PublishAccounts, PublishHost } from './run/host.ts'
 
@@ -28,8 +29,8 @@ export interface PlatformService extends PublishAccounts {
   avatar(accountId: string): string | undefined
   /** With its logins, and every window that is open for it. */
   remove(accountId: string): Promise<void>
-  /** Looks after the accounts of whoever has signed in. */
-  start(): void
+  /** Looks after the accounts of whoever has signed in, as far as their deliveries leave them free. */
+  start(deliveries: AccountDeliveries): void
   /** Ends every window, login and check. */
   stop(): Promise<void>
 }

@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { PublishingOperation } from '../../shared/publishing/operations.ts'
 import type { PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
 import type { Account } from '../account/account.ts'
 import { clean } from '../deletion/local-cleanup.ts'
@@ -118,18 +119,24 @@ export async function openPublishing(options: PublishingOptions) {
   let serving: { owner: string; ready: Promise<void> } | undefined
   function serve(whose: string): Promise<void> {
     if (serving?.owner === whose) return serving.ready
-    const next = { owner: whose, ready: begin() }
+    const next = { owner: whose, ready: begin(whose) }
     next.ready.catch(() => {
       if (serving === next) serving = undefined
     })
     serving = next
     return next.ready
   }
-  async function begin(): Promise<void> {
+  async function begin(whose: string): Promise<void> {
     await closeAll()
     await names.recover()
     await credits.recover()
-    accounts.start()
+    accounts.start({
+      of: id => publishing.deliveries().filter(({ accountId }) => accountId === id),
+      pause: (accountId, window) => {
+        const { platform } = accounts.account(accountId)
+        queue.windows.pause({ owner: whose, platform, accountId }, window)
+      },
+    })
     queue.open()
     recovery.schedule()
   }
@@ -152,7 +159,7 @@ export async function openPublishing(options: PublishingOptions) {
     publisher: { active: queue.active },
 
     /** Runs an operation by its name, for the account that asked. */
-    async call(name: string, args: unknown[]): Promise<unknown> {
+    async call(name: PublishingOperation, args: unknown[]): Promise<unknown> {
       if (!Object.hasOwn(operations, name) || !Array.isArray(args)) throw new Error('发布操作无效')
       const assertSame = account.guard('账号已变化，请在当前账号重新操作')
       await refresh()
@@ -181,6 +188,7 @@ export async function openPublishing(options: PublishingOptions) {
         avatar: id => accounts.avatar(id),
         work: id => publishing.work(id).file,
         preview: (id, signal) => previews.file(publishing.work(id).stamp, { signal }),
+        thumbnail: (id, signal) => previews.thumbnail(publishing.work(id).stamp, { signal }),
       },
       () => (account.token ? accounts.sameSession() : undefined),
     ),

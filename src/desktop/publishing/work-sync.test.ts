@@ -82,6 +82,7 @@ test('finished videos of the page can be published, each by who made it, and not
   assert.equal(readFileSync(copy, 'utf8'), 'a2', 'a video that was made anew takes the place of the old one')
   assert.deepEqual([publishing.draft('a')?.title, visible()], ['我的标题', ['b', 'lost', 'a']])
   purgeLibrary({ store, project: key, kind: 'work', id: 'bin' })
+  await writePageState(engine, page)
   await sync.sync()
   assert.deepEqual([cleared, visible()], [['bin'], ['b', 'lost', 'a']])
 

@@ -1,6 +1,5 @@
 import { all, isVisible, only, textOf } from './elements.ts'
-
-declare const PLATFORMS: { xiaohongshu: { hosts: { creator: string } } }
+import { isAt, platforms } from './platforms.ts'
 
 const SHOWS_CODE = /扫码即同意|使用小红书.*扫码|打开小红书.*扫一扫/
 
@@ -8,9 +7,7 @@ let entered = false
 
 /** Turns 小红书's login page from messages to its code, with one click in a document at most. */
 export function enterScanMode(): boolean {
-  const { origin, pathname } = location
-  if (entered || origin !== `https://${PLATFORMS.xiaohongshu.hosts.creator}` || !/^\/login\/?$/.test(pathname))
-    return false
+  if (entered || !isAt(platforms.xiaohongshu.hosts.creator) || !/^\/login\/?$/.test(location.pathname)) return false
   const text = textOf(document.body)
   if (SHOWS_CODE.test(text)) return (entered = true)
   if (!/手机号|短信登录/.test(text)) return false
