@@ -21,7 +21,11 @@ test('the page calls the back end', async t => {
     },
     write: { gated: true, run: async () => assert.fail('not ready') },
     publishingCall: {
-      run: async (_: string, [workId, { bytes }]: [string, { bytes: Uint8Array }]) => [workId, bytes.length, bytes.at(-1)],
+      run: async (_: string, [workId, { bytes }]: [string, { bytes: Uint8Array }]) => [
+        workId,
+        bytes.length,
+        bytes.at(-1),
+      ],
     } as never,
   })
 
