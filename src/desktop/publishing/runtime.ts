@@ -188,6 +188,7 @@ export async function openPublishing(options: PublishingOptions) {
         avatar: id => accounts.avatar(id),
         work: id => publishing.work(id).file,
         preview: (id, signal) => previews.file(publishing.work(id).stamp, { signal }),
+        thumbnail: (id, signal) => previews.thumbnail(publishing.work(id).stamp, { signal }),
       },
       () => (account.token ? accounts.sameSession() : undefined),
     ),

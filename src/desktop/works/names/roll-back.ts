@@ -3,7 +3,7 @@ import { sameFile } from '../../base/file-stamp.ts'
 import type { PreparedEntry, WorkFile } from './name-journal.ts'
 import { addName, digest, isFile, isSameEntry, removeFile, workFile } from './work-files.ts'
 import type { NameServices } from './work-name-sync.ts'
-import { changeRegistrations, changeWork, isState, registrations, workState } from './work-state.ts'
+import { changeRegistrations, changeWork, isSameState, registrations, workState } from './work-state.ts'
 
 /**
  * Brings everything back to what it was before the renaming, in whichever of its steps it ended. Fails where something
@@ -13,13 +13,14 @@ export async function rollBack({ store, storage, records }: NameServices, entry:
   const { workId, operationId, sha256, source, target, backup, ownedFiles, beforeSource } = entry
   const { beforeStore, afterStore, beforeStorage, afterStorage, beforeAliases, afterAliases, rollbackAliases } = entry
 
-  if (afterStore && isState(workState(store, workId), afterStore)) changeWork(store, workId, afterStore, beforeStore)
-  else if (afterStore && !isState(workState(store, workId), beforeStore)) throw new Error('作品已变化')
+  if (afterStore && isSameState(workState(store, workId), afterStore))
+    changeWork(store, workId, afterStore, beforeStore)
+  else if (afterStore && !isSameState(workState(store, workId), beforeStore)) throw new Error('作品已变化')
   const aliases = records.aliases(workId)
-  if (![beforeAliases, afterAliases, rollbackAliases].some(known => known && isState(aliases, known)))
+  if (![beforeAliases, afterAliases, rollbackAliases].some(known => known && isSameState(aliases, known)))
     throw new Error('作品来源关联已变化')
   if (afterStorage) {
-    const isAfter = isState(registrations(storage, entry), afterStorage)
+    const isAfter = isSameState(registrations(storage, entry), afterStorage)
     changeRegistrations(storage, entry, isAfter ? afterStorage : beforeStorage, beforeStorage)
   }
 
@@ -39,7 +40,7 @@ export async function rollBack({ store, storage, records }: NameServices, entry:
   const restored = isCopy ? replanned(records.plan.bind(records), entry, now) : beforeAliases
   entry.rollbackAliases = restored
   save()
-  if (!isState(aliases, restored)) records.changeAliases(workId, aliases, restored)
+  if (!isSameState(aliases, restored)) records.changeAliases(workId, aliases, restored)
 
   if (made && !isSameEntry(source, target)) await removeFile(made, sha256)
   if (ownedFiles[backup]) await removeFile(ownedFiles[backup], sha256)
