@@ -1,6 +1,6 @@
 import type { CoverKind, CoverState } from '../../douyin/page-state.ts'
 import { all, innermost, isDisabled, normalized, only, surroundings, textOf, visible } from '../elements.ts'
-import { clickMarked, mark } from '../marks.ts'
+import { clickOnly, mark } from '../marks.ts'
 import { shownPicture } from '../pictures.ts'
 import { imageInputs } from './fields.ts'
 
@@ -112,11 +112,15 @@ export function findCoverPrompt() {
 }
 
 const CONTROLS = {
-  'picker-portrait': '封面选择入口已变化',
-  'picker-landscape': '封面选择入口已变化',
-  'dialog-confirm': '封面保存控件已变化',
-  'prompt-skip': '封面提示控件已变化',
+  'picker-portrait': { look: () => findCover('portrait', ''), changed: '封面选择入口已变化' },
+  'picker-landscape': { look: () => findCover('landscape', ''), changed: '封面选择入口已变化' },
+  'dialog-confirm': { look: findCoverDialog, changed: '封面保存控件已变化' },
+  'prompt-skip': { look: findCoverPrompt, changed: '封面提示控件已变化' },
 }
 
-export const clickCoverControl = (control: keyof typeof CONTROLS): void =>
-  clickMarked(`data-kesto-cover-${control}`, CONTROLS[control])
+/** Looks anew before it clicks: the page may have drawn its controls once more. */
+export function clickCoverControl(control: keyof typeof CONTROLS): void {
+  const { look, changed } = CONTROLS[control]
+  look()
+  clickOnly(all(`[data-kesto-cover-${control}]`), changed)
+}
