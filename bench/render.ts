@@ -6,7 +6,7 @@ import { MATERIALS } from '../dev/look-media.ts'
 import { type Look, looks } from '../dev/look-samples.ts'
 import { ffmpeg } from '../src/desktop/base/media.ts'
 import { shipped } from '../src/desktop/base/resources.ts'
-import { animationLibrary } from '../src/desktop/render/composition/document.ts'
+import { animationLibrary, posterFont } from '../src/desktop/render/composition/document.ts'
 import { compositionHTML } from '../src/desktop/render/composition/render-composition.ts'
 import { PICTURE } from '../src/desktop/render/renderer/encode.ts'
 import { presets } from '../src/shared/video/subtitle-styles.ts'
@@ -54,7 +54,7 @@ function writeFolder(folder: string, plan: Plan): void {
   run(...looped(talk), '-c', 'copy', join(folder, 'main.mp4'))
   run(...looped(shipped('bgm', 'morning-light.mp3')), '-c', 'copy', join(folder, 'music.mp3'))
   run('-f', 'lavfi', '-i', `sine=duration=${duration}`, join(folder, 'voice.wav'))
-  copyFileSync(animationLibrary.file, join(folder, animationLibrary.name))
+  for (const { file, name } of [animationLibrary, posterFont]) copyFileSync(file, join(folder, name))
   const html = compositionHTML({ plan, width: 1080, height: 1920, preset: presets[0], musicVolume: 0.2 })
   const picture = (_: string, index: string) => ` src="${MATERIALS[SHOWN[Number(index) % SHOWN.length]!]}"`
   writeFileSync(join(folder, 'index.html'), html.replace(/ src="insert-(\d+)\.png"/g, picture))

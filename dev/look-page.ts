@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { findBrowser } from '../src/desktop/browser/find-browser.ts'
-import { animationLibrary } from '../src/desktop/render/composition/document.ts'
+import { animationLibrary, posterFont } from '../src/desktop/render/composition/document.ts'
 import { compositionHTML } from '../src/desktop/render/composition/render-composition.ts'
 import { presets } from '../src/shared/video/subtitle-styles.ts'
 import { MATERIALS, talkPicture } from './look-media.ts'
@@ -16,7 +16,7 @@ export const openBrowser = (): Promise<Browser> => chromium.launch({ executableP
 export async function openLook(page: Page, folder: string, look: Look): Promise<void> {
   const { name, plan, width, height, preset, bright, materials = [] } = look
   mkdirSync(folder, { recursive: true })
-  copyFileSync(animationLibrary.file, join(folder, animationLibrary.name))
+  for (const { file, name } of [animationLibrary, posterFont]) copyFileSync(file, join(folder, name))
   const html = compositionHTML({ plan, width, height, preset: presets.find(({ id }) => id === preset) })
     .replace(/ src="main\.mp4"/, ` poster="${talkPicture(folder, width, height, !!bright)}"`)
     .replace(/ src="insert-(\d+)\.(png|mp4)"/g, (_, i: string, kind: string) => {

@@ -23,42 +23,37 @@ after(async () => {
 
 /** Measures the present moment with the fonts really used, and says what is wrong with it. */
 function faults(): string[] {
-  const found: string[] = []
-  const shown = (selector: string) =>
-    [...document.querySelectorAll<HTMLElement>(selector)].filter(element => {
-      const style = getComputedStyle(element.closest('.clip')!)
-      return style.visibility === 'visible' && Number(style.opacity) > 0.5
-    })
-  const within = (box: DOMRect, outer: DOMRect) =>
-    box.left >= outer.left - 1 &&
-    box.top >= outer.top - 1 &&
-    box.right <= outer.right + 1 &&
-    box.bottom <= outer.bottom + 1
   const frame = document.querySelector('#root')!.getBoundingClientRect()
-  const texts = shown(
-    '.caption-content,.story-heading,.story-item strong,.diagram-node strong,.headline-line,.figure,p,li',
+  const boxOf = (element: Element) => {
+    const range = document.createRange()
+    range.selectNodeContents(element)
+    return range.getBoundingClientRect()
+  }
+  /** What can be seen of a text: nothing lies over its middle. */
+  const texts = [...document.querySelectorAll<HTMLElement>('.line,.figure span,.caption-content')].flatMap(element => {
+    const { left, right, top, bottom } = boxOf(element)
+    const [x, y] = [(left + right) / 2, (top + bottom) / 2]
+    const seen = element.contains(document.elementFromPoint(x, y))
+    const ink = 0.12 * (bottom - top) // letters don't fill their line
+    return seen ? [{ text: element.textContent!, left, right, top: top + ink, bottom: bottom - ink }] : []
+  })
+  type Area = { left: number; right: number; top: number; bottom: number }
+  const meet = (a: Area, b: Area, by = 2) =>
+    a.left < b.right - by && b.left < a.right - by && a.top < b.bottom - by && b.top < a.bottom - by
+  const outside = texts.filter(
+    ({ left, right, top, bottom }) => left < -1 || top < -1 || right > frame.right + 1 || bottom > frame.bottom + 1,
   )
-  for (const text of texts) {
-    const holder = text.closest('.diagram-node,.story-item,.story-card,.graphic-card')
-    const box = text.getBoundingClientRect()
-    if (!within(box, frame)) found.push(`outside the frame: ${text.textContent}`)
-    if (holder && !within(box, holder.getBoundingClientRect())) found.push(`outside its box: ${text.textContent}`)
-  }
-  for (const block of shown('.story-scene,.graphic'))
-    if (block.scrollHeight > block.clientHeight + 1) found.push(`too high: ${block.textContent}`)
-  const cards = shown('.story-card,.graphic-card,.panel')
-  for (const caption of shown('.caption-content')) {
-    const a = caption.getBoundingClientRect()
-    const covered = cards.some(card => {
-      const b = card.getBoundingClientRect()
-      return a.left < b.right && b.left < a.right && a.top < b.bottom - 1 && b.top < a.bottom
-    })
-    if (covered) found.push(`a card under the subtitle ${caption.textContent}`)
-  }
-  return found
+  const rings = [...document.querySelectorAll('.ring')].filter(ring => getComputedStyle(ring).visibility === 'visible')
+  const onWindow = texts.filter(text => rings.some(ring => meet(text, ring.getBoundingClientRect(), 6)))
+  const onText = texts.filter((text, i) => texts.slice(i + 1).some(other => meet(text, other)))
+  return [
+    ...outside.map(({ text }) => `outside the frame: ${text}`),
+    ...onWindow.map(({ text }) => `over the presenter's window: ${text}`),
+    ...onText.map(({ text }) => `over another text: ${text}`),
+  ]
 }
 
-test('in every look all texts lie within their boxes and clear of the subtitles', async () => {
+test('in every look all texts lie within the frame, clear of the window and of each other', async () => {
   const wrong: string[] = []
   for (const look of looks.filter(({ name }) => /^(long|scenes|(material|singles).*portrait)/.test(name))) {
     await openLook(page, folder, look)

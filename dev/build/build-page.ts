@@ -3,12 +3,14 @@ import { cp, mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
-import { animationLibrary } from '../../src/desktop/render/composition/document.ts'
+import { animationLibrary, posterFont } from '../../src/desktop/render/composition/document.ts'
+import { buildInPage } from './build-in-page.ts'
 
 const root = fileURLToPath(new URL('../..', import.meta.url))
 
 export async function buildPage(folder = join(root, 'build/page'), entry = 'src/page/main.ts') {
   await mkdir(folder, { recursive: true })
+  await buildInPage()
   await build({
     absWorkingDir: root,
     entryPoints: { page: entry, style: 'src/page/styles/page.css' },
@@ -22,8 +24,8 @@ export async function buildPage(folder = join(root, 'build/page'), entry = 'src/
   })
   await cp(join(root, 'src/page/static'), folder, { recursive: true })
   await cp(join(root, 'resources/style-demos'), join(folder, 'style-demos'), { recursive: true })
-  // Live previews of a style are documents of their own and load the library that every composition loads.
-  await cp(animationLibrary.file, join(folder, animationLibrary.url))
+  // Live previews of a style are documents of their own and load what every composition loads.
+  for (const { file, url } of [animationLibrary, posterFont]) await cp(file, join(folder, url))
   await inlineStyle(folder)
   return folder
 }

@@ -1,7 +1,8 @@
-// Makes the media and lists in resources/ anew; words choose: presenters voices music sounds styles
+// Makes the media and lists in resources/ anew; words choose: presenters voices music sounds fonts styles
 import { existsSync, readFileSync } from 'node:fs'
 import type { Catalog } from '../../src/shared/library/catalog.ts'
 import { inResources, writeJson } from './files.ts'
+import { makeFonts } from './fonts.ts'
 import { makeMusic } from './music.ts'
 import { makePresenters } from './presenters.ts'
 import { makeSounds } from './sounds.ts'
@@ -18,4 +19,5 @@ if (asked('music')) catalog.music = await makeMusic()
 writeJson(catalog, 'catalog.json')
 if (asked('presenters')) await makePresenters()
 if (asked('sounds')) await makeSounds()
+if (asked('fonts')) await makeFonts()
 if (asked('styles')) await makeStyleExamples()

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { ffmpeg, ffprobe } from '../../src/desktop/base/media.ts'
 import { findBrowser } from '../../src/desktop/browser/find-browser.ts'
-import { animationLibrary } from '../../src/desktop/render/composition/document.ts'
+import { animationLibrary, posterFont } from '../../src/desktop/render/composition/document.ts'
 import { compositionHTML } from '../../src/desktop/render/composition/render-composition.ts'
 import { render } from '../../src/desktop/render/run-renderer.ts'
 import { stageFile } from '../../src/desktop/render/stage-file.ts'
@@ -127,7 +127,7 @@ async function stage(folder: string): Promise<Speech> {
   const sound = file('voice.wav')
   await writeFile(sound, wav(speech.pcm))
   await talk({ id: 'ruoxi', heard: speech, sound, seconds: SECONDS, width: FRAME.width, out: file('main.mp4') })
-  await stageFile(animationLibrary.file, file(animationLibrary.name))
+  for (const { file: from, name } of [animationLibrary, posterFont]) await stageFile(from, file(name))
 
   const drawings = new URL('../../test/page/pictures.svg', import.meta.url)
   const browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] })

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import application from '../../package.json' with { type: 'json' }
-import type { PushChannel } from '../shared/host-operations.ts'
+import type { Pushes, PushName } from '../shared/contract.ts'
 import { Account } from './account/account.ts'
 import { createCredentialStorage } from './account/credential-store.ts'
 import { windowsStorage } from './account/windows-storage.ts'
@@ -13,6 +13,10 @@ import { confirmMaterialImport } from './library/materials/import-estimate.ts'
 import { mediaFile } from './library/media-file.ts'
 import { openLibrary } from './opening/open-library.ts'
 import { seedLibrary } from './opening/seeding.ts'
+import { openPlatformAccounts } from './platforms/accounts/service.ts'
+import { publishers } from './platforms/publishers.ts'
+import { readPlatformSettings } from './platforms/settings.ts'
+import { openPublishing } from './publishing/runtime.ts'
 import { taskKinds } from './task-kinds.ts'
 import type { Engine } from './tasks/engine.ts'
 import type { Dialogs } from './window/dialogs.ts'
@@ -26,10 +30,14 @@ export interface BackEndOptions {
   server: string
   website?: string
   dialogs: Dialogs
+  /** Settings to use in place of the shipped ones, for development: then no real platform can be reached. */
+  platforms?: string
+  /** Tests see no windows of the platforms. */
+  headless?: boolean
   /** The address under which the page finds a media id. */
   url(mediaId: string): string
   /** Tells the page something that it did not ask for. */
-  push?(channel: PushChannel, value: unknown): void
+  push?<Name extends PushName>(name: Name, value: Pushes[Name]): void
   quit?(): Promise<unknown>
 }
 
@@ -49,15 +57,29 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
   const safeStorage = windowsStorage(folder)
   const storage = createCredentialStorage({ platform: process.platform, directory: folder, safeStorage })
   const account = new Account(folder, storage, server)
-  account.onChanged = snapshot => push('vocaret:account-synced', snapshot)
+  account.onChanged = snapshot => push('onAccountSynced', snapshot)
 
-  const emit = (event: unknown) => push('vocaret:progress', event)
-  const engine = await openLibrary(join(folder, 'Library'), { kinds: taskKinds, account, emit, url })
+  const engine = await openLibrary(join(folder, 'Library'), {
+    kinds: taskKinds,
+    account,
+    emit: event => push('onProgress', event),
+    url,
+  })
   engine.confirmMaterialImport = (files, projectId) => confirmMaterialImport(engine, dialogs, files, projectId)
   const libraryReady = seedLibrary(engine)
 
   const publishing = new OnFirstUse<PublishingRuntime>(async () => {
-    throw new Error('发布功能暂不可用，请更新岚音口播后重试')
+    const accounts = openPlatformAccounts({
+      folder: join(folder, 'Publishing', 'platforms'),
+      profiles: join(folder, 'Partitions'),
+      settings: readPlatformSettings(options.platforms),
+      ...{ account, storage, headless: options.headless },
+    })
+    if (accounts.movedAside)
+      dialogs.showError('平台账号需要重新添加', `账号记录已损坏，原文件保留在 ${accounts.movedAside}`).catch(() => {})
+    return openPublishing({
+      ...{ folder: join(folder, 'Publishing'), engine, account, accounts, dialogs, publishers },
+    })
   })
   const background = new BackgroundWork(engine)
   const { version } = application
@@ -74,10 +96,13 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
         .then(runtime => runtime.mediaResponse(request))
         .catch(() => new Response('Not available', { status: 404 })),
     async close() {
-      await publishing.current?.stop()
-      background.stop()
-      await libraryReady().catch(() => {}) // whoever waited for it was told
-      await engine.close()
+      try {
+        await publishing.current?.stop()
+      } finally {
+        background.stop()
+        await libraryReady().catch(() => {}) // whoever waited for it was told
+        await engine.close()
+      }
     },
   }
 }

@@ -1,3 +1,4 @@
+import type { Operation } from '../shared/tasks/task.ts'
 import { autopilotKind } from './autopilot/autopilot.ts'
 import { autopilotBatchKind } from './autopilot/batch.ts'
 import { avatarKinds } from './library/digital-people/kinds.ts'
@@ -5,8 +6,9 @@ import { musicKind } from './library/music/music-generation.ts'
 import { characterAnalysisKind } from './library/presenters/character-analysis.ts'
 import { narrationKinds } from './narration/kinds.ts'
 import { writeKind } from './narration/write.ts'
+import { publishCopyKind } from './publishing/copy/chat.ts'
 import { renderKind } from './render/kind.ts'
-import type { TaskKinds } from './tasks/kinds.ts'
+import type { TaskKind } from './tasks/kinds.ts'
 
 /** Every kind of task; each row comes from its feature. */
 export const taskKinds = {
@@ -18,4 +20,5 @@ export const taskKinds = {
   ...avatarKinds,
   autopilot: autopilotKind,
   'autopilot-batch': autopilotBatchKind,
-} satisfies TaskKinds
+  'publish-copy': publishCopyKind,
+} satisfies { [O in Operation]: TaskKind<O> }

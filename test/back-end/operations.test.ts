@@ -83,7 +83,7 @@ test('an account is left only when its work is done', async t => {
   await assert.rejects(host.accountLogout(), { message: '请等待当前生成或发布任务完成后退出账号' })
   await writing
   assert.equal((await host.accountLogout()).loggedIn, false)
-  await assert.rejects(host.publishingCall('publishWork', []))
+  await assert.rejects(host.publishingCall('cancelPublish', ['d']))
 })
 
 test('own voices, music and exports go through the dialogs or come as dropped files', async t => {

@@ -1,9 +1,14 @@
 // The back end as a process of its own, which a test may kill: makes one call of the page, and tells what happens.
+import { hostOf } from '../../dev/host.ts'
 import { openBackEnd } from '../../src/desktop/application.ts'
 import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
-import type { OperationName } from '../../src/shared/host-operations.ts'
 
-const [folder, server, operation, payload] = process.argv.slice(2) as [string, string, OperationName, string]
+const [folder, server, operation, payload] = process.argv.slice(2) as [
+  string,
+  string,
+  'render' | 'retryPlanning' | 'resumeTask',
+  string,
+]
 const tell = (event: object) => process.stdout.write(`${JSON.stringify(event)}\n`)
 
 const { operations, close } = await openBackEnd({
@@ -16,9 +21,10 @@ const { operations, close } = await openBackEnd({
     tell({ id, stage, status, progress })
   },
 })
-await operations.account.run(undefined)
+const host = hostOf(operations)
+await host.account()
 try {
-  tell({ result: await operations[operation].run(JSON.parse(payload)) })
+  tell({ result: await host[operation](JSON.parse(payload) as never) })
 } catch (error) {
   tell({ error: (error as Error).message })
 }

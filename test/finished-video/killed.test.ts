@@ -6,7 +6,6 @@ import { createInterface } from 'node:readline'
 import { test } from 'node:test'
 import { fileURLToPath } from 'node:url'
 import { probe } from '../../src/desktop/base/media.ts'
-import type { OperationName } from '../../src/shared/host-operations.ts'
 import type { TaskResult } from '../../src/shared/tasks/task.ts'
 import type { RenderConfig } from '../../src/shared/video/render-config.ts'
 import { createDefaultVisualElements } from '../../src/shared/video/visual-elements.ts'
@@ -33,7 +32,11 @@ test('a video is finished by whoever opens the library next, and its plan is ask
   await close()
 
   /** Lets a back end make one call; it is killed at the first event that `kill` finds. */
-  async function call(operation: OperationName, payload: unknown, kill?: (event: Event) => boolean): Promise<Event[]> {
+  async function call(
+    operation: 'render' | 'retryPlanning' | 'resumeTask',
+    payload: unknown,
+    kill?: (event: Event) => boolean,
+  ): Promise<Event[]> {
     const args = ['--import', 'tsx', program, folder, server, operation, JSON.stringify(payload)]
     const child = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] })
     const ended = once(child, 'exit')
@@ -59,14 +62,14 @@ test('a video is finished by whoever opens the library next, and its plan is ask
       assert.equal(refused.at(-1)!.error, '原成片任务仍待核对，请查看原任务；没有重复合成')
 
       const rendering = await call(
-        'retry-planning',
+        'retryPlanning',
         id,
         ({ progress = 0, status }) => status === 'running' && progress > 40,
       )
       const again = rendering.at(-1)!.id!
       assert.notEqual(again, id)
-      await call('resume-task', again, ({ stage }) => stage === 'checking')
-      const last = await call('resume-task', again)
+      await call('resumeTask', again, ({ stage }) => stage === 'checking')
+      const last = await call('resumeTask', again)
       const { result } = last.at(-1)!
       assert.ok(result, JSON.stringify(last.at(-1)))
       assert.ok(!last.some(({ stage }) => stage === 'capture'), 'the finished file is taken up')

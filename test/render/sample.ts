@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { ffmpeg } from '../../src/desktop/base/media.ts'
-import { animationLibrary } from '../../src/desktop/render/composition/document.ts'
+import { animationLibrary, posterFont } from '../../src/desktop/render/composition/document.ts'
 
 // Small documents with small media.
 
@@ -38,7 +38,7 @@ export function sampleFolder(t: TestContext, { seconds, css = '', body = '', ste
     const frames = name.endsWith('.png') ? ['-frames:v', '1'] : []
     execFileSync(ffmpeg, ['-v', 'error', '-f', 'lavfi', '-i', source, ...frames, join(folder, name)])
   }
-  copyFileSync(animationLibrary.file, join(folder, animationLibrary.name))
+  for (const { file, name } of [animationLibrary, posterFont]) copyFileSync(file, join(folder, name))
   const whole = timing(0, seconds)
   writeFileSync(
     join(folder, 'index.html'),

@@ -24,8 +24,8 @@ test('the page calls the back end', async t => {
 
   assert.equal(await page.run(() => firstSeen === creatorHost && Object.isFrozen(creatorHost)), true)
   assert.deepEqual(await page.run(() => creatorHost!.saveMaterial('m-1', { title: '春日' })), {
-    name: 'save-material',
-    payload: { id: 'm-1', patch: { title: '春日' } },
+    name: 'saveMaterial',
+    args: ['m-1', { title: '春日' }],
   })
 
   const failed = (call: () => Promise<unknown>) => page.run(call)
@@ -51,10 +51,11 @@ test('the page calls the back end', async t => {
     return creatorHost!.importMaterials('p-1', undefined, [picked!, new File(['x'], 'recording.wav')])
   })
   assert.deepEqual(imported, {
-    name: 'import-materials',
-    payload: { projectId: 'p-1', kind: 'video', files: [film, ''] },
+    name: 'importMaterials',
+    args: ['p-1', null, [film, '']],
   })
 
+  const moved = { operation: 'material' as const, materials: [] }
   await page.run(() => {
     const heard: unknown[] = []
     Object.assign(window, { heard })
@@ -63,14 +64,14 @@ test('the page calls the back end', async t => {
     Object.assign(window, { stop })
   })
   const heard = () => page.run(() => (window as unknown as { heard: unknown[] }).heard)
-  main.push('vocaret:progress', { operation: 'write' })
-  main.push('kesto:window-state', { maximized: 'yes' })
-  main.push('kesto:window-state', { maximized: true, fullscreen: false })
+  main.push('onProgress', moved)
+  main.push('onWindowState', { maximized: 'yes' } as never)
+  main.push('onWindowState', { maximized: true, fullscreen: false })
   await until(async () => (await heard()).length > 1)
   await page.run(() => (window as unknown as { stop(): void }).stop())
-  main.push('vocaret:progress', { operation: 'speech' })
+  main.push('onProgress', moved)
   await page.run(() => creatorHost!.appInfo())
-  assert.deepEqual(await heard(), [{ operation: 'write' }, { maximized: true, fullscreen: false }])
+  assert.deepEqual(await heard(), [moved, { maximized: true, fullscreen: false }])
 })
 
 test('nobody else does', async t => {

@@ -6,10 +6,11 @@ test('the window closes when its last state is saved, and not before', async t =
   let diskFull = true
   let saved = ''
   const { window, page } = await openFixture(t, {
-    'save-state': {
+    saveState: {
       async run(state) {
         if (diskFull) throw new Error('ENOSPC')
-        saved = String(state)
+        saved = state
+        return true
       },
     },
   })
@@ -38,7 +39,14 @@ test('the window closes when its last state is saved, and not before', async t =
 
 test('the last of several saves stays, whichever arrives first', async t => {
   let saved: unknown
-  const { page } = await openFixture(t, { 'save-state': { run: async state => (saved = state) } })
+  const { page } = await openFixture(t, {
+    saveState: {
+      async run(state) {
+        saved = state
+        return true
+      },
+    },
+  })
   await page.run(() => {
     const early = [1, 2, 3].map(number => creatorHost!.saveState(`${number}`.repeat(1e6)))
     creatorHost!.saveStateSync('last')

@@ -3,11 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { HostOperation, HostOperations } from '../../src/desktop/bridge/host-bridge.ts'
+import type { HostOperations } from '../../src/desktop/bridge/host-bridge.ts'
 import { MainPage } from '../../src/desktop/bridge/main-page.ts'
 import type { Session } from '../../src/desktop/browser/connection.ts'
 import type { MainWindow } from '../../src/desktop/window/main-window.ts'
-import { hostOperations, type OperationName } from '../../src/shared/host-operations.ts'
 
 // A small page in the real window, for roads that need nothing of the application's own page.
 
@@ -42,15 +41,20 @@ interface Fixture {
 /** Operations that a test leaves out answer what reached them. */
 export async function openFixture(
   t: TestContext,
-  operations: { [O in OperationName]?: HostOperation } = {},
+  operations: Partial<HostOperations> = {},
   platform?: NodeJS.Platform,
 ): Promise<Fixture> {
   const folder = mkdtempSync(join(tmpdir(), 'window-'))
   const root = join(folder, 'page')
   mkdirSync(root)
   writeFileSync(join(root, 'index.html'), html)
-  const echo = (name: string) => ({ run: async (payload: unknown) => ({ name, payload }) })
-  const echoes = Object.fromEntries(Object.values(hostOperations).map(name => [name, echo(name)]))
+  const echo = (name: keyof HostOperations) => ({ run: async (...args: unknown[]) => ({ name, args }) })
+  const echoes = {
+    appInfo: echo('appInfo'),
+    saveMaterial: echo('saveMaterial'),
+    importMaterials: echo('importMaterials'),
+    saveState: echo('saveState'),
+  }
   const main = await MainPage.serve(folder, {
     root,
     mediaFile: async () => join(root, 'index.html'),
@@ -58,7 +62,7 @@ export async function openFixture(
   })
   const window = await main.open({
     path: '/?v=1#ai',
-    operations: { ...echoes, ...operations } as HostOperations,
+    operations: { ...echoes, ...operations } as unknown as HostOperations,
     assertGenerationReady: async () => {
       throw Object.assign(new Error('请先完成创作资源包下载与安装，再开始生成'), { code: 'LOCAL_RESOURCES_NOT_READY' })
     },

@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { WindowState } from '../../src/shared/host-operations.ts'
+import type { WindowState } from '../../src/shared/contract.ts'
 import { openFixture, until } from './fixture.ts'
 
 test('the window shows the application and nothing else, whatever is clicked or dropped', async t => {

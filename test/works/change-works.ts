@@ -4,12 +4,13 @@ import { purgeLibrary } from '../../src/desktop/works/bin/purge.ts'
 import { archiveItems } from '../../src/desktop/works/bin/recycle-bin.ts'
 import { registerImportedWork } from '../../src/desktop/works/import/imported-work.ts'
 import { killAt } from './kill-at.ts'
+import { openNamed } from './named.ts'
 import { addProject, openWorks, PROJECT } from './open.ts'
 
 // Run by `killed.test.ts` as a process of its own: prepares a data folder, then changes it and is killed at some step.
 
 const [folder, change, step] = process.argv.slice(2) as [string, string, string]
-const { store, storage, works } = openWorks(folder)
+const { store, storage, works, names, addWork, adopt } = openNamed(folder)
 const source = join(folder, 'source.mp4')
 writeFileSync(source, Buffer.alloc(3 << 19, 'video'))
 const media = { duration: 1, width: 9, height: 16, codec: 'h264', pixelFormat: '', audio: false, audioCodec: '' }
@@ -22,6 +23,12 @@ const changes: Record<string, () => unknown> = {
     archiveItems(store, PROJECT, 'work', [id])
     killAt(Number(step))
     return purgeLibrary({ store, project: PROJECT, kind: 'work', id })
+  },
+  rename() {
+    const id = addWork('old.mp4')
+    const adopted = adopt(id, '新名字')
+    killAt(Number(step))
+    return names.sync(id, adopted)
   },
   move() {
     addProject(store, 'early', '')

@@ -2,14 +2,16 @@ import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { before, test } from 'node:test'
 import { type BuildOptions, build } from 'esbuild'
+import { generationSource, matchesGenerationSource } from '../../src/desktop/publishing/copy/source.ts'
 import { purgeLibrary } from '../../src/desktop/works/bin/purge.ts'
 import { listBin } from '../../src/desktop/works/bin/recycle-bin.ts'
 import type { Job } from '../../src/desktop/works/database/records.ts'
 import { visibleWorks } from '../../src/desktop/works/visible-works.ts'
-import { openWorks, PROJECT } from './open.ts'
+import { openNamed } from './named.ts'
+import { PROJECT } from './open.ts'
 
 // Each change to works is killed before each of its steps; the next start finds everything whole.
 
@@ -21,7 +23,7 @@ before(async () => {
   await build({ entryPoints: [entry], outfile: program, ...form, logLevel: 'error' })
 })
 
-type Check = (opened: ReturnType<typeof openWorks>, folder: string) => unknown
+type Check = (opened: ReturnType<typeof openNamed>, folder: string) => unknown
 
 /** Answers how many steps the change has. */
 async function killedAtEachStep(change: string, check: Check): Promise<number> {
@@ -37,7 +39,7 @@ async function killedAtEachStep(change: string, check: Check): Promise<number> {
           assert.equal(killed, 0)
           steps = Math.min(steps, step)
         }
-        const opened = openWorks(folder)
+        const opened = openNamed(folder)
         try {
           await check(opened, folder)
         } catch (error) {
@@ -79,6 +81,26 @@ test('deleting a work for good', async () => {
     assert.equal(readdirSync(join(folder, 'library-delete-journal')).filter(name => name.endsWith('.json')).length, 0)
   })
   assert.ok(steps > 3, `${steps} steps`)
+})
+
+test('renaming a work', async () => {
+  const steps = await killedAtEachStep('rename', async ({ store, storage, names, adopt, publishing }) => {
+    await names.recover()
+    const folder = storage.workDirectory(PROJECT)
+    const [work] = visibleWorks(store, PROJECT, 'me')
+    const name = basename(work!.output_path!)
+    assert.deepEqual(readdirSync(folder), [name], 'one file, under the name that the work has')
+    assert.equal(readFileSync(work!.output_path!, 'utf8'), 'old.mp4')
+    assert.deepEqual(
+      storage.records.value.owned.map(({ path }) => path),
+      [work!.output_path],
+    )
+    const [request] = publishing.state.generationRequests
+    assert.ok(matchesGenerationSource(publishing, request!, generationSource(publishing, work!.id)))
+    assert.equal((await names.sync(work!.id, adopt(work!.id, '新名字'))).status, 'applied')
+    assert.deepEqual(readdirSync(folder), ['新名字.mp4'])
+  })
+  assert.ok(steps > 10, `${steps} steps`)
 })
 
 test("moving a project's folder into its account's", async () => {

@@ -10,6 +10,18 @@ export const faults = {
   fails: false,
   /** A request is accepted and worked on, but its answer gets lost. */
   lostAnswer: false,
+
+  // How the language model writes its next answer.
+  /** In a code fence. */
+  fenced: false,
+  /** Behind its thoughts. */
+  thinking: false,
+  /** No further than half of it. */
+  cutShort: false,
+  /** In words instead of JSON. */
+  prose: false,
+  /** With a title that is longer than was asked for. */
+  longTitle: false,
 }
 
 export function meets(fault: keyof typeof faults): boolean {

@@ -1,4 +1,14 @@
-import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeSync } from 'node:fs'
+import {
+  closeSync,
+  constants,
+  copyFileSync,
+  fsyncSync,
+  linkSync,
+  openSync,
+  renameSync,
+  rmSync,
+  writeSync,
+} from 'node:fs'
 import { open, rename } from 'node:fs/promises'
 import { dirname } from 'node:path'
 
@@ -52,5 +62,19 @@ function flushFolder(folder: string): void {
   } catch (error) {
     if (!CANT_FLUSH.has((error as NodeJS.ErrnoException).code!))
       process.emitWarning(`记录已保存，但存储目录刷盘未确认；请检查存储设备。${folder}`)
+  }
+}
+
+const NO_LINKS = ['EXDEV', 'EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS']
+
+/** Gives a file a second name: a link, or a copy where there are none. What has that name already is never replaced. */
+export function placeFile(file: string, target: string): 'link' | 'copy' {
+  try {
+    linkSync(file, target)
+    return 'link'
+  } catch (error) {
+    if (!NO_LINKS.includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+    copyFileSync(file, target, constants.COPYFILE_EXCL)
+    return 'copy'
   }
 }

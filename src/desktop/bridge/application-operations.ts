@@ -9,39 +9,39 @@ import type { Services } from './services.ts'
 
 export const applicationOperations = ({ engine, dialogs, ...services }: Services) =>
   ({
-    'app-info': { run: async () => ({ name: '岚音', version: services.version, dataDirectory: engine.root }) },
-    'quit-app': { run: () => services.quit() },
-    'open-data': { run: () => openOutside(engine.root) },
-    'open-official-website': {
+    appInfo: { run: async () => ({ name: '岚音', version: services.version, dataDirectory: engine.root }) },
+    quitApp: { run: () => services.quit() },
+    openData: { run: () => openOutside(engine.root) },
+    openOfficialWebsite: {
       async run() {
         if (!services.website) throw new Error('官方网站暂未开放')
         return openOutside(services.website)
       },
     },
-    'activate-recovery': {
+    activateRecovery: {
       async run() {
         services.background.start()
         return true
       },
     },
     resources: {
-      async run(firstState?: string) {
+      async run(firstState) {
         await services.libraryReady(firstState)
         const resources = await libraryResources(engine)
         const frontendState = await readPageState(engine)
         return { ...resources, executionMode: routing.executionMode, routing, frontendState }
       },
     },
-    'save-state': { run: (serialized: unknown) => saveFrontendState(engine, serialized) },
-    'delete-local': { run: (request: Parameters<typeof clean>[1]) => clean(engine, request) },
+    saveState: { run: serialized => saveFrontendState(engine, serialized) },
+    deleteLocal: { run: request => clean(engine, request) },
 
-    'local-snapshot': { run: async () => localSnapshot() },
-    'local-mode': {
+    localSnapshot: { run: async () => localSnapshot() },
+    localMode: {
       async run() {
         throw new Error('创作资源由设备能力自动安排，无需选择执行方式')
       },
     },
-    'local-resources': { run: localResources },
-    'local-directory': { run: async () => (await dialogs.openFolder('选择本地模型资源目录')) ?? null },
-    'video-capabilities': { run: () => talkCapabilities(engine) },
+    localResources: { run: localResources },
+    localDirectory: { run: async () => (await dialogs.openFolder('选择本地模型资源目录')) ?? null },
+    videoCapabilities: { run: () => talkCapabilities(engine) },
   }) satisfies Partial<HostOperations>

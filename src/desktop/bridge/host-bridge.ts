@@ -2,16 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { type WebSocket, WebSocketServer } from 'ws'
-import {
-  type HostError,
-  type HostFailure,
-  type HostMember,
-  hostOperations,
-  hostPushes,
-  type OperationName,
-  type PushChannel,
-  payloadOf,
-} from '../../shared/host-operations.ts'
+import type { Contract, HostError, HostFailure, Pushes, PushName } from '../../shared/contract.ts'
 import { callOf } from '../browser/connection.ts'
 import type { MainWindow } from '../window/main-window.ts'
 import { type FileMark, hostScript } from './host-script.ts'
@@ -20,13 +11,19 @@ import { type CaptionOperations, captionOperations } from './window-caption.ts'
 
 // The page's only way to the back end: requests, pushes, and the save that a closing page waits for.
 
-export interface HostOperation {
+type BackEnd = Contract<string>
+
+export interface HostOperation<Name extends keyof BackEnd> {
   /** Starts new paid work, and so waits until this machine is ready for it. */
   gated?: boolean
-  run(payload: unknown): Promise<unknown>
+  run: (...args: Parameters<BackEnd[Name]>) => Promise<ReturnType<BackEnd[Name]>>
 }
 
-export type HostOperations = Record<OperationName, HostOperation>
+/** One handler for every call of the contract. */
+export type HostOperations = { [Name in keyof BackEnd]: HostOperation<Name> }
+
+/** What the page may listen to. */
+const pushes: Record<PushName, true> = { onProgress: true, onAccountSynced: true, onWindowState: true }
 
 export interface HostBridgeOptions {
   operations: HostOperations
@@ -49,19 +46,19 @@ export class HostBridge {
 
   constructor(options: HostBridgeOptions) {
     this.#options = options
-    this.#save = savesInOrder(options.operations['save-state'].run)
+    this.#save = savesInOrder(options.operations.saveState.run)
     this.#caption = captionOperations(options.window, options.platform)
   }
 
   /** The script that makes `creatorHost` in the page of this origin. */
   script(origin: string): string {
     const platform = this.#options.platform ?? process.platform
-    const members = [...Object.keys(hostOperations), ...Object.keys(this.#caption)]
-    return callOf(hostScript, { origin, secret: this.#secret, platform, members, pushes: hostPushes })
+    const members = [...Object.keys(this.#options.operations), ...Object.keys(this.#caption)]
+    return callOf(hostScript, { origin, secret: this.#secret, platform, members, pushes: Object.keys(pushes) })
   }
 
-  push(channel: PushChannel, value: unknown): void {
-    const message = JSON.stringify({ push: channel, value })
+  push<Name extends PushName>(name: Name, value: Pushes[Name]): void {
+    const message = JSON.stringify({ push: name, value })
     for (const page of this.#channels) page.send(message)
   }
 
@@ -100,19 +97,22 @@ export class HostBridge {
 
   async #answer(member: string, args: unknown[]): Promise<Reply> {
     if (Object.hasOwn(this.#caption, member)) {
-      const caption = this.#caption[member as keyof CaptionOperations]
-      return caption(args[0]).then(
+      const caption = this.#caption[member as keyof CaptionOperations] as (...args: unknown[]) => Promise<unknown>
+      return caption(...args).then(
         value => ({ value }),
         (error: Error) => ({ refused: error.message }),
       )
     }
-    if (!Object.hasOwn(hostOperations, member)) return { refused: WRONG_SENDER }
-    const known = member as HostMember
-    const operation = this.#options.operations[hostOperations[known]]
+    const { operations } = this.#options
+    if (!Object.hasOwn(operations, member)) return { refused: WRONG_SENDER }
+    const operation = operations[member as keyof BackEnd] as {
+      gated?: boolean
+      run(...args: unknown[]): Promise<unknown>
+    }
     try {
       const given = await Promise.all(args.map(argument => this.#withPaths(argument)))
       if (operation.gated) await this.#options.assertGenerationReady()
-      return { value: await operation.run(payloadOf(known, given)) }
+      return { value: await operation.run(...given) }
     } catch (error) {
       return { value: hostError(error as HostFailure) }
     }

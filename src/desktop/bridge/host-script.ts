@@ -1,7 +1,7 @@
 // Puts `creatorHost` into the page before the page's first script. The text of this function is sent there: it can use
 // nothing from outside but its settings.
 
-import type { HostError } from '../../shared/host-operations.ts'
+import type { HostError } from '../../shared/contract.ts'
 
 export interface HostSettings {
   origin: string
@@ -9,7 +9,7 @@ export interface HostSettings {
   secret: string
   platform: string
   members: string[]
-  pushes: Record<string, string>
+  pushes: string[]
 }
 
 /** Stands for a File, which can't travel: the host asks the browser for its path. */
@@ -66,11 +66,11 @@ export function hostScript({ origin, secret, platform, members, pushes }: HostSe
     })
   }
 
-  const subscribe = (channel: string, accepts: (value: never) => boolean) => (listener: unknown) => {
+  const subscribe = (name: string, accepts: (value: never) => boolean) => (listener: unknown) => {
     if (typeof listener !== 'function') return () => {}
     const hand = (value: unknown) => accepts(value as never) && listener(value)
-    const known = listeners.get(channel) ?? new Set()
-    listeners.set(channel, known.add(hand))
+    const known = listeners.get(name) ?? new Set()
+    listeners.set(name, known.add(hand))
     return () => void known.delete(hand)
   }
   const isWindowState = (state?: { maximized: unknown; fullscreen: unknown }) =>
@@ -112,10 +112,7 @@ export function hostScript({ origin, secret, platform, members, pushes }: HostSe
     nativeTitlebar: true,
     ...Object.fromEntries(members.map(member => [member, (...args: unknown[]) => call(member, ...args)])),
     ...Object.fromEntries(
-      Object.entries(pushes).map(([member, channel]) => [
-        member,
-        subscribe(channel, member === 'onWindowState' ? isWindowState : () => true),
-      ]),
+      pushes.map(name => [name, subscribe(name, name === 'onWindowState' ? isWindowState : () => true)]),
     ),
     saveState,
     saveStateSync,

@@ -1,5 +1,3 @@
-import type { LibrarySettings } from '../../shared/library/preferences.ts'
-import type { MusicInput } from '../../shared/tasks/task.ts'
 import { hashFile } from '../base/digest.ts'
 import { analyzeMaterial, materials } from '../library/materials/material-analysis.ts'
 import { importMaterials, removeMaterial, updateMaterial } from '../library/materials/material-import.ts'
@@ -17,15 +15,14 @@ const VIDEOS = ['mp4', 'mov', 'webm']
 
 export const libraryOperations = ({ engine, account, dialogs }: Services) =>
   ({
-    'library-save': {
-      run: async (settings: LibrarySettings) => (await engine.libraryPreferences!.saveLibrary(settings)).library,
+    saveLibrary: {
+      run: async settings => (await engine.libraryPreferences!.saveLibrary(settings)).library,
     },
-    'library-voices': { run: async () => voices(engine) },
-    'voice-create': {
+    userVoices: { run: async () => voices(engine) },
+    createVoice: {
       gated: true,
-      async run(payload: string | { name: string; file: unknown }) {
+      async run(name, file) {
         if (!account.token) throw new Error('请先登录岚音口播')
-        const { name, file } = typeof payload === 'string' ? { name: payload, file: undefined } : payload
         const [recording] = await chosenFiles(dialogs, file, {
           title: '选择 5–30 秒的参考人声',
           extensions: audioExtensions,
@@ -34,10 +31,9 @@ export const libraryOperations = ({ engine, account, dialogs }: Services) =>
         return recording ? createVoice(engine, recording, name) : null
       },
     },
-    'voice-remove': { run: (id: string) => removeVoice(engine, id) },
-    'music-import': {
-      async run(payload: string | { project: string; files: unknown }) {
-        const { project, files } = typeof payload === 'string' ? { project: payload, files: undefined } : payload
+    removeVoice: { run: id => removeVoice(engine, id) },
+    importMusic: {
+      async run(projectId, files) {
         const chosen = await chosenFiles(dialogs, files, {
           title: '导入背景音乐',
           extensions: audioExtensions,
@@ -45,46 +41,45 @@ export const libraryOperations = ({ engine, account, dialogs }: Services) =>
           unusable: '请选择有效的音乐文件',
         })
         let imported = 0
-        for (const file of chosen) imported += (await importMusic(engine, file, project)).imported
+        for (const file of chosen) imported += (await importMusic(engine, file, projectId)).imported
         return { imported, materials: materials(engine) }
       },
     },
-    'music-generate': {
+    generateMusic: {
       gated: true,
-      run: ({ project, input }: { project: string; input: MusicInput }) => generateMusic(engine, project, input),
+      run: (projectId, input) => generateMusic(engine, projectId, input),
     },
-    'music-resume': {
-      async run(id: string) {
+    resumeMusic: {
+      async run(id) {
         resumeMusic(engine, id).catch(() => {}) // stands on the task
         return true
       },
     },
 
-    'character-analysis': {
+    analyzeCharacter: {
       gated: true,
-      run: (request: { id: string; projectId?: string }) => analyze(engine, request),
+      run: request => analyze(engine, request),
     },
-    'character-metadata': { run: (request: Parameters<typeof saveMetadata>[1]) => saveMetadata(engine, request) },
-    'import-file': {
+    saveCharacterMetadata: { run: request => saveMetadata(engine, request) },
+    importCharacter: {
       gated: true,
-      async run(file: unknown) {
+      async run(file) {
         if (typeof file !== 'string' || !file) throw new Error('无法定位本机视频，请重新选择文件')
         const all = await importCharacters(engine, [file])
         const id = `person-${(await hashFile(file)).slice(0, 20)}`
         return { characters: all, character: all.find(one => one.id === id) }
       },
     },
-    import: {
+    importCharacters: {
       gated: true,
       async run() {
         const files = await dialogs.openFiles({ title: '选择出镜形象', extensions: VIDEOS, several: true })
         return files.length ? importCharacters(engine, files) : []
       },
     },
-    'import-materials': {
+    importMaterials: {
       gated: true,
-      async run(payload: string | { projectId: string; kind?: 'image' | 'video'; files?: unknown }) {
-        const { projectId, kind, files } = typeof payload === 'string' ? { projectId: payload } : payload
+      async run(projectId, kind, files) {
         const images = kind === 'image'
         const chosen = await chosenFiles(dialogs, files, {
           title: images ? '选择图片素材' : '选择视频素材',
@@ -96,10 +91,7 @@ export const libraryOperations = ({ engine, account, dialogs }: Services) =>
         return importMaterials(engine, chosen, projectId)
       },
     },
-    'save-material': {
-      run: ({ id, patch }: { id: string; patch: Parameters<typeof updateMaterial>[2] }) =>
-        updateMaterial(engine, id, patch),
-    },
-    'remove-material': { run: (id: string) => removeMaterial(engine, id) },
-    'analyze-material': { gated: true, run: (id: string) => analyzeMaterial(engine, id) },
+    saveMaterial: { run: (id, patch) => updateMaterial(engine, id, patch) },
+    removeMaterial: { run: id => removeMaterial(engine, id) },
+    analyzeMaterial: { gated: true, run: id => analyzeMaterial(engine, id) },
   }) satisfies Partial<HostOperations>

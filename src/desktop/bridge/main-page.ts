@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs'
 import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import type { PushChannel } from '../../shared/host-operations.ts'
+import type { Pushes, PushName } from '../../shared/contract.ts'
 import { replaceFileSync } from '../base/files.ts'
 import { MainWindow, type MainWindowOptions } from '../window/main-window.ts'
 import { HostBridge, type HostBridgeOptions } from './host-bridge.ts'
@@ -78,15 +78,15 @@ export class MainPage {
       url: this.origin + path,
       script: bridge.script(this.origin),
       cookie: this.#cookie,
-      onState: state => platform === 'win32' && bridge.push('kesto:window-state', state),
+      onState: state => platform === 'win32' && bridge.push('onWindowState', state),
     })
     this.#prepared()
     await this.window.loaded
     return this.window
   }
 
-  push(channel: PushChannel, value: unknown): void {
-    this.#bridge?.push(channel, value)
+  push<Name extends PushName>(name: Name, value: Pushes[Name]): void {
+    this.#bridge?.push(name, value)
   }
 
   close(): void {

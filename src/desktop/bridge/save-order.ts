@@ -10,10 +10,10 @@ interface CallNumber {
  * Saves are sent side by side, and an earlier one can arrive after the last one of a closing page. It is answered like
  * any other, and changes nothing.
  */
-export function savesInOrder(save: (state: unknown) => Promise<unknown>) {
+export function savesInOrder(save: (state: string) => Promise<unknown>) {
   const turn = turns()
   const saved = new Map<string, number>()
-  return (state: unknown, { document, number }: CallNumber): Promise<unknown> =>
+  return (state: string, { document, number }: CallNumber): Promise<unknown> =>
     turn(saved, async () => {
       if (number < (saved.get(document) ?? 0)) return true
       const answer = await save(state)

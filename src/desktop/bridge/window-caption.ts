@@ -1,13 +1,14 @@
-import type { WindowAction, WindowState } from '../../shared/host-operations.ts'
+import type { WindowAction, WindowContract } from '../../shared/contract.ts'
 import type { MainWindow } from '../window/main-window.ts'
 
 // The caption buttons that the page draws on Windows. Their refusals are plain, like those of a wrong sender.
 
 const ACTIONS: readonly unknown[] = ['minimize', 'toggle-maximize', 'close'] satisfies WindowAction[]
 
-export interface CaptionOperations {
-  windowState(): Promise<WindowState>
-  windowAction(action: unknown): Promise<WindowState | { closed: true }>
+export type CaptionOperations = {
+  [Name in keyof WindowContract]: (
+    ...args: Parameters<WindowContract[Name]>
+  ) => Promise<ReturnType<WindowContract[Name]>>
 }
 
 export function captionOperations(
@@ -24,7 +25,7 @@ export function captionOperations(
     async windowAction(action) {
       const main = owner()
       if (!ACTIONS.includes(action)) throw new Error('无效窗口操作')
-      await main.act(action as WindowAction)
+      await main.act(action)
       return main.state().catch(() => ({ closed: true }))
     },
   }

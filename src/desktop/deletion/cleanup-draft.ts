@@ -1,16 +1,7 @@
+import type { DeletionRequest } from '../../shared/contract.ts'
 import type { LibrarySettings } from '../../shared/library/preferences.ts'
-import type { Task } from '../../shared/tasks/task.ts'
-import type { PageState } from '../library/reconcile.ts'
+import type { StoredState } from '../../shared/page-state.ts'
 import type { EngineState } from '../tasks/state.ts'
-
-export interface CleanupRequest {
-  kind: 'creation' | 'project' | 'example-reset' | 'material' | 'appearance' | 'work' | 'avatar-task'
-  id: string
-  /** Of an appearance, or of a digital person that was not saved. */
-  projectId?: string
-  /** Of a creation: tasks whose end is open don't block it, they are detached. */
-  archivePending?: boolean
-}
 
 /** What decides beside the two states. */
 export interface Surroundings {
@@ -25,11 +16,11 @@ export interface Surroundings {
 
 /** A deletion as it is worked out. Lists and records of `state` are replaced, never changed; the page is changed. */
 export interface Draft {
-  readonly request: CleanupRequest
+  readonly request: DeletionRequest
   readonly around: Surroundings
-  readonly titles: Readonly<NonNullable<PageState['creatorDrafts']>>
+  readonly titles: Readonly<NonNullable<StoredState['creatorDrafts']>>
   state: EngineState
-  page: PageState
+  page: StoredState
   /** Creations, or projects, whose tasks go. */
   holders: Set<string>
   /** Materials and presenters that are taken away. */
@@ -52,6 +43,3 @@ export function mark(
 ): void {
   state[list] = [...new Set([...(state[list] ?? []), ...ids])]
 }
-
-/** The creation that a task was made for, or the project when it was made for none. */
-export const holderOf = ({ payload }: Task): string => payload.creationId || payload.projectId || ''

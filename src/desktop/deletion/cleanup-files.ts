@@ -1,6 +1,6 @@
 import { existsSync, lstatSync, readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import type { PageState } from '../library/reconcile.ts'
+import type { StoredState } from '../../shared/page-state.ts'
 import type { EngineState } from '../tasks/state.ts'
 import type { CleanupPlan } from './cleanup-plan.ts'
 import { filesUnder, isRemovable } from './media-folders.ts'
@@ -18,7 +18,7 @@ export interface FileRecord {
 }
 
 /** The media that anything of the user refers to. */
-export const mediaInUse = (state: EngineState, page: PageState): Set<string> =>
+export const mediaInUse = (state: EngineState, page: StoredState): Set<string> =>
   references(
     [page, state.tasks, state.characters, state.materials, state.avatarReferences, state.userVoices],
     state.files,
@@ -65,7 +65,7 @@ export const recordOf = (path: string, { dev, ino, size, mtimeMs }: Omit<FileRec
 })
 
 /** Of the page's works only the videos count: the rest of a work tells how it was made. */
-function stillUsed(state: EngineState, page: PageState): Set<string> {
+function stillUsed(state: EngineState, page: StoredState): Set<string> {
   const { works, removedAppearances, ...rest } = page
   const videos = works.map(({ outputId, artifacts, url }) => [outputId, artifacts, url])
   const own = { ...rest, voices: undefined }

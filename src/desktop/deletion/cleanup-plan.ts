@@ -1,9 +1,12 @@
 import { join } from 'node:path'
+import type { DeletionRequest } from '../../shared/contract.ts'
+import type { StoredState } from '../../shared/page-state.ts'
+import { creationOf } from '../../shared/tasks/links.ts'
 import type { Task } from '../../shared/tasks/task.ts'
-import { type PageState, presenterOf, reconcile } from '../library/reconcile.ts'
+import { presenterOf, reconcile } from '../library/reconcile.ts'
 import { videoVoiceId } from '../library/voices/own-voices.ts'
 import type { EngineState } from '../tasks/state.ts'
-import { type CleanupRequest, type Draft, mark, type Surroundings } from './cleanup-draft.ts'
+import { type Draft, mark, type Surroundings } from './cleanup-draft.ts'
 import { targets } from './cleanup-targets.ts'
 import { planTasks } from './cleanup-tasks.ts'
 import { references } from './media-references.ts'
@@ -17,8 +20,8 @@ export interface CleanupPlan extends Pick<Draft, 'state' | 'page' | 'garbage'> {
 
 export function planCleanup(
   before: EngineState,
-  page: PageState,
-  request: CleanupRequest,
+  page: StoredState,
+  request: DeletionRequest,
   around: Surroundings,
 ): CleanupPlan {
   const draft: Draft = {
@@ -40,7 +43,7 @@ export function planCleanup(
 
   mark(state, 'deletedCreationIds', holders)
   reconcile(page, state)
-  page.jobs = page.jobs?.filter(({ creationId, projectId }) => !holders.has(creationId || projectId || ''))
+  page.jobs = page.jobs?.filter(job => !holders.has(creationOf(job)))
   for (const assets of [page.trash?.assets ?? [], ...Object.values(page.assets ?? {})])
     assets.splice(0, assets.length, ...assets.filter(({ id }) => !resources.has(id)))
   if (request.kind !== 'appearance') mark(state, 'deletedMaterialIds', resources)
@@ -69,10 +72,10 @@ function dropPresenters({ state, presenters }: Draft, shown: Set<string>): void 
 
 /** The voice of a digital person that nobody saved goes with it, unless something speaks with it. */
 function dropVoices({ state, page, around, garbage }: Draft, removed: Task[]): void {
-  const gone = new Map(removed.filter(({ operation }) => operation === 'avatar-video').map(task => [task.id, task]))
+  const gone = new Map(removed.filter(task => task.operation === 'avatar-video').map(task => [task.id, task]))
   if (!gone.size) return
   const ids = Object.fromEntries(state.userVoices.flatMap(({ id }) => [[id], [`voice-${id}`]]))
-  const { voices: _, removedAppearances, ...rest } = page as PageState & { voices?: unknown }
+  const { voices: _, removedAppearances, ...rest } = page as StoredState & { voices?: unknown }
   const used = references([rest, state.tasks, state.characters, state.materials, around.preferences], ids)
   const stays = ({ id, owner, avatarTaskId, avatarSaved }: EngineState['userVoices'][number]) => {
     const task = gone.get(avatarTaskId!)

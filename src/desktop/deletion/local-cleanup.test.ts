@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import fs, { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import type { StoredState } from '../../shared/page-state.ts'
 import type { Operation, Task } from '../../shared/tasks/task.ts'
 import { readPageState, saveFrontendState } from '../library/page-state.ts'
-import type { PageState } from '../library/reconcile.ts'
 import { Engine } from '../tasks/engine.ts'
 import { resumeCleanup } from './cleanup-journal.ts'
 import { clean } from './local-cleanup.ts'
@@ -33,7 +34,7 @@ function library(t: TestContext) {
   return { root, engine, state, file, task, left }
 }
 
-const page = (fields: Partial<PageState> = {}): PageState => ({ projects: [{ id: 'p' }], works: [], ...fields })
+const page = (fields: object = {}) => ({ projects: [{ id: 'p' }], works: [], ...fields }) as unknown as StoredState
 const ids = (list: { id: string }[]) => list.map(({ id }) => id).toSorted()
 
 test('a creation goes with what only it used; open work and saved videos outlive it', async t => {
@@ -61,7 +62,7 @@ test('a creation goes with what only it used; open work and saved videos outlive
   const result = await clean(engine, { ...request, archivePending: true })
   assert.deepEqual(ids(state.tasks), ['draft', 'open', 'other', 'render', 'speech'])
   const found = Object.fromEntries(state.tasks.map(one => [one.id, one]))
-  assert.deepEqual([found.render?.artifactOnly, found.render?.quality], [true, { ok: true }])
+  assert.deepEqual([found.render?.artifactOnly, (found.render as Task<'render'>).quality], [true, { ok: true }])
   assert.deepEqual([found.open?.detached, found.draft?.detached, found.speech?.detached], [true, true, undefined])
   assert.deepEqual(
     left('outputs/talk.mp4', 'outputs/part.mp4', 'outputs/render.mp4', 'outputs/speech.mp4', 'renders/talk'),
@@ -112,7 +113,7 @@ test('an appearance leaves one project; the person stays whole in the others', a
   const appearances = [{ id: 'person-1' }, { id: 'person-2' }]
   state.characters.push(...(appearances as never[]))
   const frontendState = page({ people: [{ id: 'a', appearances }], projectPeople: { p: ['z', 'a'], q: ['a'] } })
-  const remove = async (projectId: string, before: PageState) =>
+  const remove = async (projectId: string, before: StoredState) =>
     (await clean(engine, { kind: 'appearance', id: 'person-1', projectId, frontendState: before })).frontendState
   const once = await remove('p', frontendState)
   const copy = once.projectPeople!.p!.at(-1)!
@@ -198,4 +199,31 @@ test('a deletion that was cut off is finished at the next start, and takes nothi
   })
   assert.deepEqual(left('outputs/talk.mp4', 'outputs/talk.srt', 'cleanup-pending.json'), ['outputs/talk.srt'])
   assert.equal(state.tasks.length, 1)
+})
+
+test('a file in use fails no deletion; it goes with the next one', async t => {
+  const { engine, task, left } = library(t)
+  for (const id of ['c1', 'c2']) task(`talk-${id}`, 'talk', { creationId: id })
+  const creations = [
+    { id: 'c1', projectId: 'p' },
+    { id: 'c2', projectId: 'p' },
+  ]
+  const remove = fs.rmSync
+  const free = () => {
+    fs.rmSync = remove
+    syncBuiltinESMExports()
+  }
+  t.after(free)
+  fs.rmSync = (path, options) => {
+    if (String(path).endsWith('.mp4')) throw Object.assign(new Error('busy'), { code: 'EBUSY' })
+    remove(path, options)
+  }
+  syncBuiltinESMExports()
+  const first = await clean(engine, { kind: 'creation', id: 'c1', frontendState: page({ creations }) })
+  assert.deepEqual([first.removedFiles, engine.state.tasks.length], [0, 1])
+  free()
+  const { frontendState } = first
+  const second = await clean(engine, { kind: 'creation', id: 'c2', frontendState: frontendState as StoredState })
+  assert.equal(second.removedFiles, 1)
+  assert.deepEqual(left('outputs/talk-c1.mp4', 'outputs/talk-c2.mp4', 'cleanup-pending.json'), [])
 })

@@ -1,10 +1,12 @@
+import type { DeletionRequest, DeletionResult } from '../../shared/contract.ts'
+import type { StoredState } from '../../shared/page-state.ts'
 import { catalog } from '../base/resources.ts'
 import { pageStateTurn } from '../library/page-state.ts'
-import { type PageState, reconcile } from '../library/reconcile.ts'
+import { reconcile } from '../library/reconcile.ts'
 import type { Engine } from '../tasks/engine.ts'
-import type { CleanupRequest, Surroundings } from './cleanup-draft.ts'
+import type { Surroundings } from './cleanup-draft.ts'
 import { mediaInUse, selectFiles } from './cleanup-files.ts'
-import { type CleanupResult, commit, isCleanupPending } from './cleanup-journal.ts'
+import { commit, isInterrupted } from './cleanup-journal.ts'
 import { planCleanup } from './cleanup-plan.ts'
 import { targets } from './cleanup-targets.ts'
 import { isRemovable } from './media-folders.ts'
@@ -13,19 +15,19 @@ import { difference } from './state-change.ts'
 /** Deletes one thing of the user with all that only it used. What anything else still uses stays. */
 export function clean(
   engine: Engine,
-  { frontendState, ...request }: CleanupRequest & { frontendState: string | PageState },
+  { frontendState, ...request }: DeletionRequest & { frontendState: string | StoredState },
   { background }: Pick<Surroundings, 'background'> = {},
-): Promise<CleanupResult> {
+): Promise<DeletionResult> {
   return pageStateTurn(engine, async () => {
     const { kind, id } = request
     if (!Object.hasOwn(targets, kind) || typeof id !== 'string' || !id || id.length > 160)
       throw new Error('删除对象无效')
-    if (isCleanupPending(engine)) throw new Error('上次清理尚未完成，请重启客户端后重试')
+    if (isInterrupted(engine)) throw new Error('上次清理尚未完成，请重启客户端后重试')
     const page = typeof frontendState === 'string' ? JSON.parse(frontendState) : structuredClone(frontendState)
     if (!Array.isArray(page?.projects) || !Array.isArray(page.works)) throw new Error('工程状态未准备好，请稍后重试')
 
     const before = { ...engine.state, files: withReferencePictures(engine) }
-    const used = mediaInUse(before, reconcile<PageState>(page, before))
+    const used = mediaInUse(before, reconcile<StoredState>(page, before))
     const plan = planCleanup(before, page, request, surroundings(engine, background))
     const selected = selectFiles(engine.root, plan, used)
     return commit(engine, { change: difference(engine.state, plan.state), frontendState: page, ...selected })

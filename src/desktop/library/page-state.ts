@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { StoredState } from '../../shared/page-state.ts'
 import { replaceFile } from '../base/files.ts'
 import { turns } from '../base/turns.ts'
 import type { Engine } from '../tasks/engine.ts'
-import { type PageState, reconcile } from './reconcile.ts'
+import { reconcile } from './reconcile.ts'
 
 // The page owns its state; this is the copy on disk that survives a lost browser profile.
 
@@ -19,15 +20,15 @@ export const pageStateFile = ({ root }: Pick<Engine, 'root'>) => join(root, 'fro
 
 export const hasPageState = (engine: Pick<Engine, 'root'>): boolean => existsSync(pageStateFile(engine))
 
-export const readPageState = async (engine: Pick<Engine, 'root'>): Promise<PageState | null> =>
+export const readPageState = async (engine: Pick<Engine, 'root'>): Promise<StoredState | null> =>
   hasPageState(engine) ? JSON.parse(await readFile(pageStateFile(engine), 'utf8')) : null
 
-export const writePageState = (engine: Pick<Engine, 'root'>, state: PageState): Promise<void> =>
+export const writePageState = (engine: Pick<Engine, 'root'>, state: StoredState): Promise<void> =>
   replaceFile(pageStateFile(engine), JSON.stringify(state))
 
-function parse(serialized: unknown, invalid: string): PageState {
+function parse(serialized: unknown, invalid: string): StoredState {
   if (typeof serialized !== 'string' || Buffer.byteLength(serialized) > LIMIT) throw new Error('工程草稿超出大小限制')
-  const state = JSON.parse(serialized) as PageState | null
+  const state = JSON.parse(serialized) as StoredState | null
   if (!Array.isArray(state?.projects) || !Array.isArray(state.works)) throw new Error(invalid)
   return state
 }
@@ -43,7 +44,7 @@ export async function saveFrontendState(engine: Library, serialized: unknown): P
 }
 
 /** A work that is being saved now is wanted, though it was deleted before: its creation can still save it. */
-async function takeBack({ state, save }: Library, { works }: PageState): Promise<void> {
+async function takeBack({ state, save }: Library, { works }: StoredState): Promise<void> {
   const wanted = new Set(works.filter(({ saveState }) => saveState === 'pending').map(({ id }) => id))
   if (!state.deletedWorkIds?.some(id => wanted.has(id))) return
   state.deletedWorkIds = state.deletedWorkIds.filter(id => !wanted.has(id))

@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { StoredState } from '../../shared/page-state.ts'
 import { reconcile } from './reconcile.ts'
+
+const stored = (page: object) => page as StoredState
 
 test('nothing deleted comes back with a late save of the page', () => {
   const page = reconcile(
-    {
+    stored({
       projects: [{ id: 'p1' }, { id: 'p2' }],
       works: [{ id: 'w1' }, { id: 'w2' }],
       creations: [
@@ -21,7 +24,7 @@ test('nothing deleted comes back with a late save of the page', () => {
       assets: { p1: [{ id: 'm1' }, { id: 'm2' }], p2: [{ id: 'm3' }] },
       avatarDrafts: { p2: {} },
       deletedCreationIds: ['c0'],
-    },
+    }),
     {
       deletedWorkIds: ['w1'],
       deletedCreationIds: ['c1'],
@@ -50,7 +53,7 @@ test('a person leaves a project with the last appearance shown there', () => {
     { id: 'two', appearances: [{ id: 'person-2' }, { id: 'person-3' }] },
   ]
   const page = reconcile(
-    { projects: [], works: [], people, projectPeople: { p1: ['one', 'two', 'nobody'], p2: ['one'] } },
+    stored({ projects: [], works: [], people, projectPeople: { p1: ['one', 'two', 'nobody'], p2: ['one'] } }),
     { removedAppearances: { p1: ['person-1', 'person-2'] }, materials: [] },
   )
   assert.deepEqual(page.projectPeople, { p1: ['two'], p2: ['one'] })

@@ -1,51 +1,7 @@
+import type { StoredState } from '../../shared/page-state.ts'
 import type { EngineState } from '../tasks/state.ts'
 
 // The page keeps its own state and may save a copy from before a deletion. The deletion wins.
-
-interface Owned {
-  id: string
-  projectId?: string
-}
-
-interface PageWork extends Owned {
-  outputId?: string
-  artifacts?: Record<string, string>
-  url?: string
-  created_at?: number
-  saveState?: 'pending' | 'saved'
-}
-
-export interface PagePerson {
-  id: string
-  name?: string
-  appearances?: { id: string; sourceCharacterId?: string }[]
-}
-
-/** What the back end reads of the page's state; the rest is stored as the page sent it. Maps are by project. */
-export interface PageState {
-  projects: { id: string; name?: string; created_at?: number; origin?: string }[]
-  works: PageWork[]
-  creations?: Owned[]
-  creatorDrafts?: Record<string, { projectId?: string; title?: string }> // by creation
-  creation?: Record<string, { creationId?: string }>
-  jobs?: { creationId?: string; projectId?: string; snapshot?: { projectId?: string } }[]
-  assets?: Record<string, { id: string }[]>
-  trash?: { assets?: { id: string }[] }
-  drafts?: Record<string, unknown>
-  avatarDrafts?: Record<string, { saved?: boolean; videoTaskId?: string }>
-  avatarNames?: Record<string, string> // by task
-  people?: PagePerson[]
-  projectPeople?: Record<string, string[]>
-  removedAppearances?: Record<string, string[]>
-  deletedCreationIds?: string[]
-
-  exampleProjectId?: string
-  exampleProjectSelectPending?: boolean // the page opens it at its next start
-  exampleSampleCharacterIds?: string[]
-  exampleSampleNames?: Record<string, string>
-  projectDefaultsVersion?: number
-  exampleContentVersion?: number
-}
 
 /** The presenter that holds the video of an appearance. */
 export const presenterOf = ({ id, sourceCharacterId }: { id: string; sourceCharacterId?: string }): string =>
@@ -57,7 +13,7 @@ type Tombstones = Pick<
 > & { materials: { id: string }[] }
 
 /** Applies the engine's deletion marks to a page state, in place. */
-export function reconcile<S extends PageState>(page: S, engine: Tombstones): S {
+export function reconcile<S extends StoredState>(page: S, engine: Tombstones): S {
   const works = new Set(engine.deletedWorkIds)
   const creations = new Set(engine.deletedCreationIds)
   const projects = new Set(engine.deletedProjectIds)
@@ -83,7 +39,7 @@ export function reconcile<S extends PageState>(page: S, engine: Tombstones): S {
 }
 
 /** Does the project still show at least one appearance of this person? */
-function isVisible({ people, removedAppearances }: PageState, personId: string, projectId: string): boolean {
+function isVisible({ people, removedAppearances }: StoredState, personId: string, projectId: string): boolean {
   const removed = removedAppearances?.[projectId] ?? []
   const appearances = people?.find(({ id }) => id === personId)?.appearances ?? []
   return appearances.some(appearance => !removed.includes(presenterOf(appearance)))

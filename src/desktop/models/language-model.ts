@@ -51,13 +51,23 @@ export function answerText(answer: ModelAnswer): string | undefined {
   return typeof content === 'string' && choice?.finish_reason !== 'length' ? content.trim() : undefined
 }
 
-/** The JSON object that the model answered with, bare or in a code fence. */
+/** The JSON object that the model answered with. */
 export function parseModelJSON<T extends object = Record<string, unknown>>(answer: ModelAnswer): T {
   const text = answerText(answer)
   if (text === undefined) throw new Error('AI制作方案不完整，请重试')
-  const value = parsed(text.replace(/^```(json)?\s*/, '').replace(/\s*```$/, ''))
+  const value = parseJSON(text)
   if (!value || typeof value !== 'object' || Array.isArray(value)) throw new Error('AI制作方案格式无效，请重试')
   return value as T
+}
+
+/** The JSON in what a model wrote: bare, behind its thoughts, in a code fence, or with words around it. */
+export function parseJSON(text: string): unknown {
+  const bare = text
+    .replace(/<think>[\s\S]*?<\/think>/g, '')
+    .trim()
+    .replace(/^```(json)?\s*/i, '')
+    .replace(/\s*```$/, '')
+  return parsed(bare) ?? parsed(bare.slice(bare.indexOf('{'), bare.lastIndexOf('}') + 1))
 }
 
 function parsed(text: string): unknown {

@@ -1,13 +1,14 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { PageState } from '../library/reconcile.ts'
+import type { StoredState } from '../../shared/page-state.ts'
 import { migrate } from './example-project.ts'
 
+const stored = (page: object) => page as StoredState
 const nothing = { tasks: [], materials: [] }
-const names = ({ projects }: PageState) => projects.map(({ name }) => name)
+const names = ({ projects }: StoredState) => projects.map(({ name }) => name)
 
 test('samples of earlier versions stay as projects where the user worked in them, else they go', () => {
-  const page: PageState = {
+  const page = stored({
     projects: [
       { id: 'vocaret-intro', name: '花间日常' },
       { id: 'vocaret-knowledge', name: '知识分享' },
@@ -15,7 +16,7 @@ test('samples of earlier versions stay as projects where the user worked in them
     ],
     works: [{ id: 'w', projectId: 'vocaret-intro' }],
     assets: { 'vocaret-knowledge': [{ id: 'bgm-1' }] },
-  }
+  })
   assert.equal(migrate(page, nothing, ['person']), true)
   assert.deepEqual(names(page), ['示例工程', '历史创作 2', '历史创作'])
   assert.deepEqual([page.projects[1]?.origin, page.assets], ['legacy', {}])
@@ -24,13 +25,13 @@ test('samples of earlier versions stay as projects where the user worked in them
 })
 
 test('a project that is the example already stays it; one that only shares a name is the user’s own', () => {
-  const page: PageState = {
+  const page = stored({
     projects: [
       { id: 'vocaret-intro', name: '示例工程' },
       { id: 'own', name: '花间日常' },
     ],
     works: [],
-  }
+  })
   migrate(page, nothing, [])
   assert.deepEqual([page.exampleProjectId, names(page)], ['vocaret-intro', ['示例工程', '花间日常']])
 })

@@ -1,10 +1,10 @@
 import { constants, existsSync } from 'node:fs'
 import { chmod, copyFile } from 'node:fs/promises'
+import type { StoredState } from '../../shared/page-state.ts'
 import { presenterManifest } from '../base/resources.ts'
 import { clean } from '../deletion/local-cleanup.ts'
 import { pageStateFile, pageStateTurn, readPageState, writePageState } from '../library/page-state.ts'
 import { initialize as importPresenters } from '../library/presenters/built-in-presenters.ts'
-import type { PageState } from '../library/reconcile.ts'
 import type { Engine } from '../tasks/engine.ts'
 import type { EngineState } from '../tasks/state.ts'
 
@@ -35,7 +35,7 @@ export async function initialize(engine: Engine): Promise<void> {
 }
 
 /** Work that is still open in the example keeps its content until a later start. */
-async function emptyExample(engine: Engine, page: PageState, presenters: string[]): Promise<PageState> {
+async function emptyExample(engine: Engine, page: StoredState, presenters: string[]): Promise<StoredState> {
   const id = page.exampleProjectId
   if (!id || !page.projects.some(project => project.id === id))
     return { ...page, exampleContentVersion: CONTENT_VERSION }
@@ -63,7 +63,7 @@ async function keepCopy(file: string): Promise<void> {
 
 /** Gives the page its example project; samples that the user worked in become projects of their own. */
 export function migrate(
-  page: PageState,
+  page: StoredState,
   engine: Pick<EngineState, 'tasks' | 'materials'>,
   presenters: string[],
 ): boolean {
@@ -90,7 +90,7 @@ export function migrate(
   return true
 }
 
-function hasContent(page: PageState, engine: Pick<EngineState, 'tasks' | 'materials'>, id: string): boolean {
+function hasContent(page: StoredState, engine: Pick<EngineState, 'tasks' | 'materials'>, id: string): boolean {
   const { works = [], jobs = [], creations = [], assets } = page
   return (
     [...works, ...creations, ...jobs, ...jobs.map(({ snapshot }) => snapshot), ...engine.materials].some(
@@ -101,7 +101,7 @@ function hasContent(page: PageState, engine: Pick<EngineState, 'tasks' | 'materi
   )
 }
 
-function freeName({ projects }: PageState): string {
+function freeName({ projects }: StoredState): string {
   const taken = new Set(projects.map(({ name }) => name))
   for (let number = 1; ; number++) {
     const name = number === 1 ? '历史创作' : `历史创作 ${number}`

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Task } from '../../shared/tasks/task.ts'
 import { command, ffmpeg } from '../base/media.ts'
 import type { Engine } from '../tasks/engine.ts'
-import { animationLibrary } from './composition/document.ts'
+import { animationLibrary, posterFont } from './composition/document.ts'
 import { compositionHTML, stageFile } from './composition/render-composition.ts'
 import { register, stage } from './sound-effects.ts'
 import { captionPresets } from './sources.ts'
@@ -27,7 +27,7 @@ export async function stageRender(
   await writeFile(place('plan.json'), JSON.stringify(plan, null, 2))
   await stageFile(engine.file(talk.outputId), place('main.mp4'))
   await stageFile(engine.file(speech.outputId), place('voice.wav'))
-  await stageFile(animationLibrary.file, place(animationLibrary.name))
+  for (const { file, name } of [animationLibrary, posterFont]) await stageFile(file, place(name))
   if (payload.musicId) await loopMusic(engine.file(musicFileId(payload.musicId)), duration, place('music.mp3'))
   for (const [i, { materialId, kind }] of plan.inserts.entries())
     await stageFile(engine.file(materialId), place(`insert-${i}.${kind === 'image' ? 'png' : 'mp4'}`))

@@ -5,12 +5,25 @@ import type { Engine } from './engine.ts'
 
 // Analyses that are charged and recovered like tasks without being any: batches of materials, and published works.
 
+/** What a vision model saw in a published work. */
+export interface WorkAnalysis {
+  title: string
+  description: string
+  category: string
+  tags: string[]
+  size: number
+  mtime: number
+  mode: 'local' | 'cloud'
+  input: 'keyframes'
+  duration: number // seconds
+}
+
 export interface AnalysisRecord extends ChargedRecord {
   operation: 'image' | 'video'
   status?: string
   localBilling?: Task['localBilling']
   localPartial?: boolean // some materials of the batch are still to be analysed
-  analysisResult?: { description?: string } // of a work
+  analysisResult?: WorkAnalysis
 }
 
 export interface AnalysisKind {

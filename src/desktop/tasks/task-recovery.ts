@@ -1,7 +1,7 @@
 import type { Task } from '../../shared/tasks/task.ts'
 import { run as inScope } from '../models/scope.ts'
 import type { AnalysisRecord } from './analysis.ts'
-import { finishedCreation, type RemoveCreation, reconcile, sweep } from './detached-recovery.ts'
+import { finishedCreation, type RemoveCreation, reconcile } from './detached-recovery.ts'
 import type { Engine } from './engine.ts'
 import { once, restoreDownload, resume } from './execution.ts'
 import { canRecover, canRecoverLocalBilling, chargedRecords, dependsOn, isDriven } from './recovery-rules.ts'
@@ -64,7 +64,7 @@ export class TaskRecovery {
     const unsettled = records.filter(record => canRecoverLocalBilling(engine, record))
     for (const record of unsettled) started.push(this.#settle(record))
 
-    const waits = (task: Task) => unsettled.some(record => record === task || dependsOn(engine.state, task, record))
+    const waits = (task: Task) => unsettled.some(record => record === task || dependsOn(engine, task, record))
     for (const task of tasks)
       if (
         this.#hasRoom &&
@@ -116,7 +116,7 @@ export class TaskRecovery {
     if (!remove || !creation) return undefined
     return this.#start(CLEANING, CLEANING, async () => {
       try {
-        await sweep(this.engine, creation, remove)
+        await remove(creation)
       } catch (error) {
         this.lastCleanupError = (error as Error).message
         return later(AGAIN)

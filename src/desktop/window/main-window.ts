@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
-import type { WindowAction, WindowState } from '../../shared/host-operations.ts'
+import type { WindowAction, WindowState } from '../../shared/contract.ts'
 import { Browser, type BrowserOptions } from '../browser/browser.ts'
 import { callOf, type Session } from '../browser/connection.ts'
 import { prepareProfile } from '../browser/profile.ts'

@@ -79,3 +79,18 @@ export function metadata(streams: Stream[], duration?: string): MediaMetadata {
     video: !!picture,
   }
 }
+
+/** Where FFmpeg has to look for the picture that a player shows at a time: its own search gives the one after it. */
+export async function shownAt(file: string, time: number, signal?: AbortSignal): Promise<number> {
+  const entries = ['-show_entries', 'packet=pts_time,dts_time:format=start_time']
+  const near = ['-select_streams', 'v:0', '-read_intervals', `${time}%${time + 1}`]
+  const args = ['-v', 'error', ...near, ...entries, '-of', 'json', file]
+  const answer = JSON.parse(await execute(ffprobe, args, { signal, timeout: 30_000 })) as {
+    packets?: { pts_time?: string; dts_time?: string }[]
+    format?: { start_time?: string }
+  }
+  const start = Number(answer.format?.start_time) || 0
+  const times = (answer.packets ?? []).map(packet => Number(packet.pts_time ?? packet.dts_time) - start)
+  const shown = Math.max(0, ...times.filter(at => at <= time))
+  return Math.max(0, shown - 0.0005) // times are rounded
+}

@@ -1,4 +1,4 @@
-import type { HostFailure } from '../../shared/host-operations.ts'
+import type { HostFailure } from '../../shared/contract.ts'
 import { readAccount } from '../host/account.ts'
 import { kesto } from '../host/adapter.ts'
 import { hideNotice, status } from '../kit/notice.ts'

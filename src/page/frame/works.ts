@@ -45,15 +45,9 @@ export const tickWorks: Taker = target => {
   return true
 }
 
-interface ImportedWorks {
-  imported: Work[]
-  skipped: { name: string; reason: string }[]
-  admissionError?: Error
-}
-
 async function importWorks() {
   const { projectId } = shell
-  const answer = await kesto.importWorks<ImportedWorks | null>(projectId)
+  const answer = await kesto.importWorks(projectId)
   if (!answer) return
   const { imported, skipped, admissionError } = answer
   if (admissionError) failureTakers.some(takes => takes(admissionError))

@@ -1,4 +1,6 @@
+import type { MusicInput } from '../../shared/library/music.ts'
 import type { LibrarySettings } from '../../shared/library/preferences.ts'
+import type { PublishingOperation, PublishingOperations } from '../../shared/publishing/operations.ts'
 import { shell } from '../state/shell-state.ts'
 import { vocaretLocal } from '../state/store.ts'
 import type { Asset, Project, ProjectDraft, WorkspaceSnapshot } from '../state/types.ts'
@@ -6,61 +8,70 @@ import { account, keepAccount, readAccount } from './account.ts'
 import { host } from './bridge.ts'
 import { deleteLocal } from './deletion.ts'
 import { vocaretLive } from './live.ts'
+import { knownPublishing, readPublishing } from './publishing.ts'
 import { workspaceSnapshot } from './snapshot.ts'
 
 // What the screens ask for, whether the page answers it from its own state or the back end does.
 
 const { state } = vocaretLocal
 
-/** Operations of the publishing runtime, passed on by name. */
-const PUBLISHING = [
-  'importWorks',
-  'addPlatformAccount',
-  'savePlatformAccount',
-  'saveGlobalPublishDefaults',
-  'syncGlobalPublishDefaults',
-  'savePlatformPublishDefaults',
-  'checkAllPlatformAccounts',
-  'fillPlatformCredentials',
-  'checkPlatformAccount',
-  'openPlatformBackend',
-  'loginPlatform',
-  'removePlatformAccount',
-  'savePublishDraft',
-  'choosePublishCover',
-  'capturePublishCover',
-  'importDroppedPublishCover',
-  'cropPublishCover',
-  'discardPublishCover',
-  'syncWorkName',
-  'retryWorkNameSync',
-  'generatePublishDraft',
-  'publishWork',
-  'publishBatch',
-  'cancelPublish',
-  'cancelAllPublishes',
-  'publishPreview',
-  'expandPublish',
-  'collapsePublish',
-  'approvePublish',
-  'resumePublish',
-  'reconcilePublish',
-  'refreshBilibiliPartitions',
-  'checkPublish',
-  'revealOutput',
-  'previewArchiveLibrary',
-  'archiveLibrary',
-  'libraryTrash',
-  'restoreLibrary',
-  'previewPurgeLibrary',
-  'purgeLibrary',
-] as const
+/** Every call of publishing is passed on by its name. */
+const PUBLISHING: Record<PublishingOperation, true> = {
+  importWorks: true,
+  addPlatformAccount: true,
+  savePlatformAccount: true,
+  saveGlobalPublishDefaults: true,
+  syncGlobalPublishDefaults: true,
+  savePlatformPublishDefaults: true,
+  checkAllPlatformAccounts: true,
+  fillPlatformCredentials: true,
+  checkPlatformAccount: true,
+  openPlatformBackend: true,
+  loginPlatform: true,
+  removePlatformAccount: true,
+  savePublishDraft: true,
+  togglePublishSound: true,
+  choosePublishCover: true,
+  capturePublishCover: true,
+  importDroppedPublishCover: true,
+  cropPublishCover: true,
+  discardPublishCover: true,
+  syncWorkName: true,
+  retryWorkNameSync: true,
+  generatePublishDraft: true,
+  publishWork: true,
+  publishBatch: true,
+  cancelPublish: true,
+  cancelAllPublishes: true,
+  publishPreview: true,
+  expandPublish: true,
+  collapsePublish: true,
+  approvePublish: true,
+  resumePublish: true,
+  reconcilePublish: true,
+  refreshBilibiliPartitions: true,
+  checkPublish: true,
+  revealOutput: true,
+  previewArchiveLibrary: true,
+  archiveLibrary: true,
+  libraryTrash: true,
+  restoreLibrary: true,
+  previewPurgeLibrary: true,
+  purgeLibrary: true,
+}
 
-type PublishingOperation = <T = unknown>(...args: unknown[]) => Promise<T>
+type PublishingCalls = {
+  [Name in PublishingOperation]: (
+    ...args: Parameters<PublishingOperations[Name]>
+  ) => Promise<ReturnType<PublishingOperations[Name]>>
+}
 
 const publishing = Object.fromEntries(
-  PUBLISHING.map(name => [name, (...args: unknown[]) => host.publishingCall(name, args)]),
-) as Record<(typeof PUBLISHING)[number], PublishingOperation>
+  Object.keys(PUBLISHING).map(name => [
+    name,
+    (...args: never) => host.publishingCall(name as PublishingOperation, args),
+  ]),
+) as PublishingCalls
 
 const PUBLISHING_ROUTES = new Set(['tasks', 'platforms', 'publishQueue'])
 
@@ -74,9 +85,9 @@ export const kesto = {
   async snapshot(projectId: string): Promise<WorkspaceSnapshot> {
     if (vocaretLive.ready) await vocaretLive.refreshTasks()
     await knownAccount()
-    const workspace = workspaceSnapshot(state, projectId, account(), await kesto.appInfo())
-    if (PUBLISHING_ROUTES.has(shell.route)) Object.assign(workspace, await host.publishingSnapshot(projectId))
-    return workspace
+    const info = await kesto.appInfo()
+    const publishing = PUBLISHING_ROUTES.has(shell.route) ? await readPublishing(projectId) : knownPublishing(projectId)
+    return workspaceSnapshot(state, projectId, account(), info, publishing)
   },
 
   /** Asked once; a failed answer is asked for again. */
@@ -166,7 +177,7 @@ export const kesto = {
     return answer
   },
 
-  async generateMusic(projectId: string, input: object): Promise<string> {
+  async generateMusic(projectId: string, input: MusicInput): Promise<string> {
     const id = await host.generateMusic(projectId, input)
     await vocaretLive.refreshTasks()
     return id

@@ -1,7 +1,9 @@
+import type { DeletionRequest, DeletionResult } from '../../shared/contract.ts'
+import { creationOf } from '../../shared/tasks/links.ts'
 import { mergeCleanup } from '../state/merge.ts'
 import { vocaretLocal } from '../state/store.ts'
 import { sameUser } from './account.ts'
-import { type CleanupRequest, type CleanupResult, host } from './bridge.ts'
+import { host } from './bridge.ts'
 import { reread, vocaretLive } from './live.ts'
 
 /** Told when something was removed but the lists could not be read again. */
@@ -12,10 +14,10 @@ export const staleListeners: (() => void)[] = []
  * then stays, what the deletion took is gone.
  */
 export async function deleteLocal(
-  kind: CleanupRequest['kind'],
+  kind: DeletionRequest['kind'],
   id: string,
-  extra: Pick<CleanupRequest, 'projectId' | 'archivePending'> = {},
-): Promise<CleanupResult> {
+  extra: Pick<DeletionRequest, 'projectId' | 'archivePending'> = {},
+): Promise<DeletionResult> {
   const stillSame = sameUser()
   const frontendState = JSON.stringify(vocaretLocal.state)
   const result = await host.deleteLocal({ kind, id, ...extra, frontendState })
@@ -25,9 +27,7 @@ export async function deleteLocal(
   const { resources } = vocaretLive
   const { deletedCreationIds } = vocaretLocal.state
   if (kind === 'material') resources.materials = resources.materials.filter(material => material.id !== id)
-  resources.tasks = resources.tasks.filter(
-    ({ payload }) => !deletedCreationIds.includes(payload.creationId ?? payload.projectId ?? ''),
-  )
+  resources.tasks = resources.tasks.filter(({ payload }) => !deletedCreationIds.includes(creationOf(payload)))
   reread().catch(() => {
     for (const listener of staleListeners) listener()
   })

@@ -1,10 +1,11 @@
+import type { LibraryImport, ProgressEvent } from '../../shared/contract.ts'
 import type { TaskInputs, TaskView } from '../../shared/tasks/task.ts'
 import { shell } from '../state/shell-state.ts'
 import { serialize, vocaretLocal } from '../state/store.ts'
 import { vocaretTaskState } from '../state/task-state.ts'
 import type { CharacterView, FrontendState, HostResources, MaterialView } from '../state/types.ts'
 import { sameUser } from './account.ts'
-import { host, type LibraryImport, type ProgressEvent } from './bridge.ts'
+import { host } from './bridge.ts'
 import { mirrorMusic, mirrorQueue } from './mirror.ts'
 import { applyCharacters } from './presenters.ts'
 
@@ -243,7 +244,7 @@ function renewAddresses(tasks: TaskView[]): void {
         url: task.url,
         outputId: task.outputId,
         artifacts: task.artifacts ?? {},
-        quality: task.quality,
+        quality: task.operation === 'render' ? task.quality : undefined,
       })
   }
 }

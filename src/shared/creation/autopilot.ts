@@ -22,7 +22,7 @@ export interface AutopilotChoices extends Partial<QualityChoice> {
   aspectRatio?: string
   subtitlePreset?: string
   musicId?: string
-  visualElements?: VisualElementSelection
+  visualElements?: VisualElementSelection | null
   materials?: string[]
 }
 
@@ -102,4 +102,22 @@ export interface BatchCounts {
   completed: number
   failed: number
   pending: number
+}
+
+/** The tasks that a one-click creation has made so far. */
+export interface AutopilotRecord {
+  writeId?: string
+  speechId?: string
+  mainId?: string
+  renderId?: string
+  script?: string
+  durationValidation?: DurationValidation
+  batchContextFrozen?: boolean // it knows which scripts of its batch came before it
+}
+
+/** How far a batch is. */
+export interface BatchRecord {
+  jobs?: BatchJob[]
+  current?: number // from 1
+  pauseRequested?: boolean
 }

@@ -1,4 +1,5 @@
 import type { PersonProfile } from './avatar-profile.ts'
+import type { FaceDetection } from './catalog.ts'
 
 // Digital people: a picture of somebody who does not exist, then a short video of them speaking.
 
@@ -44,4 +45,39 @@ export interface AvatarProfileInput {
 export interface VoiceExtraction {
   status: 'extracting' | 'succeeded' | 'failed'
   message?: string
+}
+
+/** Keeps a finished video as a presenter. */
+export interface AvatarSaveRequest {
+  taskId: string
+  name: string
+  detection?: FaceDetection
+  voiceId?: string
+}
+
+/** A picture that a digital person is to look like. */
+export interface AvatarReferenceView {
+  id: string
+  url: string
+  width: number
+  height: number
+  ratio: string
+}
+
+/** What a task of digital people keeps. */
+export interface AvatarRecord {
+  submitAcknowledged?: boolean // the service has said that it holds the task
+  cloud_submitted_at_ms?: number
+  cloud_completed_at_ms?: number
+}
+
+export interface AvatarVideoRecord extends AvatarRecord {
+  voiceExtraction?: VoiceExtraction
+  voiceId?: string // the own voice that was taken from the video
+  savedCharacterId?: string // the presenter that the video became
+}
+
+export interface AvatarProfileRecord extends AvatarRecord {
+  person?: PersonProfile // that was suggested
+  name?: string
 }

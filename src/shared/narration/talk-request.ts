@@ -1,3 +1,4 @@
+import type { TalkRange } from './talk-cuts.ts'
 import { type TalkRatio, type TalkResolution, validateTalkFormat } from './talk-format.ts'
 import type { HighTalkRatio, HighTalkResolution, TalkQuality } from './talk-quality-plan.ts'
 
@@ -46,4 +47,15 @@ export function talkInput(request: TalkRequest): TalkInput {
     ...(creationId && { creationId }),
     ...(resolution && { resolution, aspectRatio }),
   }
+}
+
+/** What the task of a talking video keeps. */
+export interface TalkRecord {
+  talkSegments?: TalkRange[]
+  referenceCycleVersion?: 1 // the presenter's movement goes on from part to part
+  segmentIndex?: number
+  segmentCount?: number
+  previewScriptIds?: string[] // files that its live previews load
+  replacedBy?: string
+  cancelledBeforeSubmission?: boolean
 }

@@ -25,7 +25,7 @@ export function draftIssues(draft: DraftContent): string[] {
 
 /** What is wrong with the words that a platform would get. */
 export const platformCopyIssues = (platform: PlatformId, draft: PlatformDraft): string[] => [
-  ...new Set([...draft.titleIssues, ...platformContentIssues(platform, draft)]),
+  ...new Set([...(draft.titleIssues ?? []), ...platformContentIssues(platform, draft)]),
 ]
 
 /** Bilibili's own lists; what an account isn't offered can't be chosen for it. */

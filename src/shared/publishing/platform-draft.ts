@@ -14,7 +14,7 @@ import { resolveTitle } from './titles.ts'
 
 /** A draft whose words and settings are those of one platform. */
 export interface PlatformDraft extends DraftContent {
-  titleIssues: string[]
+  titleIssues?: string[]
 }
 
 const usual = {

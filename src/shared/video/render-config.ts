@@ -1,5 +1,7 @@
 import type { OutputFrame } from '../creation/output-frame.ts'
 import type { TaskLinks } from '../tasks/task.ts'
+import type { PlanningAttempt, QualityReport, RenderPlan } from './render-plan.ts'
+import type { ChatRequest, LocalStoryboardChunk, StoryboardChunk } from './storyboard-chunks.ts'
 import type { VisualElementSelection } from './visual-elements.ts'
 
 /** What the page asks to have composed. */
@@ -45,4 +47,51 @@ export interface RenderInput extends TaskLinks {
   rendererVersion: string
   revision?: string
   recomposeRequestId?: string
+}
+
+/** A render with a plan, named by the creation that it belongs to. */
+export interface PlanRequest {
+  planId: string
+  projectId: string
+  creationId?: string
+}
+
+/** The first seconds of a creation in its style: a page that plays by itself, or a video. */
+export interface StylePreview {
+  id: string // the task that holds the plan
+  plan: RenderPlan
+  duration: number
+  html?: string
+  url?: string
+  width?: number
+  height?: number
+}
+
+export interface OptionPreviewRequest {
+  projectId: string
+  creationId?: string
+  mainId: string
+  visualElements: VisualElementSelection
+  key: string
+  value: string
+  materials?: string[]
+  subtitlePreset?: string
+}
+
+/** What the task of a render keeps. */
+export interface RenderRecord {
+  plan?: RenderPlan
+  planningAttempt?: PlanningAttempt
+  localPlanningExhausted?: boolean
+  storyboardChunks?: StoryboardChunk[]
+  localStoryboardChunks?: LocalStoryboardChunk[]
+  modelRequest?: ChatRequest
+  modelResponse?: { model: string; content?: string; usage?: unknown }
+  renderIntent?: 'plan' | 'render'
+  renderAttemptStartedAt?: number
+  renderReceipt?: { bytes: number; sha256: string; completedAt: number }
+  previewScriptIds?: string[] // files that its live previews load
+  quality?: QualityReport
+  lastProgressAt?: number
+  progressSavedAt?: number
 }

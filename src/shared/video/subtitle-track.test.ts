@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { presets } from './subtitle-styles.ts'
 import { cleanText } from './subtitle-text.ts'
-import { fromCues, layout, phrases, renderStyle, validate } from './subtitle-track.ts'
+import { captionOf, fromCues, layout, phrases, validate } from './subtitle-track.ts'
 
 test('punctuation goes and numbers stay readable', () => {
   const cases = {
@@ -49,8 +49,8 @@ test('each phrase is shown while its own characters are spoken', () => {
 
 test('an edited track is checked cue by cue', () => {
   const cue = { text: '第一句', start: 0, end: 1 }
-  const [checked] = validate([{ ...cue, text: '第一句！', style: { presetId: 'title' } }], 2)
-  assert.equal(checked!.text, '第一句')
+  const [checked] = validate([{ ...cue, text: ' 第一句，\n好！', style: { presetId: 'title' } }], 2)
+  assert.equal(checked!.text, '第一句， 好！', 'marks stay')
   assert.equal(checked!.style!.size, 56)
   assert.equal(validate([cue, { ...cue, start: 0.9995, end: 2.0005 }], 2).length, 2)
 
@@ -83,7 +83,14 @@ test('a subtitle stays inside the frame wherever it stands', () => {
 
 test('the style of a cue covers that of the preset', () => {
   const [checked] = validate([{ text: '一', start: 0, end: 1, style: { presetId: 'pink', shadow: 8 } }], 2)
-  const css = renderStyle(checked!, presets[0], 540, 960)
-  assert.match(css, /^color:#FFC3DB;font-family:"Heiti SC",.*Noto Sans CJK SC.*;font-weight:700;/)
-  assert.match(css, /text-stroke:2.5px #553147;text-shadow:0 2px 4px #000000,/)
+  const { style, lines } = captionOf(
+    { ...checked!, text: '很多人第一次使用都会觉得很简单', x: 30 },
+    presets[0],
+    540,
+    960,
+  )
+  assert.deepEqual([style.color, style['font-weight'], style.background], ['#FFC3DB', '700', '#553147C4'])
+  assert.match(style['font-family']!, /^"Heiti SC",.*Noto Sans CJK SC/)
+  assert.deepEqual([style['-webkit-text-stroke'], style['text-shadow']], ['2.5px #553147', '0 2px 4px #000000'])
+  assert.deepEqual(lines, ['很多人第一次使用', '都会觉得很简单'], 'lines break between words')
 })

@@ -2,6 +2,7 @@ import { inMilliseconds } from '../seconds.ts'
 import { fontFamily, subtitleStyle } from './subtitle-styles.ts'
 import { cleanText, glyph } from './subtitle-text.ts'
 import type { SubtitleBox, SubtitleCue, SubtitlePreset } from './subtitle-types.ts'
+import { evenLines } from './typesetting.ts'
 
 // What the viewer reads: short phrases, each shown while its own characters are spoken.
 
@@ -80,10 +81,10 @@ export function validate(cues: unknown, duration: number): SubtitleCue[] {
   let previousEnd = 0
   return cues.map((entry: Partial<SubtitleCue> | null, i) => {
     if (typeof entry?.text !== 'string') throw new Error('字幕文字无效')
-    const text = cleanText(entry.text)
+    const text = entry.text.replace(/\s+/g, ' ').trim() // marks that the user has written stay
     const { start = Number.NaN, end = Number.NaN, x = CENTRE.x, y = CENTRE.y } = entry
     const sound =
-      text &&
+      cleanText(text) &&
       lengthOf(text) <= LONGEST &&
       [start, end, x, y].every(Number.isFinite) &&
       start >= previousEnd - 0.001 &&
@@ -133,19 +134,32 @@ export function captionStyle(
 ): Record<string, string> {
   const style = subtitleStyle({ ...preset, ...cue.style })
   const scale = Math.min(width, height) / 1080
-  const shadow = `0 ${Math.max(1, (style.shadow * scale) / 2)}px ${Math.max(2, style.shadow * scale)}px ${style.shadowColor}`
   return {
     color: style.color,
     'font-family': fontFamily(style.font),
     'font-weight': style.bold ? '700' : '500',
     // Half of a stroke lies under the letters.
     '-webkit-text-stroke': `${2 * style.outline * scale}px ${style.outlineColor}`,
-    // A soft edge keeps thin letters legible on a bright picture.
-    'text-shadow': `${shadow},0 0 .25em ${style.outlineColor}80`,
+    'text-shadow': `0 ${Math.max(1, (style.shadow * scale) / 2)}px ${Math.max(2, style.shadow * scale)}px ${style.shadowColor}`,
+    // A ground in the colour of the edge keeps them legible on anything.
+    background: `${style.outlineColor}C4`,
+    padding: '0.12em 0.5em',
   }
 }
 
-export const renderStyle = (...caption: Parameters<typeof captionStyle>): string =>
-  Object.entries(captionStyle(...caption))
-    .map(([name, value]) => `${name}:${value}`)
-    .join(';')
+export interface Caption {
+  lines: string[]
+  /** Its middle in the frame, and its type size. */
+  place: { left: string; top: string; 'font-size': string }
+  style: Record<string, string>
+}
+
+/** One subtitle as it is drawn: the same in previews, over a video that plays, and in the finished picture. */
+export function captionOf(cue: Placed, preset: SubtitlePreset | undefined, width: number, height: number): Caption {
+  const box = layout(cue, width, height, preset)
+  return {
+    lines: evenLines(cue.text, (width * box.width) / 100 / box.fontSize - 1),
+    place: { left: `${box.x}%`, top: `${box.y}%`, 'font-size': `${box.fontSize.toFixed(2)}px` },
+    style: captionStyle(cue, preset, width, height),
+  }
+}

@@ -1,5 +1,7 @@
 import { jsonReply, type ModelFamily } from '../family.ts'
-import { materialQuestion, presenterQuestion } from './pictures.ts'
+import { meets } from '../faults.ts'
+import { materialQuestion, presenterQuestion, workQuestion } from './pictures.ts'
+import { publishCopyQuestion } from './publish-copy.ts'
 import { scriptQuestion } from './script.ts'
 import { speechPlanQuestion } from './speech-plan.ts'
 import { storyboardQuestion } from './storyboard.ts'
@@ -28,6 +30,8 @@ const kinds: QuestionKind[] = [
   materialQuestion,
   presenterQuestion,
   speechPlanQuestion,
+  publishCopyQuestion,
+  workQuestion,
 ]
 
 type Content = string | { type: string; text?: string; image_url?: { url: string } }[]
@@ -57,6 +61,15 @@ function parsed(text: string): Record<string, unknown> {
   }
 }
 
+/** An answer as models write them when nobody holds them to the form. */
+function written(answer: string): { content: string; finish_reason: 'stop' | 'length' } {
+  if (meets('cutShort')) return { content: answer.slice(0, answer.length / 2), finish_reason: 'length' }
+  if (meets('prose')) return { content: '好的，这条作品很适合发布，祝你大卖！', finish_reason: 'stop' }
+  const fenced = meets('fenced') ? `\`\`\`json\n${answer}\n\`\`\`` : answer
+  const thoughts = meets('thinking') ? '<think>\n先想一个标题：{"title":"还没想好"}……\n</think>\n' : ''
+  return { content: thoughts + fenced, finish_reason: 'stop' }
+}
+
 export const languageModel: ModelFamily = {
   matches: path => path === '/v1/chat/completions',
   async answer({ body }) {
@@ -65,11 +78,11 @@ export const languageModel: ModelFamily = {
     const kind = kinds.find(({ recognises }) => recognises(question))
     if (!kind) return jsonReply({ message: '演示语言模型不认识这个问题' }, 422)
     const answer = await kind.answer(question)
-    const content = typeof answer === 'string' ? answer : JSON.stringify(answer)
+    const { content, finish_reason } = written(typeof answer === 'string' ? answer : JSON.stringify(answer))
     const tokens = { prompt_tokens: Math.ceil(body.length / 3), completion_tokens: content.length }
     return jsonReply({
       model: request.model,
-      choices: [{ index: 0, message: { role: 'assistant', content }, finish_reason: 'stop' }],
+      choices: [{ index: 0, message: { role: 'assistant', content }, finish_reason }],
       usage: { ...tokens, total_tokens: tokens.prompt_tokens + tokens.completion_tokens },
     })
   },

@@ -90,3 +90,18 @@ export const presenterQuestion: QuestionKind = {
     }
   },
 }
+
+/** A finished work of which nothing else is known. */
+export const workQuestion: QuestionKind = {
+  recognises: ({ images, text }) => images.length > 0 && text.includes('视频关键帧'),
+  async answer({ images }) {
+    const looks = await Promise.all(images.map(look))
+    const { tone, light } = looks[0]!
+    return {
+      title: `${light}的${tone}时刻`,
+      description: `这条作品从头到尾共看了 ${images.length} 帧。${describe(looks[0]!)}${describe(looks.at(-1)!)}`,
+      category: '生活记录',
+      tags: [tone, `${light}光线`],
+    }
+  },
+}

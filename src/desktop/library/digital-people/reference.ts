@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { extname, join } from 'node:path'
-import { avatarRatios } from '../../../shared/library/avatar.ts'
+import { type AvatarReferenceView, avatarRatios } from '../../../shared/library/avatar.ts'
 import { command, ffmpeg, probe } from '../../base/media.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { signedIn } from './ownership.ts'
@@ -11,15 +11,7 @@ import { signedIn } from './ownership.ts'
 const LARGEST = 10 << 20
 const LONGEST_SIDE = 2048
 
-export interface ReferenceView {
-  id: string
-  url: string
-  width: number
-  height: number
-  ratio: string
-}
-
-export async function importReference(engine: Engine, file: string): Promise<ReferenceView> {
+export async function importReference(engine: Engine, file: string): Promise<AvatarReferenceView> {
   const owner = signedIn(engine)
   const source = await probe(file)
   const isPicture = /^\.(png|jpe?g|webp)$/i.test(extname(file)) && source.width > 0 && source.height > 0

@@ -1,4 +1,4 @@
-import type { FaceDetection } from '../../../shared/library/catalog.ts'
+import type { AvatarSaveRequest } from '../../../shared/library/avatar.ts'
 import type { CharacterView } from '../../../shared/library/library.ts'
 import type { Task, TaskView } from '../../../shared/tasks/task.ts'
 import { hashFile } from '../../base/digest.ts'
@@ -9,15 +9,8 @@ import { characters, importCharacters } from '../presenters/presenter-import.ts'
 import { owned } from './ownership.ts'
 import { extractVoice } from './voice.ts'
 
-export interface SaveRequest {
-  taskId: string
-  name: string
-  detection?: FaceDetection
-  voiceId?: string
-}
-
 /** Keeps a digital person's finished video as a presenter, who speaks in the voice heard there. */
-export async function save(engine: Engine, { taskId, name, detection, voiceId }: SaveRequest) {
+export async function save(engine: Engine, { taskId, name, detection, voiceId }: AvatarSaveRequest) {
   owned(engine, taskId)
   await engine.inflight.get(taskId)
   const task = owned(engine, taskId) as Task<'avatar-video'>

@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
 import { copyFile, mkdir, rm } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
-import type { Material, MaterialView } from '../../../shared/library/library.ts'
+import type { MaterialImport } from '../../../shared/contract.ts'
+import type { Material } from '../../../shared/library/library.ts'
 import type { MediaInfo } from '../../../shared/library/media.ts'
 import { hash, hashFile } from '../../base/digest.ts'
 import { command, ffmpeg, probe } from '../../base/media.ts'
@@ -29,20 +30,13 @@ export const materialKind = (file: string): '图片' | '视频' | undefined => K
 export const materialId = (projectId: string, sourceHash: string): string =>
   `material-${hash(projectId + sourceHash).slice(0, 20)}`
 
-export interface ImportResult {
-  imported: number
-  skipped: number
-  analysisPending?: number
-  materials: MaterialView[]
-}
-
-export async function importMaterials(engine: Engine, files: string[], projectId: string): Promise<ImportResult> {
+export async function importMaterials(engine: Engine, files: string[], projectId: string): Promise<MaterialImport> {
   if (engine.confirmMaterialImport && !(await engine.confirmMaterialImport(files, projectId)))
     return { imported: 0, skipped: 0, materials: materials(engine) }
   if (!projectId || typeof projectId !== 'string') throw new Error('请先选择工程')
   const progress = {
     operation: 'library-import' as const,
-    kind: materialKind(files[0]!) === '图片' ? 'image' : 'video',
+    kind: materialKind(files[0]!) === '图片' ? ('image' as const) : ('video' as const),
   }
   engine.emit({ ...progress, stage: 'saving', total: files.length, completed: 0 })
   const imported: string[] = []

@@ -3,8 +3,9 @@ import { copyFileSync, mkdtempSync, readdirSync, rmSync, truncateSync } from 'no
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
+import type { ProgressEvent } from '../../../shared/contract.ts'
 import { command, ffmpeg, probe } from '../../base/media.ts'
-import { Engine, type ProgressEvent } from '../../tasks/engine.ts'
+import { Engine } from '../../tasks/engine.ts'
 import { importCharacters } from './presenter-import.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'presenters-'))

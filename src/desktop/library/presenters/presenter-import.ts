@@ -1,5 +1,6 @@
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
+import type { LibraryImport } from '../../../shared/contract.ts'
 import type { Character, CharacterView } from '../../../shared/library/library.ts'
 import type { MediaInfo } from '../../../shared/library/media.ts'
 import { hash } from '../../base/digest.ts'
@@ -24,7 +25,8 @@ export const characters = (engine: Engine): CharacterView[] =>
 
 async function importCharacter(engine: Engine, file: string): Promise<void> {
   const fileName = basename(file)
-  const report = (stage: string) => engine.emit({ operation: 'library-import', kind: 'character', stage, fileName })
+  const report = (stage: LibraryImport['stage']) =>
+    engine.emit({ operation: 'library-import', kind: 'character', stage, fileName })
   report('reading')
   const media = await probe(file)
   if (!isPresenter(media)) throw new Error(`${fileName} 不符合 1–30 秒人物参考视频要求`)

@@ -23,16 +23,21 @@ export const deliveryCoverIds = ({ derivedCoverIds }: Delivery, wanted?: Partial
   landscape: wanted?.landscape || derivedCoverIds?.landscape || '',
 })
 
-/** The file of a cover that the signed-in person may use, whether or not it is still there. */
-export function coverFile(publishing: Publishing, id: string): string {
-  if (!/^[0-9a-f-]{36}$/.test(id)) throw new Error('封面不存在')
+/** A draft, a publication or a written text of the signed-in person has it. */
+export function isCoverUsed(publishing: Publishing, id: string): boolean {
   const uses = (one: Covered) => draftCoverIds(one).includes(id)
-  const isOwn =
-    publishing.pendingCovers.get(id) === publishing.owner() ||
+  return (
     publishing.own('drafts').some(uses) ||
     publishing.deliveries().some(one => uses({ ...one.draft, coverIds: deliveryCoverIds(one, one.draft.coverIds) })) ||
     publishing.own('generationRequests').some(({ result }) => result && uses(result))
-  if (!isOwn) throw new Error('封面不属于当前账号')
+  )
+}
+
+/** The file of a cover that the signed-in person may use, whether or not it is still there. */
+export function coverFile(publishing: Publishing, id: string): string {
+  if (!/^[0-9a-f-]{36}$/.test(id)) throw new Error('封面不存在')
+  if (publishing.pendingCovers.get(id) !== publishing.owner() && !isCoverUsed(publishing, id))
+    throw new Error('封面不属于当前账号')
   return join(publishing.folder, 'covers', `${id}.jpg`)
 }
 

@@ -1,4 +1,5 @@
 import type { DraftContent, GeneratedDraft, PublishSettings } from '../../../shared/publishing/draft.ts'
+import type { FileStamp } from '../../base/file-stamp.ts'
 
 // A question to the model for the words of a work. It is kept with all that was paid for it, so that the same work is
 // never paid for twice.
@@ -91,13 +92,8 @@ export interface GenerationRequest {
   migration?: { remoteResultUnknown?: boolean }
 }
 
-export interface FileStamp {
-  path: string
-  size: number
-  mtime: number
-  device: number
-  inode: number
-}
+/** A work's file, wherever it was when words were written for it. */
+export type WorkFile = Omit<FileStamp, 'ctime'> & { path: string }
 
 /** Says that a file under its new name is the one that earlier requests were made for. */
 export interface SourceAlias {
@@ -107,6 +103,6 @@ export interface SourceAlias {
   contextHash: string
   fingerprints: string[]
   sourceKey: string
-  source: FileStamp
-  previousSource: FileStamp
+  source: WorkFile
+  previousSource: WorkFile
 }

@@ -75,11 +75,13 @@ test('after a restart nothing that may have been sent is queued, and a damaged f
     assert.deepEqual(Object.fromEntries(Object.keys(expected).map(key => [key, found[key]])), expected)
   }
 
-  writeFileSync(file, '{"deliveries":[]}')
-  assert.throws(() => new Publishing(join(folder, 'publishing'), sources), {
-    message: '发布记录损坏，请保留数据并联系支持',
-  })
-  assert.equal(readFileSync(file, 'utf8'), '{"deliveries":[]}')
+  for (const damaged of ['{"deliveries":[]}', '{"drafts":[', 'null']) {
+    writeFileSync(file, damaged)
+    assert.throws(() => new Publishing(join(folder, 'publishing'), sources), {
+      message: '发布记录损坏，请保留数据并联系支持',
+    })
+    assert.equal(readFileSync(file, 'utf8'), damaged)
+  }
 })
 
 test('what the user has cancelled stays cancelled until the user says how it ended', t => {

@@ -35,7 +35,7 @@ export class Publishing extends EventEmitter<{ changed: [Delivery] }> {
     this.folder = folder
     this.sources = sources
     mkdirSync(join(folder, 'covers'), { recursive: true, mode: 0o700 })
-    const read = (stored: unknown) => readState(stored, id => projectOf(sources.works, id))
+    const read = (text: string | undefined) => readState(text, id => projectOf(sources.works, id))
     this.#file = new RowFile(join(folder, 'publishing.json'), read)
   }
 

@@ -1,19 +1,22 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { replaceFileSync } from '../../base/files.ts'
 
+const COMMA = Buffer.from(',')
+const END = Buffer.from(']')
+
 /**
  * Lists of rows in memory and in one file, the same in both: a change that can't be saved didn't happen. Rows stay the
- * same objects, and each keeps its text, so that a change writes anew only the rows that it touched.
+ * same objects, and each keeps its bytes, so that a change writes anew only the rows that it touched.
  */
 export class RowFile<State extends { [list in keyof State]: object[] }> {
   readonly state: State
   readonly #file: string
-  readonly #texts = new WeakMap<object, string>()
+  readonly #bytes = new WeakMap<object, Buffer>()
 
-  /** `read` makes the lists out of what the file holds, or throws; then the file stays as it is. */
-  constructor(file: string, read: (stored: unknown) => State) {
+  /** `read` makes the lists out of the file's text, or throws; then the file stays as it is. */
+  constructor(file: string, read: (text: string | undefined) => State) {
     this.#file = file
-    this.state = read(existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : undefined)
+    this.state = read(existsSync(file) ? readFileSync(file, 'utf8') : undefined)
     this.#save()
   }
 
@@ -22,7 +25,7 @@ export class RowFile<State extends { [list in keyof State]: object[] }> {
     const lists = { ...this.state }
     const before = rows.map(row => ({ ...row }))
     const forget = () => {
-      for (const row of rows) this.#texts.delete(row)
+      for (const row of rows) this.#bytes.delete(row)
     }
     try {
       const result = work(this.state)
@@ -41,15 +44,18 @@ export class RowFile<State extends { [list in keyof State]: object[] }> {
   }
 
   #save(): void {
-    const lists = Object.entries<object[]>(this.state).map(
-      ([name, rows]) => `${JSON.stringify(name)}:[${rows.map(row => this.#textOf(row)).join()}]`,
-    )
-    replaceFileSync(this.#file, `{${lists.join()}}`)
+    const pieces: Buffer[] = []
+    for (const [name, rows] of Object.entries<object[]>(this.state)) {
+      pieces.push(Buffer.from(`${pieces.length ? ',' : '{'}${JSON.stringify(name)}:[`))
+      for (const [at, row] of rows.entries()) pieces.push(...(at ? [COMMA] : []), this.#bytesOf(row))
+      pieces.push(END)
+    }
+    replaceFileSync(this.#file, Buffer.concat([...pieces, Buffer.from('}')]))
   }
 
-  #textOf(row: object): string {
-    let text = this.#texts.get(row)
-    if (text === undefined) this.#texts.set(row, (text = JSON.stringify(row)))
-    return text
+  #bytesOf(row: object): Buffer {
+    let bytes = this.#bytes.get(row)
+    if (!bytes) this.#bytes.set(row, (bytes = Buffer.from(JSON.stringify(row))))
+    return bytes
   }
 }

@@ -14,17 +14,26 @@ export interface PublishingState {
 
 type ProjectOf = (workId: string) => Pick<Delivery, 'projectId' | 'projectName'>
 
+const DAMAGED = '发布记录损坏，请保留数据并联系支持'
+
 /** The records as the end of the last process left them. */
-export function readState(stored: unknown, projectOf: ProjectOf): PublishingState {
-  const { drafts, deliveries, sourceAliases, generationRequests } = (
-    stored === undefined ? { drafts: [], deliveries: [] } : (stored ?? {})
-  ) as Partial<PublishingState>
+export function readState(text: string | undefined, projectOf: ProjectOf): PublishingState {
+  const { drafts, deliveries, sourceAliases, generationRequests } = parsed(text)
   const state = { drafts, deliveries, sourceAliases: sourceAliases ?? [], generationRequests: generationRequests ?? [] }
   if (!Array.isArray(state.sourceAliases)) throw new Error('作品来源关联损坏，请保留记录联系支持')
-  if (!Object.values(state).every(Array.isArray)) throw new Error('发布记录损坏，请保留数据并联系支持')
+  if (!Object.values(state).every(Array.isArray)) throw new Error(DAMAGED)
   for (const request of state.generationRequests) if (request.status === 'running') request.status = 'retryable'
   for (const delivery of state.deliveries!) Object.assign(delivery, repair(delivery, projectOf))
   return state as PublishingState
+}
+
+function parsed(text: string | undefined): Partial<PublishingState> {
+  if (text === undefined) return { drafts: [], deliveries: [] }
+  try {
+    return JSON.parse(text) ?? {}
+  } catch (cause) {
+    throw new Error(DAMAGED, { cause })
+  }
 }
 
 function repair(delivery: Delivery, projectOf: ProjectOf): Partial<Delivery> {

@@ -58,9 +58,11 @@ async function measure(): Promise<LayoutReport> {
   const graphics = [...document.querySelectorAll<HTMLElement>('.story-scene')].map((element, index) => {
     timeline.seek(Number(element.dataset.start) + Number(element.dataset.duration) / 2, false)
     const box = boxOf(element)
-    const text = [...element.querySelectorAll('.story-heading, .story-item strong, [data-story-text]')].map(inner => {
+    const text = [...element.querySelectorAll('[data-story-text]')].flatMap(inner => {
       const innerBox = boxOf(inner)
-      return { text: inner.textContent ?? '', ...innerBox, overflow: outside(innerBox, box) || tooWide(inner) }
+      const away = innerBox.x >= width || innerBox.x + innerBox.width <= 0 // not yet in the picture, or no longer
+      if (away) return []
+      return [{ text: inner.textContent ?? '', ...innerBox, overflow: outside(innerBox, box) || tooWide(inner) }]
     })
     const overflow = text.some(entry => entry.overflow) || element.scrollHeight > element.clientHeight + 1
     const padding = Number.parseFloat(getComputedStyle(element).paddingTop)

@@ -1,7 +1,9 @@
 import { createRequire } from 'node:module'
+
 import type { SoundEffectEvent } from '../../../shared/video/render-plan.ts'
+import { shipped } from '../../base/resources.ts'
+
 import { type Content, type Element, element, toHTML } from './markup.ts'
-import { css as typography } from './typography.ts'
 
 // A composition is data: blocks with a time and a place, and the steps that move them. Everything that shows it,
 // renderer, previews and checks, seeks the one document that is written here.
@@ -21,8 +23,7 @@ export interface Block {
   content?: Content
 }
 
-export type Ease =
-  'none' | 'power1.out' | 'power2.inOut' | 'power2.out' | 'power3.inOut' | 'power3.out' | 'power4.out' | 'sine.inOut'
+export type Ease = 'none' | `power${1 | 2 | 3 | 4}.${'in' | 'out' | 'inOut'}`
 
 /** A move from given (or from the present) values. What it starts from holds until then; no duration: at once. */
 export interface Step {
@@ -72,6 +73,7 @@ export interface Composition extends Drawn {
 }
 
 const libraryName = 'gsap.min.js'
+const posterName = 'poster.woff2'
 
 /** The script that plays the timeline; it lies beside every document. */
 export const animationLibrary = {
@@ -79,6 +81,9 @@ export const animationLibrary = {
   file: createRequire(import.meta.url).resolve(`gsap/dist/${libraryName}`),
   url: `/vendor/${libraryName}`,
 }
+
+/** The face of all large type; it lies beside every document too. */
+export const posterFont = { name: posterName, file: shipped('fonts', posterName), url: `/vendor/${posterName}` }
 
 const UNITLESS = new Set(['opacity', 'zIndex', 'fontWeight', 'lineHeight'])
 const rounded = (value: number) => Math.round(value * 1000) / 1000
@@ -142,7 +147,7 @@ const literal = (value: unknown): string =>
     .replaceAll('\u2029', '\\u2029')
 
 const COUNTING = `for(const{target,value,decimals,unit,at,duration}of COUNTS){
-const figure=document.querySelector(target),shown={set value(now){figure.textContent=now.toFixed(decimals)+unit},get value(){return 0}};
+const figures=document.querySelectorAll(target),shown={set value(now){for(const figure of figures)figure.textContent=now.toFixed(decimals)+unit},get value(){return 0}};
 tl.fromTo(shown,{value:0},{value,duration,ease:'power1.out'},at)}
 `
 
@@ -169,12 +174,13 @@ window.__timelines.main=tl;`
 export function writeDocument(composition: Composition): string {
   const { width, height, duration, font, variables, css, presenter, blocks } = composition
   const values = Object.entries(variables).map(([name, value]) => `--${name}:${value};`)
-  const sheet = `:root{--u:${rounded(Math.min(width, height) / 100)}px;${values.join('')}}
+  const sheet = `@font-face{font-family:Poster;font-weight:900; src:url(${posterName})}
+:root{--u:${rounded(Math.min(width, height) / 100)}px;${values.join('')}}
 *{box-sizing:border-box;margin:0;padding:0}
 html,body,#root{width:${width}px;height:${height}px;overflow:hidden;background:var(--background);color:var(--text);font-family:${font}}
 #root{position:relative;word-break:keep-all;overflow-wrap:anywhere}
 #main-video{position:absolute;left:0;top:0;width:100%;height:100%;object-fit:contain;z-index:1}
-${typography}${css}`
+${css}`
   const { base, effects } = sounds(composition)
   const talk = element('video', {
     id: 'main-video',

@@ -6,10 +6,9 @@ import { normalizeVisualElements } from '../../../shared/video/visual-elements.t
 import type { CompositionPlan } from './composition-plan.ts'
 import type { Block, Step } from './document.ts'
 import { elementComposition } from './element-composition.ts'
-import { type Entry, layoutOf } from './element-layout.ts'
-import { type Box, overlap } from './geometry.ts'
+import { type Box, bottomOf, overlap, rightOf } from './geometry.ts'
+import { type Face, gridOf } from './grid.ts'
 import { focusWindow } from './material-focus.ts'
-import { diagramOf } from './motion-diagrams.ts'
 import { chooseMaterialStyle, chooseMotion } from './option-choice.ts'
 
 const scene = (start: number, change: Partial<StoryboardScene> = {}): StoryboardScene => ({
@@ -43,7 +42,12 @@ const asset = (width: number, height: number, description = ''): VisualAsset => 
 })
 
 const open = { presenterMode: 'smart', presenterChoices: ['full', 'circle'], materialsMode: 'smart' }
-function compose(change: Partial<CompositionPlan>, choice: object = {}, preset = presets[0]) {
+function compose(
+  change: Partial<CompositionPlan>,
+  choice: object = {},
+  preset = presets[0],
+  frame = { width: 1080, height: 1920 },
+) {
   const visualElements = normalizeVisualElements({
     ...open,
     informationMode: 'smart',
@@ -51,45 +55,38 @@ function compose(change: Partial<CompositionPlan>, choice: object = {}, preset =
     ...choice,
   })
   const plan = { title: '', emphasis: [], inserts: [], cues: [], duration: 60, ...change, visualElements }
-  return elementComposition({ plan: plan as unknown as CompositionPlan, width: 1080, height: 1920, preset })
+  return elementComposition({ plan: plan as unknown as CompositionPlan, ...frame, preset })
 }
 const ids = (blocks: Block[]) => blocks.map(({ id }) => id)
 const moves = (steps: Step[]) =>
   steps.filter(({ target, to }) => target === '#main-video' && 'scale' in to).map(({ at, to }) => [at, to.scale === 1])
 
-test('in every frame the parts of a scene leave the face, the subtitles and each other free', () => {
-  const kinds: Entry[] = [
-    { kind: 'story', start: 0, end: 5, scene: scene(0) },
-    { kind: 'material', start: 0, end: 5, insert: 0, scene: scene(0) },
-    { kind: 'material', start: 0, end: 5, insert: 0 },
+const FRAMES = [
+  [1080, 1920],
+  [1080, 1080],
+  [1920, 1080],
+  [594, 1056],
+] as const
+
+test('strips keep clear of the face wherever it is, of the subtitles and of each other', () => {
+  const faces: (Face | undefined)[] = [
+    undefined,
+    { x: 0.5, y: 0.55, width: 0.5, height: 0.4 }, // low and large
+    { x: 0.25, y: 0.4, width: 0.2, height: 0.3 }, // at the side
+    { x: 0.75, y: 0.4, width: 0.2, height: 0.3 },
+    { x: 0.5, y: 0.3, width: 0.12, height: 0.12 }, // far away
   ]
-  for (const [width, height] of [
-    [1080, 1920],
-    [1080, 1080],
-    [1920, 1080],
-    [594, 1056],
-  ] as const)
-    for (const presenter of ['full', 'circle'] as const)
-      for (const style of ['full', 'card', 'gallery'] as const)
-        for (const picture of [asset(1600, 900), asset(900, 1600), undefined])
-          for (const floor of [0.85 * height, 0.7 * height])
-            for (const entry of kinds) {
-              const situation = { frame: { width, height }, presenter, style, floor, asset: picture, headline: true }
-              const { room, headline, notes, window, covers } = layoutOf(entry, situation)
-              const boxes = [room, headline, notes].filter(box => !!box)
-              const where = JSON.stringify({ situation, kind: entry.kind })
-              for (const box of boxes) {
-                assert.ok(box.width > 0 && box.height > 0 && box.left >= 0 && box.top >= 0, where)
-                assert.ok(box.left + box.width <= width && box.top + box.height <= floor, where)
-                if (presenter === 'circle') assert.ok(!overlap(box, window), where)
-              }
-              assert.ok(
-                boxes.every((box, i) => boxes.slice(i + 1).every(other => !overlap(box, other))),
-                where,
-              )
-              const face = { left: 0.36 * width, top: 0.3 * height, width: 0.28 * width, height: 0.24 * height }
-              if (presenter === 'full' && !covers) assert.ok(!overlap(room, face), where)
-            }
+  for (const [width, height] of FRAMES)
+    for (const face of faces) {
+      const { heading, words, face: head, floor, window } = gridOf({ width, height }, 0.85 * height, face)
+      const where = JSON.stringify({ width, height, face })
+      assert.ok(!overlap(heading, words) && !overlap(heading, head) && !overlap(words, head), where)
+      for (const box of [heading, words]) {
+        assert.ok(box.width > 0.12 * width && box.height > 0.03 * height, where)
+        assert.ok(box.left >= 0 && box.top >= 0 && rightOf(box) <= width && bottomOf(box) <= floor + 1, where)
+      }
+      assert.ok(bottomOf(window) <= 0.85 * height, where)
+    }
 })
 
 test('the presenter waits in the window through a short pause, and the scene stays with it', () => {
@@ -99,17 +96,53 @@ test('the presenter waits in the window through a short pause, and the scene sta
     [2, false],
     [12.75, true],
   ])
-  assert.equal(short.blocks.find(({ id }) => id === 'graphic-0')!.end, 8.5)
+  assert.equal(short.blocks.find(({ id }) => id === 'graphic-0')!.end, 9.25, 'until the next has closed over it')
   const long = pause(2.2)
   assert.equal(moves(long.steps).length, 4)
   assert.equal(long.blocks.find(({ id }) => id === 'graphic-0')!.end, 7)
 })
 
-test('a presenter who is fixed to the window never fills the frame', () => {
+test('beside a presenter who is fixed to the window, whatever is said fills the frame', () => {
   const fixed = { presenter: 'circle', presenterMode: 'fixed', presenterChoices: ['circle'] }
-  const { presenter, steps } = compose({ inserts: [insert('a', 5)] }, fixed)
+  const subtitleCues = [0.2, 3, 6].map(start => {
+    return { id: `${start}`, text: '一句说出来的话', start, end: start + 2.5, x: 50, y: 88 }
+  })
+  const cues = [{ start: 0, end: 9, text: '一句说出来的话。', sentenceIndex: 0 }]
+  const { presenter, steps, blocks } = compose(
+    { cues, subtitleCues, inserts: [insert('a', 5.6, 4)], duration: 12 },
+    fixed,
+  )
   assert.ok(!String(presenter!.transform).includes('scale(1)'))
-  assert.ok(moves(steps).every(([, full]) => !full))
+  assert.deepEqual(moves(steps), [])
+  const shown = blocks
+    .filter(({ id }) => /^(graphic|insert)/.test(id!))
+    .map(({ start, end }) => [start, end > start + 2])
+  assert.deepEqual(shown, [
+    [0, true],
+    [3, true],
+    [5.6, true],
+  ])
+  assert.ok(!blocks.some(({ kind, start }) => kind === 'caption' && start < 5), 'nothing is written twice')
+})
+
+test('each way to show a material looks different', () => {
+  for (const presenter of ['full', 'circle'])
+    for (const [width, height] of FRAMES.slice(0, 3)) {
+      const rooms = ['full', 'card', 'split', 'topbottom'].map(materials => {
+        const choice = {
+          materials,
+          materialsMode: 'fixed',
+          materialsChoices: [materials],
+          presenter,
+          presenterMode: 'fixed',
+        }
+        const visualAssets = { a: asset(1600, 900) }
+        const { blocks } = compose({ inserts: [insert('a', 5)], visualAssets }, choice, presets[0], { width, height })
+        const { style } = blocks.find(({ id }) => id === 'insert-0')!
+        return [style!.left, style!.top, style!.width, style!.height].map(side => Math.round(Number(side) / 20)).join()
+      })
+      assert.equal(new Set(rooms).size, 4, `${presenter} ${width} ${height}: ${rooms.join(' ')}`)
+    }
 })
 
 test('scenes whose material is gone are left out, and files keep the numbers of their inserts', () => {
@@ -123,42 +156,41 @@ test('scenes whose material is gone are left out, and files keep the numbers of 
 test('keywords are not shown beside a scene, nor one scene over another', () => {
   const marks = [4, 20].map((start, cueIndex) => ({ cueIndex, keyword: '重点', start, end: start + 6 }))
   const { blocks } = compose({ emphasis: marks, inserts: [insert('a', 5), insert('b', 7)] })
-  assert.deepEqual(ids(blocks), ['insert-0', 'emphasis-1'].toReversed())
+  const shown = ids(blocks).filter(id => /^(insert|emphasis)/.test(id!))
+  assert.deepEqual(shown, ['insert-0', 'emphasis-1'])
   assert.equal(blocks.find(({ id }) => id === 'emphasis-1')!.end, 23)
 })
 
-test('captions change their ink where they would be swallowed', () => {
-  const cue = (id: string, start: number) => ({ id, text: '字幕', start, end: start + 2, x: 50, y: 88 })
-  const change = { subtitleCues: [cue('a', 0), cue('b', 4), cue('c', 6.5)], scenes: [scene(2)] }
-  const inks = (theme: string) =>
-    compose({ ...change, ...themeOf(theme) })
-      .steps.filter(({ target }) => /^#caption-\d/.test(target))
-      .map(({ target, to, at }) => [target, to.color, at])
-  assert.deepEqual(inks('dark'), [])
-  assert.deepEqual(inks('light'), [['#caption-1', '#222222', 4]])
-})
-const themeOf = (name: string) => ({
-  visualTheme: {
-    background: name === 'light' ? '#FAFAFA' : '#101010',
-    panel: '#FFFFFF',
-    text: '#222222',
-    accent: '#880000',
-    texture: 'solid' as const,
-    radius: 0.02,
-  },
+test('a subtitle stays away while a large text says the same, unless the user has written it', () => {
+  const cues = [{ start: 2, end: 6, text: '水温降到九十二度', sentenceIndex: 0 }]
+  const planned = scene(2, { items: ['水温降到 92℃'], itemStarts: [2.5] })
+  const shown = (text: string) => {
+    const subtitleCues = [{ id: 'a', text, start: 3, end: 5, x: 50, y: 88 }]
+    return compose({ cues, subtitleCues, scenes: [planned] }).blocks.some(({ kind }) => kind === 'caption')
+  }
+  assert.deepEqual(['水温降到九十二度', '水温降到92度，对'].map(shown), [false, true])
 })
 
-test('captions keep their ink through a short pause between scenes', () => {
-  const subtitleCues = [{ id: 'a', text: '字幕', start: 6, end: 10, x: 50, y: 88 }]
-  const { steps } = compose({ subtitleCues, scenes: [scene(2), scene(8)], ...themeOf('light') })
-  assert.equal(steps.filter(({ target }) => target === '#caption-0').length, 1)
+test('where nothing new is shown, the picture cuts nearer to the face', () => {
+  const cues = [0, 4, 8, 12].map((start, sentenceIndex) => ({ start, end: start + 4, text: '一句话', sentenceIndex }))
+  const { steps } = compose({ cues, duration: 16 })
+  const cuts = steps
+    .filter(({ target }) => target === '#main-video')
+    .map(({ at, to, duration }) => [at, to.scale, duration])
+  assert.deepEqual(cuts, [
+    [4, 1.09, undefined],
+    [8, 1, undefined],
+    [12, 1.09, undefined],
+  ])
 })
 
 test('a figure counts up with the decimals and the unit that it is written with', () => {
   const graphic = { kind: 'numbers' as const, text: '快了3.5倍', number: '3.5倍', start: 1, end: 4, cueIndex: 0 }
   const counting = { motionMode: 'custom', motion: 'number', motionChoices: ['number', 'fade'] }
   const { counts } = compose({ graphics: [graphic] }, counting)
-  assert.deepEqual(counts, [{ target: '#graphic-0 .figure', value: 3.5, decimals: 1, unit: '倍', at: 1, duration: 1 }])
+  assert.deepEqual(counts, [
+    { target: '#graphic-0>.line', value: 3.5, decimals: 1, unit: '倍', at: 1.225, duration: 1 },
+  ])
   assert.deepEqual(compose({ graphics: [graphic] }).counts, [])
 })
 
@@ -196,30 +228,6 @@ test('options are taken by meaning, else by turns', () => {
   )
   const custom = normalizeVisualElements({ motionMode: 'custom', motionChoices: ['word', 'slide', 'push'] })
   assert.deepEqual([chooseMotion(custom, 0, 'text'), chooseMotion(custom, 0, 'caption')], ['word', 'slide'])
-})
-
-test('every line of a diagram leads to its node and lies between two', () => {
-  const items = ['甲', '乙', '丙', '丁']
-  for (const room of [
-    { width: 950, height: 1000 },
-    { width: 950, height: 480 },
-  ])
-    for (const type of ['process', 'network', 'timeline'])
-      for (const count of [2, 3, 4]) {
-        const { nodes, edges, area, hub } = diagramOf(scene(0, { type, items: items.slice(0, count) }), room, 10.8)
-        assert.equal(edges.length, type === 'network' ? count : count - 1)
-        const boxes = hub ? [...nodes, hub] : nodes
-        const inside = boxes.every(box => box.left > -1 && box.top > -1 && box.top + box.height < area.height + 1)
-        assert.ok(inside, `${type} ${count}`)
-        assert.ok(
-          boxes.every((box, i) => boxes.slice(i + 1).every(other => !overlap(box, other))),
-          `${type} ${count}`,
-        )
-        for (const { from, to } of edges) {
-          const middle = { left: (from.x + to.x) / 2, top: (from.y + to.y) / 2, width: 1, height: 1 }
-          assert.ok(!boxes.some(box => overlap(box, middle)), `${type} ${count}`)
-        }
-      }
 })
 
 test('a detail is found where the picture lies in its panel', () => {

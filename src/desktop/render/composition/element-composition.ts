@@ -1,129 +1,204 @@
-import { colorThemes, type Texture } from '../../../shared/video/color-themes.ts'
+import { colorThemes, type Texture, type VisualTheme } from '../../../shared/video/color-themes.ts'
 import { fontFamily } from '../../../shared/video/subtitle-styles.ts'
-import * as motion from './block-motion.ts'
-import { captionInk } from './caption-ink.ts'
-import { CAPTION_CSS, captionBlock, displayCues } from './captions.ts'
-import type { CompositionRequest } from './composition-plan.ts'
-import { type Composition, type Drawn, join } from './document.ts'
-import { part, unitOf } from './geometry.ts'
-import * as cards from './graphic-cards.ts'
-import { drawHeadline, css as headlineCSS } from './headlines.ts'
-import { element } from './markup.ts'
-import * as panels from './material-panel.ts'
-import { chooseMotion } from './option-choice.ts'
-import { basePresenter, presenterMoves } from './presenter-moves.ts'
-import { drawScene, css as sceneCSS } from './scene-blocks.ts'
-import { type PlottedScene, plotScenes, type Stage } from './scene-plot.ts'
-import * as storyboard from './storyboard-composition.ts'
+import type { Motion } from '../../../shared/video/visual-elements.ts'
+import { contrast } from '../../../shared/video/visual-theme.ts'
+import * as arrivals from './arrivals.ts'
 
-// The look that is chosen element by element: scenes, materials and cards around a presenter who makes room for them.
+import { CAPTION_CSS, captionBlock, displayCues } from './captions.ts'
+import * as cells from './cells.ts'
+import type { CompositionRequest } from './composition-plan.ts'
+import { type Composition, type Drawn, join, type Step } from './document.ts'
+import * as figures from './figure.ts'
+import { unitOf } from './geometry.ts'
+import { gridOf } from './grid.ts'
+import * as panels from './material-panel.ts'
+import * as materials from './material-scenes.ts'
+import { chooseMotion } from './option-choice.ts'
+import * as presenter from './presenter-moves.ts'
+import { type PlottedScene, plotScenes, usualPresenter } from './scene-plot.ts'
+import type { Stage } from './stage.ts'
+import * as stages from './stage-scenes.ts'
+import * as strips from './strips.ts'
+import { drawTalkScene } from './talk-scenes.ts'
+
+// The look that is chosen element by element. Every sentence is a poster, and whoever says it stays in the picture.
 
 const PACE = { calm: 1, balanced: 0.75, brisk: 0.5 }
 
-export function elementComposition({ plan, width, height, preset, musicVolume = 0 }: CompositionRequest): Composition {
+export function elementComposition({
+  plan,
+  width,
+  height,
+  preset,
+  face,
+  musicVolume = 0,
+}: CompositionRequest): Composition {
   const selection = plan.visualElements!
   const theme = plan.visualTheme ?? colorThemes.sage!
   const frame = { width, height }
-  const shown = preset && selection.information.includes('subtitles') ? displayCues(plan) : []
+  const unit = unitOf(frame)
+  const subtitles = 0.88 * height - ((preset?.size ?? 48) / 10.8) * 0.75 * unit
   const stage: Stage = {
     plan,
     selection,
     theme,
     frame,
-    unit: unitOf(frame),
+    unit,
+    grid: gridOf(frame, subtitles, face),
     pace: PACE[selection.pace],
     preset,
-    captions: shown,
+    captions: preset && selection.information.includes('subtitles') ? displayCues(plan) : [],
   }
   const scenes = plotScenes(stage)
   const { blocks, steps, counts } = join([
-    captionBlocks(stage),
-    openingTitle(stage),
-    keywords(stage, scenes),
+    presenter.movePresenter(scenes, stage),
     ...scenes.map(scene => drawScene(scene, stage)),
+    openingTitle(stage, scenes),
+    keywords(stage, scenes),
+    captions(stage),
   ])
   return {
     width,
     height,
     duration: plan.duration,
     font: fontFamily(preset?.font ?? 'modern'),
-    variables: {
-      background: theme.background,
-      panel: theme.panel,
-      text: theme.text,
-      accent: theme.accent,
-      'accent-soft': `${theme.accent}55`,
-      'accent-faint': `${theme.accent}16`,
-      radius: `${(100 * theme.radius * stage.unit).toFixed(2)}px`,
-    },
+    variables: coloursOf(theme, unit),
     css: [
+      CSS,
       CAPTION_CSS,
-      headlineCSS,
-      motion.css,
+      arrivals.css,
+      strips.css,
+      cells.css,
+      stages.css,
+      figures.css,
       panels.css,
-      cards.css,
-      storyboard.css,
-      sceneCSS,
+      materials.css,
+      presenter.css,
       TEXTURES[theme.texture],
     ].join(''),
-    presenter: basePresenter(stage),
+    presenter: presenter.basePresenter(stage),
     musicVolume,
     soundEffects: plan.soundEffects,
     blocks,
-    steps: [...steps, ...captionInk(scenes, stage), ...presenterMoves(scenes, stage)],
+    steps,
     counts,
   }
 }
 
-function captionBlocks({ captions, frame, preset, selection, pace }: Stage): Drawn {
-  const smart = selection.motionMode === 'smart'
+function coloursOf(theme: VisualTheme, unit: number) {
+  const { background, panel, text, accent, radius } = theme
+  const onAccent = [background, panel, text].reduce((a, b) => (contrast(b, accent) > contrast(a, accent) ? b : a))
   return {
-    blocks: captions.map((cue, n) => {
-      const chosen = chooseMotion(selection, n, 'caption')
-      return captionBlock(cue, n, { ...frame, preset }, motion.lettered(cue.text, chosen, 'caption'))
-    }),
-    steps: captions.flatMap(({ start, end }, n) => {
-      const chosen = chooseMotion(selection, n, 'caption')
-      const id = `caption-content-${n}`
-      return motion.animate({ id, start, end, kind: 'caption', motion: chosen, longest: pace, frame, smart })
-    }),
+    background,
+    panel,
+    text,
+    accent,
+    'on-accent': onAccent,
+    'accent-faint': `${accent}24`,
+    radius: `${(100 * radius * unit).toFixed(2)}px`,
+    side: `${(6 * unit).toFixed(2)}px`,
   }
 }
 
-function openingTitle(stage: Stage): Drawn {
-  const { title: text, duration } = stage.plan
-  if (!text) return { blocks: [], steps: [] }
-  const box = part(stage.frame, 7, 5, 86, 12)
-  return drawHeadline(stage, {
+/** A text's motion comes first among those in play, so that one video keeps one manner. */
+const motionOf = ({ selection }: Stage, { position, entry }: PlottedScene, kind: 'text' | 'material'): Motion =>
+  chooseMotion(selection, position, kind, 'scene' in entry ? entry.scene?.focus : undefined)
+
+function drawScene(scene: PlottedScene, stage: Stage): Drawn {
+  const { entry, standing } = scene
+  if (entry.kind === 'artwork') return { blocks: [], steps: [] }
+  const motion = motionOf(stage, scene, 'text')
+  if (entry.kind === 'material')
+    return materials.drawMaterialScene(scene, stage, motionOf(stage, scene, 'material'), motion)
+  const { selection } = stage
+  const counts = (selection.motionMode === 'fixed' ? [selection.motion] : selection.motionChoices).includes('number')
+  const draw = standing === 'full' ? drawTalkScene : stages.drawStageScene
+  return draw(entry.message, scene, stage, motion, counts)
+}
+
+const SHORTEST_TITLE = 1.2
+
+/** The title makes room for whatever comes next. */
+function openingTitle(stage: Stage, scenes: PlottedScene[]): Drawn {
+  const { plan, grid, selection } = stage
+  const { title: text, duration } = plan
+  const first = scenes[0]?.entry.start ?? duration
+  if (!text || usualPresenter(selection) === 'circle') return { blocks: [], steps: [] }
+  const early = first < SHORTEST_TITLE
+  const place = early ? grid.heading : grid.words
+  const end = Math.min(3, duration, early ? duration : first)
+  const motion = chooseMotion(selection, 0, 'text')
+  return strips.drawStrips(stage, {
     id: 'opening',
     kind: 'opening',
     text,
-    box,
+    place,
+    most: early ? 17 : 30,
     start: 0,
-    end: Math.min(3, duration),
-    delay: 0.05,
+    end,
+    motion,
+    opens: true,
+    top: early,
   })
 }
 
 /** Keywords stand alone: not beside a scene that says more. */
 function keywords(stage: Stage, scenes: PlottedScene[]): Drawn {
-  const box = part(stage.frame, 7, 8, 86, 10)
-  const above = element('i', { class: 'emphasis-rule' })
-  const shown = stage.plan.emphasis.flatMap(({ keyword: text, start, end: last }, n): Drawn[] => {
+  const { plan, grid, selection } = stage
+  if (usualPresenter(selection) === 'circle') return { blocks: [], steps: [] }
+  const shown = plan.emphasis.flatMap(({ keyword: text, start, end: last }, n): Drawn[] => {
     const end = Math.min(last, start + 3)
-    if (scenes.some(({ entry, until }) => start < until && end > entry.start)) return []
-    return [drawHeadline(stage, { id: `emphasis-${n}`, kind: 'emphasis', text, box, start, end, turn: n + 1, above })]
+    if (scenes.some(({ entry, until }) => start < until && end > entry.start) || (plan.title && start < 3)) return []
+    const motion = chooseMotion(selection, n + 1, 'text')
+    return [
+      strips.drawTape(stage, { id: `emphasis-${n}`, kind: 'emphasis', text, place: grid.words, start, end, motion }),
+    ]
   })
   return join(shown)
 }
 
-/** What a finish adds to every card. */
+/** Subtitles are simply there. Only a motion that the user has chosen brings them in. */
+function captions({ captions, frame, preset, selection, pace }: Stage): Drawn {
+  const still = selection.motionMode === 'smart'
+  const motions = captions.map((_, n) => chooseMotion(selection, n, 'caption'))
+  return {
+    blocks: captions.map((cue, n) =>
+      captionBlock(cue, n, { ...frame, preset }, line => arrivals.lettered(line, still ? 'fade' : motions[n]!)),
+    ),
+    steps: still
+      ? []
+      : captions.map(({ start, end }, n): Step => {
+          const target = `#caption-content-${n}`
+          const duration = Math.min(0.3 * pace, (end - start) / 4)
+          const motion = motions[n]!
+          if (arrivals.spells(motion))
+            return arrivals.spell({ target, at: start, duration: 0.45 * (end - start), frame }, motion)
+          if (['fade', 'zoom', 'reveal', 'wipe', 'iris'].includes(motion))
+            return arrivals.arrive({ target, at: start, duration, frame }, motion)
+          const from = { opacity: 0, y: 0.02 * frame.height }
+          return { target, from, to: { opacity: 1, y: 0 }, at: start, duration, ease: 'power3.out' }
+        }),
+  }
+}
+
+/** A ground and the ink on it always come together. */
+const CSS = `
+.loud{--ground:var(--accent);--ink:var(--on-accent)}
+.calm{--ground:var(--panel);--ink:var(--text)}
+.deep{--ground:var(--background);--ink:var(--text)}
+:is(.strips,.cells,.tape){font:900 10px/1.18 Poster,'Noto Sans CJK SC','PingFang SC','Microsoft YaHei',sans-serif}`
+
+const GRID = `background-image:linear-gradient(var(--accent-faint) calc(.3*var(--u)),#0000 0),linear-gradient(90deg,var(--accent-faint) calc(.3*var(--u)),#0000 0);background-size:calc(6*var(--u)) calc(6*var(--u))`
+const TORN = `url("data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 16 120' preserveAspectRatio='none'%3E%3Cpath d='M0 0h9l3 7-4 8 5 6-2 9 5 8-6 7 3 10-4 6 6 9-3 8 4 7-6 9 3 8-4 9 5 9H0Z'/%3E%3C/svg%3E")`
+
+/** The theme's finish shows on what is quiet, and where a strip ends. */
 const TEXTURES: Record<Texture, string> = {
   solid: '',
   line: `
-:is(.story-card,.graphic-card){border-top:calc(.4*var(--u)) solid var(--accent)}`,
+:is(.strips>.deep,.ground.calm){border-bottom:calc(.5*var(--u)) solid var(--accent)}`,
   grid: `
-:is(.story-card,.graphic-card){background-image:linear-gradient(var(--accent-faint) 4%,transparent 4%),linear-gradient(90deg,var(--accent-faint) 4%,transparent 4%);background-size:calc(6*var(--u)) calc(6*var(--u))}`,
+:is(.strips>.deep,.ground.calm,.ground.deep,.measure.calm,.whole){${GRID}}`,
   paper: `
-:is(.story-card,.graphic-card){box-shadow:inset 0 0 0 calc(.2*var(--u)) var(--accent-soft)}`,
+.strips>.line{border-radius:0}
+.strips.left:not(.spelled)>.line{-webkit-mask:linear-gradient(#000 0 0) 0 0/calc(100% - 1.6*var(--u) + 1px) 100% no-repeat,${TORN} 100% 0/calc(1.6*var(--u)) calc(12*var(--u)) repeat-y}`,
 }

@@ -17,7 +17,7 @@ const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;
 // biome-ignore lint/suspicious/noShadowRestrictedNames: nobody needs the global one
 export const escape = (value: unknown): string => String(value).replace(/[&<>"']/g, char => ENTITIES[char]!)
 
-const VOID = new Set(['img', 'wbr'])
+const VOID = new Set(['img', 'br'])
 
 export function toHTML(content: Content): string {
   if (content === undefined) return ''

@@ -15,6 +15,7 @@ export interface Panel {
   box: Box
   style: MaterialStyle
   motion: Motion
+  crop: boolean // it fills its place; else all of it is shown
   asset?: VisualAsset
   detail?: FocusRect
   gallery: string[] // addresses of the pictures that a gallery turns through
@@ -101,15 +102,14 @@ function galleryTurns(panel: Panel): Step[] {
 }
 
 export const css = `
-.panel{position:absolute;overflow:hidden;background:var(--panel);border-radius:var(--radius);z-index:2}
-.panel.bare{background:none;border-radius:0}
+.panel{position:absolute;overflow:hidden;background:var(--panel);z-index:1}
+.panel.material-card{border:calc(1*var(--u)) solid var(--panel);border-radius:var(--radius);box-shadow:calc(1.4*var(--u)) calc(1.4*var(--u)) 0 var(--accent)}
 .asset{display:block;width:100%;height:100%;object-fit:contain}
-.panel.motion-stack{box-shadow:calc(1.1*var(--u)) calc(1.1*var(--u)) 0 var(--accent-soft),calc(2.2*var(--u)) calc(2.2*var(--u)) 0 var(--panel)}
-.panel.motion-parallax{box-shadow:0 calc(1.7*var(--u)) calc(4*var(--u)) #00000038}
+.crop .asset{object-fit:cover}
 .gallery-main{position:absolute;left:0;right:0;top:0;bottom:20%}
 .gallery-slide{position:absolute;inset:0}
 .gallery-strip{position:absolute;left:5%;right:5%;bottom:3%;height:14%;display:flex;justify-content:center;gap:3%}
 .gallery-strip .asset{width:20%}
 .material-outline{position:absolute;left:0;top:0;width:100%;height:100%}
-.material-outline rect{fill:none;stroke:var(--accent);stroke-width:calc(.5*var(--u));stroke-dasharray:1}
+.material-outline rect{fill:none;stroke:var(--accent);stroke-width:calc(.8*var(--u));stroke-dasharray:1}
 ${focus.css}`

@@ -42,7 +42,7 @@ export type BlockKind = 'text' | 'material' | 'caption'
 const SMART_MOTIONS: Record<BlockKind, Motion[]> = {
   caption: ['fade'],
   material: ['pan', 'parallax', 'reveal', 'frame', 'focus', 'slide', 'zoom', 'fade'],
-  text: ['fade', 'slide', 'line'],
+  text: ['slide', 'push', 'reveal', 'wipe', 'stack', 'zoom', 'line', 'fade'],
 }
 const TEXT_MOTIONS: Motion[] = ['typewriter', 'word', 'number', 'line']
 const MATERIAL_MOTIONS: Motion[] = ['slide', 'zoom', 'reveal', 'stack', 'pan', 'parallax', 'focus', 'frame']
@@ -58,6 +58,7 @@ export function chooseMotion(
   if (selection.motionMode === 'smart') {
     if (kind === 'material' && focus && options.includes('focus')) return 'focus'
     const kept = among(SMART_MOTIONS[kind], options)
+    if (kind === 'text') return kept[0] ?? 'slide' // all texts of a video come in one manner
     return kept.length ? turn(kept, index) : 'fade'
   }
   const fitting = [...(kind === 'text' ? TEXT_MOTIONS : MATERIAL_MOTIONS), ...TRANSITIONS]

@@ -1,56 +1,202 @@
-import type { Presenter } from '../../../shared/video/visual-elements.ts'
-import { inlineStyle, type Step, type Style } from './document.ts'
-import { type Box, largeWindow, presenterStyle } from './geometry.ts'
-import { type PlottedScene, type Stage, usualPresenter } from './scene-plot.ts'
+import type { Drawn, Step, Style } from './document.ts'
+import { type Box, bottomOf, rightOf } from './geometry.ts'
+import { NEARER } from './grid.ts'
+import { type PlottedScene, type Standing, usualPresenter } from './scene-plot.ts'
+import type { Stage } from './stage.ts'
 
-// The talk fills the frame and makes room in a round window while a scene needs it.
+// The talk fills the frame, closes to a round window while a scene needs the room, or moves aside for a material.
+// It always stands over what a scene lays on the frame, and beneath the strips.
 
-const UNDER = 1
-const OVER = 3
+const TARGET = '#main-video'
 
+/** Where the talk's own picture stands, and how much of it is cut out around the face, in pixels of the talk. */
 interface Place {
-  presenter: Presenter
-  window: Box
+  x: number
+  y: number
+  scale: number
+  radius: number
 }
 
-/** Where the presenter is while nothing else is shown. */
-const usualPlace = ({ selection, frame }: Stage): Place => ({
-  presenter: usualPresenter(selection),
-  window: largeWindow(frame),
-})
+export const middleOf = ({ left, top, width, height }: Box) => ({ x: left + width / 2, y: top + height / 2 })
 
-export const basePresenter = (stage: Stage): Style => {
-  const { presenter, window } = usualPlace(stage)
-  const { clipPath, ...place } = presenterStyle(presenter, stage.frame, window)
+/** The whole picture, or so much nearer to the face. */
+function whole({ grid: { face, frame } }: Stage, scale = 1): Place {
+  const { x, y } = middleOf(face)
+  const radius = 1.02 * Math.hypot(Math.max(x, frame.width - x), Math.max(y, frame.height - y))
+  return { x: x * (1 - scale), y: y * (1 - scale), scale, radius }
+}
+
+function round({ grid: { face, frame, window } }: Stage): Place {
+  const { x, y } = middleOf(face)
+  const edge = Math.min(x, y, frame.width - x, frame.height - y)
+  const radius = Math.max(0.52 * face.height, Math.min(0.7 * face.height, edge))
+  const scale = window.width / 2 / radius
+  const to = middleOf(window)
+  return { x: to.x - x * scale, y: to.y - y * scale, scale, radius }
+}
+
+/** The part of the frame that a material leaves the presenter. */
+export function roomBeside(standing: Standing, { grid: { frame, face, shape } }: Stage): Box {
+  const { width, height } = frame
+  if (standing === 'right') {
+    const across = Math.min(0.62 * width, Math.max(0.5 * width, 1.25 * face.width))
+    return { left: width - across, top: 0, width: across, height }
+  }
+  const down = Math.min(
+    0.72 * height,
+    Math.max((shape === 'upright' ? 0.54 : 0.6) * height, 0.2 * height + 1.06 * face.height),
+  )
+  return { left: 0, top: height - down, width, height: down }
+}
+
+function aside(standing: Standing, stage: Stage): Place {
+  const { face, frame, floor } = stage.grid
+  const room = roomBeside(standing, stage)
+  const free = { ...room, height: floor - room.top }
+  const scale = Math.max(
+    room.width / frame.width,
+    room.height / frame.height,
+    Math.min(1, (0.94 * free.width) / face.width, (0.94 * free.height) / face.height),
+  )
+  const [from, to] = [middleOf(face), middleOf(standing === 'right' ? room : free)]
+  const within = (value: number, low: number, high: number) => Math.max(low, Math.min(high, value))
+  const x = within(to.x - from.x * scale, rightOf(room) - frame.width * scale, room.left)
+  const y = within(to.y - from.y * scale, bottomOf(room) - frame.height * scale, room.top)
+  return { ...whole(stage), x, y, scale }
+}
+
+function placeOf(standing: Standing, stage: Stage): Place {
+  if (standing === 'full') return whole(stage)
+  return standing === 'circle' ? round(stage) : aside(standing, stage)
+}
+
+const cut = ({ radius }: Place, { grid: { face, frame } }: Stage): string => {
+  // A radius in percent is measured on the frame's diagonal over the root of two. The animation library takes a
+  // trailing zero for a part of the unit, so numbers are written without.
+  const percent = (part: number, size: number) => `${Math.round((part / size) * 1e5) / 1e3}%`
+  const { x, y } = middleOf(face)
+  const size = percent(radius * Math.SQRT2, Math.hypot(frame.width, frame.height))
+  return `circle(${size} at ${percent(x, frame.width)} ${percent(y, frame.height)})`
+}
+
+export function basePresenter(stage: Stage): Style {
+  const place = placeOf(usualPresenter(stage.selection), stage)
   const transform = `translate(${place.x}px,${place.y}px) scale(${place.scale})`
-  return { transform, transformOrigin: '0 0', clipPath: clipPath!, zIndex: presenter === 'full' ? UNDER : OVER }
+  return { transform, transformOrigin: '0 0', clipPath: cut(place, stage), zIndex: 3 }
 }
 
-export function presenterMoves(scenes: PlottedScene[], stage: Stage): Step[] {
-  const { frame, pace } = stage
-  const steps: Step[] = []
-  const usual = usualPlace(stage)
-  const target = '#main-video'
-  let now = usual
-  const same = (a: Place, b: Place) =>
-    a.presenter === b.presenter && (a.presenter === 'full' || inlineStyle(a.window) === inlineStyle(b.window))
-  const move = (to: Place, at: number, duration: number, home: boolean) => {
-    if (same(to, now)) return
-    // A window lies over the scene, and so does the talk while it grows back over all of it.
-    const over = to.presenter === 'circle' || home
-    steps.push(
-      { target, to: { zIndex: over ? OVER : UNDER }, at },
-      { target, to: presenterStyle(to.presenter, frame, to.window), at, duration, ease: 'power2.inOut' },
-    )
-    if (over && to.presenter === 'full') steps.push({ target, to: { zIndex: UNDER }, at: at + duration })
-    now = to
-  }
-  for (const { entry, presenter, layout, moves, returns } of scenes) {
-    if (!moves) continue
-    const { start, end } = entry
-    const duration = Math.min(pace, (end - start) / 2)
-    move({ presenter, window: layout.window }, start, duration, false)
-    if (returns) move(usual, end - duration, duration, true)
-  }
-  return steps
+interface Stay {
+  standing: Standing
+  from: number
+  to: number
 }
+
+/** Where the presenter stands from when on. */
+function staysOf(scenes: PlottedScene[], { plan, selection, pace }: Stage): Stay[] {
+  const usual = usualPresenter(selection)
+  const stays: Stay[] = [{ standing: usual, from: 0, to: plan.duration }]
+  const go = (standing: Standing, from: number) => {
+    const last = stays.at(-1)!
+    if (last.standing === standing) return
+    last.to = from
+    stays.push({ standing, from, to: plan.duration })
+  }
+  for (const { entry, standing, moves, returns } of scenes) {
+    if (!moves) continue
+    go(standing, entry.start)
+    if (returns) go(usual, Math.max(entry.start + pace, entry.end - pace))
+  }
+  return stays
+}
+
+function move(stay: Stay, before: Stay, stage: Stage): Step[] {
+  const { pace } = stage
+  const { standing, from: at } = stay
+  const { radius: _, ...place } = placeOf(standing, stage)
+  const duration = Math.min(pace, stay.to - at)
+  const moved: Step = { target: TARGET, to: place, at, duration, ease: 'power3.inOut' }
+  const clipPath = cut(placeOf(standing, stage), stage)
+  // The picture closes round the face before it goes, and opens after it has come.
+  if (standing === 'circle')
+    return [{ target: TARGET, to: { clipPath }, at, duration: 0.7 * duration, ease: 'power3.out' }, moved]
+  if (before.standing !== 'circle') return [moved]
+  return [
+    moved,
+    { target: TARGET, to: { clipPath }, at: at + 0.3 * duration, duration: 0.7 * duration, ease: 'power3.in' },
+  ]
+}
+
+/** The ring that cuts the window out of the grounds behind it. */
+function ring({ from, to }: Stay, n: number, { grid: { window, unit }, pace, plan }: Stage): Drawn {
+  const width = 1.3 * unit
+  const start = from && from + 0.87 * pace
+  const end = to < plan.duration ? to : plan.duration
+  if (end - start < 0.3) return { blocks: [], steps: [] }
+  const { left, top, width: size } = window
+  const box = { left: left - width, top: top - width, width: size + 2 * width, height: size + 2 * width }
+  const id = `ring-${n}`
+  return {
+    blocks: [{ id, kind: 'ring', track: 1, start, end, style: box }],
+    steps: start
+      ? [
+          {
+            target: `#${id}`,
+            from: { scale: 0.8 },
+            to: { scale: 1 },
+            at: start,
+            duration: 0.2 * pace,
+            ease: 'power2.out',
+          },
+        ]
+      : [],
+  }
+}
+
+const RESTS = { calm: 5, balanced: 3, brisk: 1.5 }
+
+/** Where a sentence brings nothing new, the picture cuts nearer to the face, and back with the next. */
+function cuts(stays: Stay[], scenes: PlottedScene[], stage: Stage): Step[] {
+  const { plan, selection, pace } = stage
+  const rest = RESTS[selection.pace]
+  const events = [
+    0,
+    ...(plan.title ? [Math.min(3, plan.duration)] : []),
+    ...plan.emphasis.map(({ start }) => start),
+    ...scenes.flatMap(({ entry }) => [
+      entry.start,
+      entry.end,
+      ...(entry.kind === 'message' ? entry.message.items.map(({ at }) => at) : []),
+    ]),
+  ].sort((a, b) => a - b)
+  const phrases = plan.subtitleCues ?? plan.cues
+  return stays.flatMap(({ standing, from, to }) => {
+    if (standing !== 'full') return []
+    const steps: Step[] = []
+    let nearer = false
+    let last = from
+    for (const { start: at } of phrases) {
+      if (at < from + (from && pace) + 0.2 || at > to - 1) continue
+      const news = Math.max(last, ...events.filter(time => time <= at))
+      const next = events.find(time => time > at) ?? Number.POSITIVE_INFINITY
+      if (at - news < rest || next - at < Math.min(1, rest / 2)) continue
+      nearer = !nearer
+      last = at
+      const { radius: _, ...place } = whole(stage, nearer ? NEARER : 1)
+      steps.push({ target: TARGET, to: place, at })
+    }
+    return steps
+  })
+}
+
+export function movePresenter(scenes: PlottedScene[], stage: Stage): Drawn {
+  const stays = staysOf(scenes, stage)
+  const rings = stays.flatMap((stay, n) => (stay.standing === 'circle' ? [ring(stay, n, stage)] : []))
+  const steps = [...stays.slice(1).flatMap((stay, i) => move(stay, stays[i]!, stage)), ...cuts(stays, scenes, stage)]
+  return {
+    blocks: rings.flatMap(({ blocks }) => blocks),
+    steps: [...rings.flatMap(({ steps }) => steps), ...steps.toSorted((a, b) => a.at - b.at)],
+  }
+}
+
+export const css = `
+.ring{position:absolute;border-radius:50%;background:var(--background);z-index:2}`

@@ -1,7 +1,7 @@
 import { inMilliseconds } from '../../../shared/seconds.ts'
-import type { VisualTheme } from '../../../shared/video/color-themes.ts'
-import type { VisualAsset } from '../../../shared/video/render-plan.ts'
-import type { SubtitleCue, SubtitlePreset } from '../../../shared/video/subtitle-types.ts'
+import type { StoryboardScene, VisualAsset } from '../../../shared/video/render-plan.ts'
+import { fromCues } from '../../../shared/video/subtitle-track.ts'
+
 import {
   type MaterialStyle,
   type Presenter,
@@ -9,40 +9,38 @@ import {
   type VisualElementSelection,
 } from '../../../shared/video/visual-elements.ts'
 import type { CompositionPlan } from './composition-plan.ts'
-import { captionFloor, type Entry, type Layout, layoutOf } from './element-layout.ts'
-import type { Size } from './geometry.ts'
+import { type Message, messageOfGraphic, messageOfScene } from './message.ts'
 import { chooseMaterialStyle, choosePresenter } from './option-choice.ts'
-import { legible } from './storyboard-composition.ts'
+import type { Stage } from './stage.ts'
 
-// What is shown when: the plan's scenes, materials and cards in their order, each with its place.
+// What is shown when: the plan's scenes, materials and cards in their order, and where the presenter is meanwhile.
 
-/** What every part of a video is drawn from. */
-export interface Stage {
-  plan: CompositionPlan
-  selection: VisualElementSelection
-  theme: VisualTheme
-  frame: Size
-  unit: number // a hundredth of the shorter side
-  pace: number // seconds of an entrance and of a move of the presenter
-  preset?: SubtitlePreset
-  captions: SubtitleCue[]
-}
+export type Entry = { start: number; end: number } & (
+  | { kind: 'artwork' }
+  | { kind: 'message'; message: Message; scene?: StoryboardScene }
+  | { kind: 'material'; insert: number; scene?: StoryboardScene; cueIndex?: number; heading?: string }
+)
+
+/** The talk fills the frame, closes to a round window, or shares the frame with a material. */
+export type Standing = Presenter | 'right' | 'below'
 
 export interface PlottedScene {
   entry: Entry
   position: number
-  presenter: Presenter
+  standing: Standing
   moves: boolean // the presenter makes room for it
+  comes: boolean // and is on the way at its start
   returns: boolean // and is back in the usual place at its end
+  leaves?: number // when its texts go; without it the next scene closes over them
   until: number // when it is gone
   style: MaterialStyle
   asset?: VisualAsset
-  heading?: string // of a material
-  layout: Layout
+  heading: string // of a material
 }
 
-/** After a shorter pause than this the presenter waits in the round window, and the scene stays, until the next. */
+/** After a shorter pause than this the presenter waits where they are, and the scene stays, until the next. */
 const PAUSE = 2.2
+const CLOSING = 1.5
 
 export const usualPresenter = ({ presenter, presenterMode }: VisualElementSelection): Presenter =>
   presenterMode === 'fixed' ? presenter : 'full'
@@ -51,12 +49,14 @@ function entriesOf({ scenes = [], artworkLayer, artworkSceneIds, inserts, graphi
   if (!scenes.length)
     return [
       ...inserts.map((insert, i): Entry => ({ ...insert, kind: 'material', insert: i })),
-      ...graphics.map((graphic): Entry => ({ start: graphic.start, end: graphic.end, kind: 'graphic', graphic })),
+      ...graphics.map((graphic): Entry => {
+        return { start: graphic.start, end: graphic.end, kind: 'message', message: messageOfGraphic(graphic) }
+      }),
     ]
   return scenes.flatMap((scene): Entry[] => {
     const { start, end, materialId } = scene
-    if (artworkLayer && (artworkSceneIds?.includes(scene.id) ?? true)) return [{ start, end, kind: 'artwork', scene }]
-    if (!materialId) return [{ start, end, kind: 'story', scene }]
+    if (artworkLayer && (artworkSceneIds?.includes(scene.id) ?? true)) return [{ start, end, kind: 'artwork' }]
+    if (!materialId) return [{ start, end, kind: 'message', message: messageOfScene(scene), scene }]
     const insert = inserts.findIndex(one => one.materialId === materialId && one.start === start)
     return insert < 0 ? [] : [{ start, end, kind: 'material', insert, scene }]
   })
@@ -70,50 +70,80 @@ function inTurn(entries: Entry[]): Entry[] {
   return kept
 }
 
+/** Beside a presenter who never fills the frame, whatever is said fills it. */
+function withWords(entries: Entry[], { plan }: Stage): Entry[] {
+  const free = (plan.subtitleCues ?? fromCues(plan.cues)).filter(
+    cue => !entries.some(({ start, end }) => cue.start < end && cue.end > start),
+  )
+  const said = free.map(({ text, start, end }): Entry => {
+    return { start, end, kind: 'message', message: { kind: 'words', heading: text, items: [] } }
+  })
+  const all = [...entries, ...said].toSorted((a, b) => a.start - b.start)
+  return all.map((entry, i) => (i || entry.start > 1 ? entry : { ...entry, start: 0 }))
+}
+
 export function plotScenes(stage: Stage): PlottedScene[] {
-  const { plan, selection, frame, preset, captions } = stage
-  const entries = inTurn(entriesOf(plan))
-  const moves = (entry: Entry) => entry.kind !== 'graphic' || selection.presenterMode !== 'smart'
-  return entries.map((entry, position) => {
-    const next = entries.slice(position + 1).find(moves)
-    const returns = !next || inMilliseconds(next.start - entry.end) >= PAUSE
+  const { plan, selection } = stage
+  const usual = usualPresenter(selection)
+  const planned = inTurn(entriesOf(plan)).map((entry, i, all) => {
+    // Nothing leaves just before the end.
+    const last = i === all.length - 1 && plan.duration - entry.end < CLOSING
+    return last && entry.kind === 'message' ? { ...entry, end: plan.duration } : entry
+  })
+  const entries = usual === 'circle' ? withWords(planned, stage) : planned
+  const isCard = (entry: Entry) => entry.kind === 'message' && !entry.scene
+  const moves = (entry: Entry) => !isCard(entry) || selection.presenterMode !== 'smart'
+  const scenes = entries.map((entry, position) => {
+    const turn = planned.indexOf(entry)
     const asset = entry.kind === 'material' ? plan.visualAssets?.[plan.inserts[entry.insert]!.materialId] : undefined
-    const style = entry.kind === 'material' && !entry.scene ? styleOf(entry, position, stage, asset) : 'card'
-    const heading = headingOf(entry, plan)
-    const floor = captionFloor(entry, captions, frame, preset?.size)
-    const place = (presenter: Presenter) =>
-      layoutOf(entry, { frame, presenter, style, floor, asset, headline: !!heading })
-    const planned = presenterOf(entry, position, selection)
-    // What would get too small beside a presenter who fills the frame is worth a window, where that is allowed.
-    const { room } = place('full')
-    const crowded =
-      planned === 'full' &&
-      'scene' in entry &&
-      selectedVisualOptions(selection, 'presenter').includes('circle') &&
-      (entry.kind === 'story' ? !legible(entry.scene, room, stage.unit) : room.height < 25 * stage.unit)
-    const presenter = crowded ? 'circle' : planned
-    return {
-      entry,
-      position,
-      presenter,
-      moves: moves(entry),
-      returns,
-      until: returns || presenter === 'full' ? entry.end : entries[position + 1]!.start,
-      style,
-      asset,
-      heading,
-      layout: place(presenter),
-    }
+    const style = entry.kind === 'material' ? styleOf(entry, turn, stage, asset) : 'card'
+    const standing = standingOf(entry, Math.max(0, turn), selection, style)
+    return { entry, position, style, asset, standing, moves: moves(entry), heading: headingOf(entry, plan) }
+  })
+  return scenes.map((scene, position) => {
+    const next = scenes.slice(position + 1).find(({ moves }) => moves)
+    const last = scenes.slice(0, position).findLast(({ moves }) => moves)
+    const stood = last && !timingOf(last, scene, stage).returns ? last.standing : usual
+    return { ...scene, comes: scene.moves && stood !== scene.standing, ...timingOf(scene, next, stage) }
   })
 }
 
-function headingOf(entry: Entry, { title, emphasis }: CompositionPlan): string | undefined {
-  if (entry.kind !== 'material') return undefined
+type Shown = Pick<PlottedScene, 'entry' | 'standing'>
+
+function timingOf(
+  { entry, standing }: Shown,
+  next: Shown | undefined,
+  { plan, selection, pace }: Stage,
+): Pick<PlottedScene, 'returns' | 'leaves' | 'until'> {
+  const { end } = entry
+  const round = usualPresenter(selection) === 'circle'
+  const closes = !next && end === plan.duration
+  const returns = !round && !closes && (!next || inMilliseconds(next.entry.start - end) >= PAUSE)
+  if (closes) return { returns, until: end }
+  if (standing === 'full') return { returns, leaves: end - 0.35 * pace, until: end }
+  if (returns) return { returns, leaves: end - 0.85 * pace, until: end }
+  // The next scene closes over this one; only a presenter who moves on needs it gone.
+  const follows = next?.entry.start ?? plan.duration
+  const covered = !next || next.standing === standing
+  return { returns, until: Math.min(plan.duration, follows + pace), ...(!covered && { leaves: follows + 0.15 * pace }) }
+}
+
+function headingOf(entry: Entry, { emphasis, cues }: CompositionPlan): string {
+  if (entry.kind !== 'material') return ''
   if (entry.scene) return entry.scene.heading
-  // The opening title stands in the same place.
-  if (title && entry.start < 3) return undefined
-  const { heading, cueIndex } = entry
-  return heading ?? emphasis.find(mark => cueIndex !== undefined && mark.cueIndex === cueIndex)?.keyword
+  const { heading, cueIndex = -1 } = entry
+  return heading ?? emphasis.find(mark => mark.cueIndex === cueIndex)?.keyword ?? cues[cueIndex]?.text ?? ''
+}
+
+/** A material that shares the frame does so with the presenter, unless the presenter never leaves the window. */
+function standingOf(entry: Entry, position: number, selection: VisualElementSelection, style: MaterialStyle): Standing {
+  const presenter = presenterOf(entry, position, selection)
+  if (entry.kind !== 'material' || usualPresenter(selection) === 'circle') return presenter
+  if (style === 'split') return 'right'
+  if (style === 'topbottom') return 'below'
+  // What fills the frame leaves a presenter the window, unless they have been fixed to the whole of it.
+  const round = style !== 'card' && selectedVisualOptions(selection, 'presenter').includes('circle')
+  return round ? 'circle' : presenter
 }
 
 function presenterOf(entry: Entry, position: number, selection: VisualElementSelection): Presenter {

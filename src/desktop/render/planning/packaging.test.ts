@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Material } from '../../../shared/library/library.ts'
+import type { CueEdit } from '../../../shared/video/packaging-edit.ts'
 import type { RenderPlan } from '../../../shared/video/render-plan.ts'
-import { type CueEdit, configMatches, editPlan } from './packaging.ts'
+import { configMatches, editPlan } from './packaging.ts'
 
 const plan: RenderPlan = {
   version: 1,

@@ -1,5 +1,7 @@
+import { creationOf } from '../../../shared/tasks/links.ts'
 import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
-import type { RenderInput } from '../../../shared/video/render-config.ts'
+import type { PackagingEdit, PlanEdit } from '../../../shared/video/packaging-edit.ts'
+import type { PlanRequest, RenderInput } from '../../../shared/video/render-config.ts'
 import type { RenderPlan } from '../../../shared/video/render-plan.ts'
 import { fromCues, validate } from '../../../shared/video/subtitle-track.ts'
 import { packagingDigest as digest } from '../../base/digest.ts'
@@ -7,8 +9,7 @@ import type { Engine } from '../../tasks/engine.ts'
 import { resume } from '../../tasks/execution.ts'
 import { compose } from '../compose.ts'
 import { withPictureTime } from '../materials.ts'
-import { creationOf } from '../sources.ts'
-import { editPlan, type PlanEdit } from './packaging.ts'
+import { editPlan } from './packaging.ts'
 import { SUBTITLE_VERSION } from './planning.ts'
 import { refreshTiming } from './storyboard.ts'
 
@@ -16,12 +17,6 @@ import { refreshTiming } from './storyboard.ts'
 // repeating the operation finds the same one again by its revision.
 
 type Render = Task<'render'>
-
-export interface PlanRequest {
-  planId: string
-  projectId: string
-  creationId?: string
-}
 
 /** The render that an operation of the page starts from. */
 function sourceOf(engine: Engine, { planId, projectId, creationId }: PlanRequest, missing: string): Render {
@@ -119,8 +114,6 @@ export async function finalizePackaging(engine: Engine, request: PlanRequest): P
   }
   return renderDerived(engine, task)
 }
-
-export type PackagingEdit = PlanEdit | { kind: 'subtitles'; cues: unknown }
 
 export async function editPackaging(
   engine: Engine,

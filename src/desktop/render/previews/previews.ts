@@ -1,18 +1,19 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { creationOf } from '../../../shared/tasks/links.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import { applyElementPace } from '../../../shared/video/element-pace.ts'
 import { enabled } from '../../../shared/video/generated-motion.ts'
-import type { RenderConfig } from '../../../shared/video/render-config.ts'
-import { type VisualElementSelection, visualElementGroups } from '../../../shared/video/visual-elements.ts'
+import type { OptionPreviewRequest, RenderConfig, StylePreview } from '../../../shared/video/render-config.ts'
+import { visualElementGroups } from '../../../shared/video/visual-elements.ts'
 import { hash } from '../../base/digest.ts'
 import { replaceFile } from '../../base/files.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { preparePackaging } from '../compose.ts'
-import { animationLibrary } from '../composition/document.ts'
+import { animationLibrary, posterFont } from '../composition/document.ts'
 import { usable } from '../materials.ts'
-import { captionPresets, creationOf, findSpeech, presentPlan } from '../sources.ts'
+import { captionPresets, findSpeech, presentPlan } from '../sources.ts'
 import { musicFactor, musicFileId } from '../staging.ts'
 import { type Sample, samplePlan, withOption } from './option-sample.ts'
 import { externalizePreviewScripts, PREVIEW_SECONDS, previewHTML } from './style-preview.ts'
@@ -23,10 +24,11 @@ const talkSources = (engine: Engine, talk: Task<'talk'>): Record<string, string>
   'main.mp4': engine.url(talk.outputId!),
   'voice.wav': engine.url(findSpeech(engine, talk).outputId!),
   [animationLibrary.name]: animationLibrary.url,
+  [posterFont.name]: posterFont.url,
 })
 
 /** Moves a document's scripts into files that the page may load, noted on the task that they go away with. */
-async function externalized(engine: Engine, owner: Task, html: string): Promise<string> {
+async function externalized(engine: Engine, owner: Task<'render'> | Task<'talk'>, html: string): Promise<string> {
   const folder = join(engine.root, 'previews')
   const scripts = new Map<string, string>()
   const text = externalizePreviewScripts(html, script => {
@@ -42,7 +44,7 @@ async function externalized(engine: Engine, owner: Task, html: string): Promise<
   return text
 }
 
-export async function previewStyle(engine: Engine, config: RenderConfig) {
+export async function previewStyle(engine: Engine, config: RenderConfig): Promise<StylePreview> {
   const result = await preparePackaging(engine, withUsablePlan(engine, config))
   const task = engine.find('render', result.id)!
   const talk = engine.find('talk', config.mainId)!
@@ -68,17 +70,6 @@ function withUsablePlan(engine: Engine, config: RenderConfig): RenderConfig {
   return outdated ? { ...config, planId: undefined } : config
 }
 
-export interface OptionPreviewRequest {
-  projectId: string
-  creationId?: string
-  mainId: string
-  visualElements: VisualElementSelection
-  key: string
-  value: string
-  materials?: string[]
-  subtitlePreset?: string
-}
-
 export async function previewOption(engine: Engine, request: OptionPreviewRequest): Promise<{ html: string }> {
   const { projectId, creationId = projectId, mainId, key, value, subtitlePreset = 'clean' } = request
   const talk = engine.find('talk', mainId)
@@ -88,9 +79,9 @@ export async function previewOption(engine: Engine, request: OptionPreviewReques
     throw new Error('效果选项无效')
 
   const selection = withOption(request.visualElements, key, value)
-  const example = engine.state.tasks.find(
-    ({ operation, payload, plan }) => operation === 'render' && payload.mainId === mainId && plan,
-  )
+  const example = engine.state.tasks
+    .filter(task => task.operation === 'render')
+    .find(({ payload, plan }) => payload.mainId === mainId && plan)
   const materials = usable(engine, request.materials ?? [], projectId)
   const sample: Sample = {
     selection,

@@ -74,10 +74,12 @@ const startAt = (html: string, offset?: number): string =>
   offset ? html.replace(/src="(main\.mp4|voice\.wav)"/g, `$& data-media-start="${offset}"`) : html
 
 const withSources = (html: string, sources: Record<string, string>): string =>
-  html.replace(/ src="([^"]+)"/g, (whole, name: string) => {
-    const source = sources[name]
-    return source ? ` src="${source.replaceAll('&', '&amp;').replaceAll('"', '&quot;')}"` : whole
-  })
+  html
+    .replace(/ src="([^"]+)"/g, (whole, name: string) => {
+      const source = sources[name]
+      return source ? ` src="${source.replaceAll('&', '&amp;').replaceAll('"', '&quot;')}"` : whole
+    })
+    .replace(/ src:url\(([^)]+)\)/, (whole, name: string) => (sources[name] ? ` src:url(${sources[name]})` : whole))
 
 /** The page runs scripts of its own origin only, so inline scripts move into files. */
 export const externalizePreviewScripts = (html: string, register: (script: string) => string): string =>

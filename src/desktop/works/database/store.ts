@@ -8,7 +8,15 @@ export type Value = string | number | null
 /** Answers the key of the signed-in account, or nothing. */
 export type OwnerProvider = () => string | null | undefined
 
-const open = (file: string) => new DatabaseSync(file, { timeout: 5000 }) // milliseconds that it waits for a lock
+/** The file belongs to this process alone: asking for it anew takes longer than most reads. */
+function open(file: string): Database {
+  const db = new DatabaseSync(file, { timeout: 5000 }) // milliseconds that it waits for an application that is ending
+  db.exec('PRAGMA locking_mode = EXCLUSIVE')
+  return db
+}
+
+/** The open stores by their files: who opens one again takes it over. */
+const openStores = new Map<string, Store>()
 
 /**
  * The one database of projects and finished works. Everything is synchronous, and nobody waits inside a transaction.
@@ -21,17 +29,23 @@ export class Store {
   ownerProvider: OwnerProvider | undefined
   /** Why nothing may be written at the moment. */
   readOnly: string | undefined
+  /** Changes with everything that is written, so that what was read before can be kept until then. */
+  version = 0
   private statements = new Map<string, ReturnType<Database['prepare']>>()
 
   constructor(file: string) {
     this.file = file
     closeSync(openSync(file, 'a', 0o600))
+    openStores.get(file)?.close()
     this.db = open(file)
+    openStores.set(file, this)
   }
 
   /** Rows of every account. */
   rawRows<Row extends object>(sql: string, ...values: Value[]): Row[] {
-    return (this.prepared(sql).all(...values) as Row[]).map(row => ({ ...row }))
+    const rows = this.prepared(sql).all(...values) as Row[]
+    for (const row of rows) Object.setPrototypeOf(row, Object.prototype) // they come without one
+    return rows
   }
 
   /** The rows whose `project_id` names a project of the signed-in account. */
@@ -80,6 +94,7 @@ export class Store {
 
   /** One statement that changes something, inside a transaction. Answers how many rows it changed. */
   run(sql: string, ...values: Value[]): number {
+    this.version++
     return Number(this.prepared(sql).run(...values).changes)
   }
 
@@ -103,6 +118,7 @@ export class Store {
       return result
     } catch (error) {
       if (this.db.isTransaction) this.db.exec(rollback!)
+      this.version++
       throw error
     }
   }
@@ -122,10 +138,16 @@ export class Store {
     rmSync(`${this.file}-journal`, { force: true })
     renameSync(`${this.file}.tmp`, this.file)
     this.db = open(this.file)
+    this.version++
   }
 
   close(): void {
     this.statements.clear()
+    if (!this.db.isOpen) return
+    // The file is free from the next read on, though a statement may still wait for the collector.
+    try {
+      this.db.exec('PRAGMA locking_mode = NORMAL; SELECT 1 FROM sqlite_master')
+    } catch {} // it is no database
     this.db.close()
   }
 

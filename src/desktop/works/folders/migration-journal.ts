@@ -39,7 +39,7 @@ function isOwn(folder: string, token: string): boolean {
 }
 
 /** Takes back a move that was not committed; only folders that it made itself go. */
-export function recoverMigration({ store, directory, preferences }: StorageOptions): void {
+export function recoverMigration({ store, directory, preferences }: Omit<StorageOptions, 'defaultRoot'>): void {
   const entry = migrationJournal(directory)
   const migration = entry.read()
   if (!migration) return

@@ -9,8 +9,8 @@ export const revisionOf = ({ config, status, output_path, finished_at }: Job): s
 interface NewPlaces {
   /** The new path of a file, or the same one. */
   path(old: string): string
-  /** A stored record with its new paths. */
-  config(value: unknown): unknown
+  /** A stored record with its new paths; a work's comes with its row. */
+  config(value: unknown, work?: Job): unknown
 }
 
 /** Tables that hold a JSON text with paths in it, and their key. */
@@ -25,9 +25,9 @@ interface Edit {
 export function rewritePaths(store: Store, projectId: string, { path, config }: NewPlaces): void {
   const rowsOf = <Row extends object>(table: string) =>
     store.rawRows<Row>(`SELECT * FROM ${table} WHERE project_id = ?`, projectId)
-  const rewritten = (text: string) => {
+  const rewritten = (text: string, work?: Job) => {
     const value = parsed(text)
-    return value === undefined ? text : JSON.stringify(config(value))
+    return value === undefined ? text : JSON.stringify(config(value, work))
   }
 
   for (const table of ['assets', 'sounds'])
@@ -39,7 +39,7 @@ export function rewritePaths(store: Store, projectId: string, { path, config }: 
       store.run(`UPDATE ${table} SET config = ? WHERE ${key} = ?`, rewritten(row.config!), row[key]!)
 
   for (const job of rowsOf<Job>('tasks')) {
-    const next = { ...job, config: rewritten(job.config), output_path: job.output_path && path(job.output_path) }
+    const next = { ...job, config: rewritten(job.config, job), output_path: job.output_path && path(job.output_path) }
     store.run('UPDATE tasks SET config = ?, output_path = ? WHERE id = ?', next.config, next.output_path, job.id)
     const [edit] = store.rawRows<Edit>('SELECT * FROM creation_task_edits WHERE task_id = ?', job.id)
     if (!edit) continue

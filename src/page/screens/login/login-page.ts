@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { type AccountSnapshot, isDemonstration } from '../../../shared/account/account.ts'
+import type { HostFailure } from '../../../shared/contract.ts'
 import { kestoErrors } from '../../../shared/errors/error-texts.ts'
-import type { HostFailure } from '../../../shared/host-operations.ts'
 import { render } from '../../frame/render.ts'
 import { refresh } from '../../frame/workspace.ts'
 import { kesto } from '../../host/adapter.ts'

@@ -13,10 +13,10 @@ import { clock, formatWorkFileSize } from '../../kit/format.ts'
 import { icon } from '../../kit/icon-runtime.ts'
 import { status } from '../../kit/notice.ts'
 import { kestoUI } from '../../kit/ui-components.ts'
+import { exportBundle, exportVideo, showExportPicker } from '../../player/exports.ts'
+import { playerControls } from '../../player/player.ts'
 import { shell } from '../../state/shell-state.ts'
 import type { Work } from '../../state/types.ts'
-import { exportBundle, exportVideo, showExportPicker } from '../creator/final/exports.ts'
-import { playerControls } from '../creator/frame-parts.ts'
 import { openCreation } from '../creator/list/opening.ts'
 import { recordOf } from '../creator/state.ts'
 import { formatWorkCreatedTime, frameOf, workDisplayName } from './work-facts.ts'
@@ -80,7 +80,7 @@ function workPanel(work: Work): TemplateResult {
         playsinline preload="metadata" @error=${showFault}></video><p class="video-error" role="alert"
         hidden>${icon('circle-x')}视频预览加载失败，请重新打开作品。</p></figure>`,
     )}</div>
-    ${playerControls(!!url)}
+    ${playerControls(!!url, { name: `work-${id}` })}
     <p class="facts"><span>${text}</span>${media ? html`<span>${clock(media.duration)}</span>` : nothing}<span>文件大小：${formatWorkFileSize(outputBytes)}</span><span>创作时间：${formatWorkCreatedTime(work)}</span></p>
   </section>`
 }

@@ -1,4 +1,4 @@
-import type { HostFailure } from '../../../../shared/host-operations.ts'
+import type { HostFailure } from '../../../../shared/contract.ts'
 import type { TaskView } from '../../../../shared/tasks/task.ts'
 import { render } from '../../../frame/render.ts'
 import { failureTakers } from '../../../frame/run.ts'

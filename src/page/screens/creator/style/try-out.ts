@@ -1,11 +1,12 @@
 import { html } from 'lit-html'
 import { styleMap } from 'lit-html/directives/style-map.js'
-import { host, type StylePreviewResult } from '../../../host/bridge.ts'
+import type { StylePreview } from '../../../../shared/video/render-config.ts'
+import { host } from '../../../host/bridge.ts'
 import { redraw, vcModal } from '../../../kit/dialog.ts'
+import { pausePreview } from '../../../player/player.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import { operation } from '../making/operation.ts'
 import { phaseOf } from '../phases.ts'
-import { pausePreview } from '../player.ts'
 import { session } from '../session.ts'
 import { renderConfig, reusablePlan } from './packaging.ts'
 
@@ -20,7 +21,7 @@ export async function tryStyle(): Promise<void> {
   pausePreview()
   const { width = 9, height = 16 } = main
   let message = ''
-  let answer: StylePreviewResult | undefined
+  let answer: StylePreview | undefined
 
   const screen = () => {
     if (message) return html`<p class="error" role="alert">${message}</p>`

@@ -2,7 +2,8 @@ import { html, nothing } from 'lit-html'
 import type { SubtitleCue, SubtitleFont, SubtitlePreset } from '../../../../shared/video/subtitle-types.ts'
 import { holdOpen, redraw, vcModal } from '../../../kit/dialog.ts'
 import { fillTo } from '../../../kit/ui.ts'
-import { bindPreviewPlayback, cueAt, everyFrame, paintSubtitle, pressPlay } from '../player.ts'
+import { bindPreviewPlayback, everyFrame, pressPlay } from '../../../player/playback.ts'
+import { cueAt, paintSubtitle } from '../../../player/subtitles.ts'
 import { messageOf } from '../state.ts'
 import { filmStrip } from './film-strip.ts'
 import { preciseClock, within } from './subtitle-cuts.ts'
@@ -16,7 +17,7 @@ export interface SubtitleEditorOptions {
   cues: SubtitleCue[]
   duration: number
   presets: SubtitlePreset[]
-  fonts: SubtitleFont[]
+  fonts: readonly SubtitleFont[]
   /** The style of subtitles that have none of their own. */
   preset?: SubtitlePreset
   /** Takes the edited subtitles; when it fails the dialog says why and stays. */

@@ -11,7 +11,7 @@ import type { SubtitleEditing } from './subtitle-editing.ts'
 
 interface Styles {
   presets: SubtitlePreset[]
-  fonts: SubtitleFont[]
+  fonts: readonly SubtitleFont[]
 }
 
 /** Text, time, place and style of the subtitle in hand. */
@@ -62,7 +62,7 @@ export function subtitleProperties(editing: SubtitleEditing, { presets, fonts }:
 }
 
 const found =
-  <T extends { name: string }>(list: T[]) =>
+  <T extends { name: string }>(list: readonly T[]) =>
   (text: string) =>
     list.filter(({ name }) => name.toLocaleLowerCase().includes(text))
 
@@ -81,7 +81,7 @@ function choosePreset(editing: SubtitleEditing, presets: SubtitlePreset[]) {
   })
 }
 
-function chooseFont(editing: SubtitleEditing, fonts: SubtitleFont[]) {
+function chooseFont(editing: SubtitleEditing, fonts: readonly SubtitleFont[]) {
   openPicker<SubtitleFont>({
     ...wording,
     title: '选择字体',

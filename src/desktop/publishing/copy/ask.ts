@@ -1,0 +1,46 @@
+import type { ChatMessage } from '../../models/language-model.ts'
+import type { CopySuggestion, GenerationRequest, PublicationContext } from '../records/generation-request.ts'
+import { firstFormCopy } from './first-form.ts'
+import { normalizePublishCopy } from './normalise.ts'
+import { publishPrompt } from './prompts.ts'
+
+/** A question with the key under which it is paid: asked again, it brings the same answer. */
+export interface PaidQuestion {
+  key: string
+  projectId: string
+  mode: GenerationRequest['mode']
+}
+
+export type TextQuestion = PaidQuestion & { messages: ChatMessage[] }
+
+/** The model has answered, and what it said is of no use. The same question would bring the same answer. */
+export class UnusableAnswer extends Error {}
+
+/** Has the words of a work written, in the form that its request was made with. */
+export async function generatePublishDraft(
+  context: PublicationContext,
+  ask: (messages: ChatMessage[]) => Promise<unknown>,
+): Promise<CopySuggestion> {
+  const messages: ChatMessage[] = [
+    { role: 'system', content: publishPrompt(context) },
+    { role: 'user', content: JSON.stringify(context) },
+  ]
+  if (!context.contentOnly) return readFirstForm(await ask(messages), context)
+  try {
+    return normalizePublishCopy(await ask(messages), context)
+  } catch (error) {
+    if (context.sharedCopySchemaVersion === 1 || NEEDS_USER.test((error as Error).message)) throw error
+    const generationNotice = '模型暂不可用，已根据现有视频资料整理内容；未自动重试调用'
+    return { ...normalizePublishCopy(undefined, context), generationNotice }
+  }
+}
+
+const NEEDS_USER = /401|403|账号|登录|余额|积分|权限/
+
+function readFirstForm(answer: unknown, context: PublicationContext): CopySuggestion {
+  try {
+    return firstFormCopy(answer, context)
+  } catch (error) {
+    throw new UnusableAnswer((error as Error).message, { cause: error })
+  }
+}

@@ -1,0 +1,131 @@
+import type { Line } from '../../../shared/video/typesetting.ts'
+import type { Motion } from '../../../shared/video/visual-elements.ts'
+import { arrive, leave, lettered, outside, spell, spells } from './arrivals.ts'
+import { type Block, type Drawn, inlineStyle, type Step } from './document.ts'
+import type { Box } from './geometry.ts'
+import type { Edge } from './grid.ts'
+import { type Content, type Element, element } from './markup.ts'
+import { setText, type Text } from './set-text.ts'
+import type { Stage } from './stage.ts'
+
+// Strips as large as a part of the frame. Together they close over whatever stood there. Each waits with its number,
+// is loud while it is said, and calm from then on.
+
+export interface Cell {
+  tile: Box // all that it covers
+  panel?: Box // where its ground lies within; all of the tile without one
+  texts: Text[]
+  mark?: { content: Content; box: Box; size: number }
+  waits?: { content: Content; box: Box; size: number } // instead of the mark, until it is said
+  at?: number // when it is said; never: it is quiet
+  edge: Edge
+  past: Edge // over which its loud twin leaves
+  points?: boolean // to the next one
+}
+
+export interface Cells {
+  id: string
+  kind: string
+  cells: Cell[]
+  start: number // when the first one comes in
+  leaves?: number
+  until: number
+  window: boolean // the presenter's stands on them
+  motion: Motion
+  attributes?: Element['attributes']
+}
+
+const within = (box: Box, { left, top }: Box): Box => ({ ...box, left: box.left - left, top: box.top - top })
+const placed = (box: Box, more = '') => `${inlineStyle({ ...box })}${more}`
+
+const linesOf = (lines: Line[], motion: Motion): Content =>
+  lines.map(({ text, size }) =>
+    element('div', { class: 'line', style: `font-size:${size.toFixed(2)}px` }, lettered(text, motion)),
+  )
+
+function cellElement({ grid }: Stage, cell: Cell, { window, motion }: Cells, order: number): Element {
+  const { tile, panel = tile, texts, mark, waits, at, points } = cell
+  const set = texts.map(text => setText(text, grid, window))
+  const said = (spoken: Motion) =>
+    set.map(({ box, lines }) =>
+      element(
+        'div',
+        { class: 'say', 'data-story-text': '', style: placed(within(box, panel)) },
+        linesOf(lines, spoken),
+      ),
+    )
+  const sign = (given: Cell['mark'], kind: string) =>
+    given &&
+    element(
+      'b',
+      { class: kind, style: placed(within(given.box, panel), `;font-size:${given.size.toFixed(2)}px`) },
+      given.content,
+    )
+  const arrow = points ? element('i', { class: 'arrow' }) : undefined
+  const ground = (kind: string, ...content: Content[]) =>
+    element('div', { class: `ground ${kind}`, style: placed(within(panel, tile)) }, content)
+  const quiet =
+    at === undefined ? ground(tile === panel ? 'deep' : 'calm', sign(mark, 'mark'), said('slide')) : undefined
+  const twins = quiet ?? [
+    ground('calm', sign(waits ?? mark, 'mark waits'), element('div', { class: 'later' }, said('slide')), arrow),
+    ground('loud', sign(mark, 'mark'), said(motion), arrow),
+  ]
+  return element('div', { class: 'tile', style: placed(tile, `;z-index:${order}`) }, twins)
+}
+
+export function drawCells(stage: Stage, drawn: Cells): Drawn {
+  const { id, kind, cells, start, leaves, until, motion, attributes } = drawn
+  const { pace, frame } = stage
+  const block: Block = {
+    id,
+    kind: `cells ${kind}`,
+    track: 3,
+    start,
+    end: until,
+    attributes,
+    content: cells.map((cell, i) => cellElement(stage, cell, drawn, cell.texts.length && cells.length - i)),
+  }
+  const steps = cells.flatMap((cell, i): Step[] => {
+    const target = `#${id}>:nth-child(${i + 1})`
+    const { edge, past, at } = cell
+    const comes = arrive({ target, at: start + 0.05 * i, duration: 0.55 * pace, frame, edge })
+    const gone =
+      leaves === undefined ? [] : [leave({ target, at: leaves + 0.03 * i, duration: 0.35 * pace, frame, edge })]
+    if (at === undefined) return [comes, ...gone]
+    const loud = `${target}>.loud`
+    const first = Math.max(at - 0.06, start + 0.05 * i + (start ? 0.25 * pace : 0))
+    const length = Math.min(0.55 * pace, (until - first) / 2)
+    const next = cells.slice(i + 1).find(other => other.at !== undefined)?.at
+    const said: Step[] = [
+      arrive(
+        { target: loud, at: first, duration: length, frame, edge },
+        spells(motion) || motion === 'line' ? 'slide' : motion,
+      ),
+    ]
+    if (spells(motion)) said.push(spell({ target: loud, frame, at: first + 0.2 * pace, duration: 0.5 }, motion))
+    if (next !== undefined && next > first + length && next < until) {
+      said.push({ target: `${target}>.calm>.later`, to: { opacity: 1 }, at: first + length })
+      said.push({ target: `${target}>.calm>.waits`, to: { opacity: cell.waits ? 0 : 1 }, at: first + length })
+      said.push({
+        target: loud,
+        to: { x: outside(frame, past) },
+        at: next - 0.1,
+        duration: 0.55 * pace,
+        ease: 'power3.inOut',
+      })
+    }
+    return [comes, ...said, ...gone]
+  })
+  return { blocks: [block], steps }
+}
+
+export const css = `
+.cells{position:absolute;inset:0;z-index:1}
+.tile{position:absolute;background:var(--background)}
+.ground{position:absolute;background-color:var(--ground);color:var(--ink)}
+.say{position:absolute;display:flex;flex-direction:column;justify-content:center}
+.mark{position:absolute;display:flex;align-items:center;line-height:.8;letter-spacing:-.05em}
+.mark svg{display:block;width:.6em;height:.6em;fill:none;stroke:currentColor;stroke-width:5}
+.waits{opacity:.28}
+.later{position:absolute;left:0;top:0;opacity:0}
+.arrow{position:absolute;left:calc(11*var(--u));top:100%;border:solid transparent;border-width:calc(4.4*var(--u)) calc(6*var(--u)) 0;border-top-color:var(--ground)}`

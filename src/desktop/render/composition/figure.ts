@@ -1,0 +1,100 @@
+import { widthOf } from '../../../shared/video/typesetting.ts'
+import { arrive, leave, spells } from './arrivals.ts'
+import type { Cells } from './cells.ts'
+import { type Count, type Drawn, inlineStyle, type Step } from './document.ts'
+import type { Box } from './geometry.ts'
+import { element } from './markup.ts'
+import type { Message } from './message.ts'
+import { shareOf } from './message.ts'
+import { setText } from './set-text.ts'
+import type { Stage } from './stage.ts'
+
+/** One number as wide as the frame: a loud twin of all of it is uncovered from below as far as the number says. */
+export function drawFigure(
+  stage: Stage,
+  { figure = '', items }: Message,
+  { id, kind, start, leaves, until, motion, attributes, counts }: Omit<Cells, 'cells'> & { counts: boolean },
+): Drawn {
+  const { grid, pace, frame, unit } = stage
+  const { side, shape, floor } = grid
+  const wide = shape === 'wide'
+  const share = shareOf(figure)
+  const about = items
+    .slice(1)
+    .map(({ text }) => text)
+    .join('、')
+  const upper: Box = wide
+    ? { left: side, top: 0.1 * frame.height, width: frame.width / 2 - side, height: 0.5 * frame.height }
+    : { left: side, top: 0.08 * frame.height, width: frame.width - 2 * side, height: 0.33 * frame.height }
+  const lower: Box = wide
+    ? {
+        left: 0.54 * frame.width,
+        top: 0.1 * frame.height,
+        width: 0.46 * frame.width - side,
+        height: 0.5 * frame.height,
+      }
+    : { left: side, top: 0.43 * frame.height, width: upper.width, height: floor - 0.43 * frame.height }
+  const size = Math.min(90 * unit, upper.height / 0.95, upper.width / Math.max(1, 0.94 * widthOf(figure)))
+  const told = setText({ text: about, box: lower, most: 26 }, grid, true)
+  const said = told.lines.map(({ text, size }) =>
+    element('div', { class: 'line', style: `font-size:${size.toFixed(2)}px` }, text),
+  )
+  const twin = (ground: string) =>
+    element(
+      'div',
+      { class: `measure ${ground}` },
+      element(
+        'div',
+        {
+          class: 'figure',
+          'data-story-text': '',
+          style: `${inlineStyle({ ...upper })};font-size:${size.toFixed(2)}px`,
+        },
+        element('span', {}, figure),
+      ),
+      element('div', { class: 'about', 'data-story-text': '', style: inlineStyle({ ...told.box }) }, said),
+    )
+  const target = `#${id}`
+  const at = start + (start ? 0.05 : 0)
+  const toldAt = Math.min(until - 0.8, Math.max(at + 0.3, (items[1]?.at ?? at) - 0.06))
+  const both = (part: string) => `${target} ${part}`
+  const rises = start + 0.45 * pace
+  const steps: Step[] = [
+    arrive({ target: `${target}>.calm`, at: start, duration: 0.45 * pace, frame }),
+    arrive(
+      { target: both('.figure'), at, duration: 0.55 * pace, frame },
+      spells(motion) || motion === 'line' ? 'slide' : motion,
+    ),
+    {
+      target: `${target}>.loud`,
+      from: { clipPath: 'inset(100% 0% 0% 0%)' },
+      to: { clipPath: `inset(${Math.round(100 - 100 * share)}% 0% 0% 0%)` },
+      at: rises,
+      duration: Math.min(1.2 * pace, (until - rises) / 2),
+      ease: 'power3.out',
+    },
+    arrive({ target: both('.about'), at: toldAt, duration: 0.55 * pace, frame }),
+  ]
+  if (leaves !== undefined)
+    steps.push(leave({ target: `${target}>.measure`, at: leaves, duration: 0.35 * pace, frame }))
+  return {
+    blocks: [
+      { id, kind: `cells ${kind}`, track: 3, start, end: until, attributes, content: [twin('calm'), twin('loud')] },
+    ],
+    steps,
+    counts: counts ? countsOf(figure, both('.figure span'), rises, Math.min(1, until - rises)) : [],
+  }
+}
+
+/** A figure rises to its value where that motion is among the choices. */
+export function countsOf(figure: string, target: string, at: number, duration: number): Count[] {
+  const [, digits, unit] = /^(\d+(?:\.\d+)?)(.*)$/.exec(figure) ?? []
+  return digits
+    ? [{ target, value: Number(digits), decimals: digits.split('.')[1]?.length ?? 0, unit: unit!, at, duration }]
+    : []
+}
+
+export const css = `
+.measure{position:absolute;inset:0;background-color:var(--ground);color:var(--ink)}
+.figure{position:absolute;display:flex;flex-direction:column;justify-content:flex-end;white-space:nowrap;line-height:.95;letter-spacing:-.05em;font-variant-numeric:tabular-nums}
+.about{position:absolute;display:flex;flex-direction:column}`

@@ -1,0 +1,149 @@
+import { type Box, bottomOf, rightOf, type Size, unitOf } from './geometry.ts'
+
+// Where texts stand in a frame: around the face of whoever speaks, or beside the round window.
+
+/** The whole head of the presenter in the talk, by its middle and its size in fractions of the picture. */
+export interface Face {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export type Shape = 'upright' | 'square' | 'wide'
+export type Edge = 'left' | 'right'
+
+/** Strips run in from the edge of the picture that their place touches. */
+export interface Place extends Box {
+  edge: Edge
+}
+
+export interface Grid {
+  frame: Size
+  unit: number
+  shape: Shape
+  side: number // the margin at the sides
+  floor: number // below it only subtitles are read
+  face: Box
+  heading: Place // over the talk, clear of the face
+  words: Place
+  window: Box // round
+  head: Box // of a stage that the window stands on
+  body: Box
+}
+
+const USUAL: Record<Shape, Face> = {
+  upright: { x: 0.5, y: 0.41, width: 0.36, height: 0.3 },
+  square: { x: 0.5, y: 0.34, width: 0.34, height: 0.46 },
+  wide: { x: 0.5, y: 0.33, width: 0.16, height: 0.4 },
+}
+
+/** Now and then the picture comes so much nearer to the face. */
+export const NEARER = 1.09
+
+const shapeOf = ({ width, height }: Size): Shape =>
+  height > 1.2 * width ? 'upright' : width > 1.2 * height ? 'wide' : 'square'
+
+/** `subtitles` is the upper edge of those at the usual place. */
+export function gridOf(frame: Size, subtitles: number, face?: Face): Grid {
+  const { width, height } = frame
+  const unit = unitOf(frame)
+  const shape = shapeOf(frame)
+  const side = 6 * unit
+  const floor = Math.min((shape === 'upright' ? 0.83 : 0.812) * height, subtitles - unit)
+  const head = headBox(face ?? USUAL[shape], frame)
+  const wide = shape === 'wide'
+  const from = (wide ? 0.24 : 0.2) * height
+  return {
+    frame,
+    unit,
+    shape,
+    side,
+    floor,
+    face: head,
+    ...(wide ? beside(head, frame, unit) : aboveAndBelow(head, frame, unit, floor)),
+    window: roundWindow(frame, subtitles),
+    head: { left: side, top: (wide ? 0.06 : 0.05) * height, width: width - 2 * side, height: 0.14 * height },
+    body: { left: 0, top: from, width, height: floor - from },
+  }
+}
+
+function headBox({ x, y, width, height }: Face, frame: Size): Box {
+  const [across, down] = [width * frame.width, height * frame.height]
+  return { left: x * frame.width - across / 2, top: y * frame.height - down / 2, width: across, height: down }
+}
+
+/** The face when the picture has come nearer, with a little air. */
+function kept({ left, top, width, height }: Box, unit: number): Box {
+  const more = (NEARER - 1) / 2
+  return {
+    left: left - more * width - unit,
+    top: top - more * height - unit,
+    width: width * NEARER + 2 * unit,
+    height: height * NEARER + 2 * unit,
+  }
+}
+
+type Places = Pick<Grid, 'heading' | 'words'>
+
+function aboveAndBelow(head: Box, frame: Size, unit: number, floor: number): Places {
+  const { width, height } = frame
+  const face = kept(head, unit)
+  const upright = height > 1.2 * width
+  const place = (top: number, bottom: number): Place => ({
+    edge: 'left',
+    left: 0,
+    width: width - 6 * unit,
+    top,
+    height: bottom - top,
+  })
+  const highest = (upright ? 0.045 : 0.035) * height
+  const lowest = floor - 0.5 * unit
+  const chin = Math.max((upright ? 0.585 : 0.62) * height, Math.min(bottomOf(face), 0.95 * height))
+  const above = face.top - highest
+  const below = lowest - chin
+  const usual = Math.min(above, (upright ? 0.115 : 0.09) * height)
+  if (below >= 12 * unit && usual >= 5 * unit)
+    return { heading: place(highest, highest + usual), words: place(chin, lowest) }
+  // A low or very large face leaves room on one side only: both stand there.
+  const [top, bottom] = below >= above ? [chin, lowest] : [highest, face.top]
+  const room = Math.max(12 * unit, bottom - top)
+  const from = below >= above ? lowest - room : highest
+  return { heading: place(from, from + 0.28 * room), words: place(from + 0.3 * room, from + room) }
+}
+
+function beside(head: Box, { width, height }: Size, unit: number): Places {
+  const face = kept(head, unit)
+  const [left, right] = [face.left, width - rightOf(face)]
+  const edge: Edge = left >= Math.min(right, 0.28 * width) ? 'left' : 'right'
+  const across = Math.max(0.16 * width, Math.min(0.315 * width, edge === 'left' ? left : right))
+  const place = (top: number, bottom: number): Place => ({
+    edge,
+    left: edge === 'left' ? 0 : width - across,
+    width: across,
+    top: top * height,
+    height: (bottom - top) * height,
+  })
+  return { heading: place(0.06, 0.2), words: place(0.23, 0.79) }
+}
+
+/** The presenter's round window stands above the subtitles. */
+function roundWindow({ width, height }: Size, subtitles: number): Box {
+  const size = Math.min(0.22 * width, 0.16 * height)
+  const top = Math.max(0.04 * height, Math.min(0.67 * height, subtitles - 0.025 * height - size))
+  return { left: 0.94 * width - size, top, width: size, height: size }
+}
+
+/** What the round window leaves of a box: the part beside it and the part above it. */
+export function clearOfWindow(box: Box, { window, unit }: Grid): Box[] {
+  const gap = 2 * unit
+  const touches =
+    bottomOf(box) > window.top - gap &&
+    box.top < bottomOf(window) + gap &&
+    rightOf(box) > window.left - gap &&
+    box.left < rightOf(window) + gap
+  if (!touches) return [box]
+  const beside = { ...box, width: window.left - 3 * unit - box.left }
+  const above = { ...box, height: window.top - gap - box.top }
+  return [above, beside].filter(({ width, height }) => width > 8 * unit && height > 4 * unit)
+}

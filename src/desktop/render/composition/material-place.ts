@@ -1,0 +1,184 @@
+import type { VisualAsset } from '../../../shared/video/render-plan.ts'
+import type { MaterialStyle } from '../../../shared/video/visual-elements.ts'
+import type { Cell } from './cells.ts'
+import { type Box, bottomOf, hug, inset, rightOf, type Size } from './geometry.ts'
+import type { Grid, Place } from './grid.ts'
+import type { Message } from './message.ts'
+import { rowCells } from './row-cells.ts'
+
+// Where a picture of the user's own stands. It is as large as its shape allows; the texts take what it leaves.
+
+export interface MaterialPlace {
+  room: Box
+  crop: boolean // the picture fills the room; else all of it is shown
+  cells: Cell[] // what fills the rest
+  words?: Place // over the picture
+}
+
+export interface MaterialTexts {
+  heading: string
+  notes: Message['items']
+  start: number
+}
+
+/** So much of a picture must be left for it to fill its place. */
+const LEFT = 0.74
+
+const textCell = (grid: Grid, tile: Box, text: string, most: number, at?: number): Cell => {
+  const { unit, side, frame, shape, floor } = grid
+  const top = Math.max(tile.top + 2 * unit, 0.045 * frame.height)
+  const left = tile.left + (tile.left < unit ? side : 3 * unit)
+  const right = rightOf(tile) > frame.width - unit ? side : 3 * unit
+  const box = {
+    left,
+    top,
+    width: rightOf(tile) - right - left,
+    height: Math.min(bottomOf(tile), floor) - 2 * unit - top,
+  }
+  const whole = shape !== 'wide' && bottomOf(tile) > floor - 1 ? { ...tile, height: frame.height - tile.top } : tile
+  return { tile: whole, texts: [{ text, box, most }], at, edge: 'left', past: 'right' }
+}
+
+const ground = (tile: Box): Cell => ({ tile, texts: [], edge: 'left', past: 'right' })
+
+/** Fills an area of the frame with a picture and what is said about it. */
+function fill(
+  area: Box,
+  whole: Box,
+  picture: Partial<Size> | undefined,
+  { heading, notes, start }: MaterialTexts,
+  grid: Grid,
+): MaterialPlace {
+  const shape = picture?.width && picture.height ? picture.height / picture.width : whole.height / whole.width
+  const ratio = whole.height / whole.width
+  if (Math.min(shape / ratio, ratio / shape) > LEFT) return { room: whole, crop: true, cells: [] }
+  if (!heading) return { room: whole, crop: false, cells: [] }
+  const cells = [ground(whole)]
+  if (shape < ratio) {
+    const height = area.width * shape
+    const rest = area.height - height
+    const above = notes.length ? Math.max(0.42 * rest, 0.13 * grid.frame.height) : 0
+    const room = { ...area, top: area.top + above, height }
+    const below = { ...area, top: bottomOf(room), height: rest - above }
+    if (!notes.length) return { room, crop: true, cells: [...cells, textCell(grid, below, heading, 34, start)] }
+    return {
+      room,
+      crop: true,
+      cells: [
+        ...cells,
+        textCell(grid, { ...area, height: above }, heading, 17),
+        ...rowCells(grid, below, notes, { most: 20 }),
+      ],
+    }
+  }
+  const width = Math.min(0.66 * area.width, whole.height / shape)
+  const room = { ...whole, width }
+  const right = { ...area, left: rightOf(room), width: area.width - width }
+  const above = (notes.length ? 0.42 : 1) * right.height
+  const title = textCell(grid, { ...right, height: above }, heading, 20, notes.length ? undefined : start)
+  const below = { ...right, top: right.top + above, height: right.height - above }
+  return {
+    room,
+    crop: true,
+    cells: [...cells, title, ...(notes.length ? rowCells(grid, below, notes, { most: 14 }) : [])],
+  }
+}
+
+/** A print that lies on the stage, with the heading and notes around it. */
+function card(picture: Partial<Size> | undefined, { heading, notes, start }: MaterialTexts, grid: Grid): MaterialPlace {
+  const { frame, floor, unit, side, shape } = grid
+  const whole = { left: 0, top: 0, ...frame }
+  if (shape === 'wide') {
+    const left = { left: 0, top: 0, width: 0.6 * frame.width, height: floor }
+    const right = { left: left.width, top: 0, width: 0.4 * frame.width, height: floor }
+    const above = notes.length ? 0.42 * floor : floor
+    return {
+      room: hug(inset(left, side, side), picture),
+      crop: false,
+      cells: [
+        ground(whole),
+        ...(heading ? [textCell(grid, { ...right, height: above }, heading, 20)] : []),
+        ...(notes.length ? rowCells(grid, { ...right, top: above, height: floor - above }, notes, { most: 14 }) : []),
+      ],
+    }
+  }
+  const top = heading ? 0.18 * frame.height : 0.04 * frame.height
+  const bottom = notes.length ? 0.6 * frame.height : grid.window.top - 2 * unit
+  const area = { left: side, top: top + unit, width: frame.width - 2 * side, height: bottom - top - 3 * unit }
+  const room = hug(area, picture)
+  const lifted = notes.length ? { ...room, top: area.top } : room
+  const from = notes.length ? bottomOf(lifted) + 3 * unit : 0
+  return {
+    room: lifted,
+    crop: false,
+    cells: [
+      ground(whole),
+      ...(heading ? [textCell(grid, { ...whole, height: top }, heading, 17, notes.length ? undefined : start)] : []),
+      ...(notes.length ? rowCells(grid, { ...whole, top: from, height: floor - from }, notes, { most: 20 }) : []),
+    ],
+  }
+}
+
+/** Over the presenter, below the face or beside it. */
+function panel(picture: Partial<Size> | undefined, { words, heading, frame, unit, side, shape }: Grid): MaterialPlace {
+  const area =
+    shape === 'wide'
+      ? inset(words, 2 * unit, 0)
+      : { left: side, top: words.top, width: frame.width - 2 * side, height: words.height }
+  return { room: hug(area, picture), crop: false, cells: [], words: heading }
+}
+
+export function placeMaterial(
+  style: MaterialStyle,
+  standing: 'full' | 'circle' | 'right' | 'below',
+  room: Box | undefined, // what a presenter who shares the frame has taken
+  asset: VisualAsset | undefined,
+  texts: MaterialTexts,
+  grid: Grid,
+): MaterialPlace {
+  const { frame, floor, words, window, unit } = grid
+  const whole = { left: 0, top: 0, ...frame }
+  if (standing === 'right') {
+    const part = { ...whole, width: frame.width - room!.width }
+    return overlaid(fill({ ...part, height: floor }, part, asset, texts, grid), texts, grid)
+  }
+  if (standing === 'below') {
+    const part = { ...whole, height: frame.height - room!.height }
+    return fill(part, part, asset, { ...texts, notes: [] }, grid)
+  }
+  if (style === 'card') return standing === 'full' ? panel(asset, grid) : card(asset, texts, grid)
+  if (standing === 'circle' && style === 'split') {
+    const left = { ...whole, width: 0.5 * frame.width }
+    const right = { left: left.width, top: 0, width: frame.width - left.width, height: floor }
+    const cells = texts.heading ? [textCell(grid, right, texts.heading, 24)] : []
+    return { room: left, crop: true, cells: [ground(whole), ...cells] }
+  }
+  if (standing === 'circle' && style === 'topbottom') {
+    const upper = { ...whole, height: 0.48 * frame.height }
+    const below = { ...whole, top: upper.height, height: floor - upper.height }
+    const cells = texts.heading ? [textCell(grid, below, texts.heading, 34, texts.start)] : []
+    return { room: upper, crop: true, cells: [ground(whole), ...cells] }
+  }
+  const placed = fill({ ...whole, height: floor }, whole, asset, texts, grid)
+  if (placed.cells.length || !texts.heading) return placed
+  const across = standing === 'circle' ? window.left - 3 * unit : words.width
+  return {
+    ...placed,
+    words: {
+      ...words,
+      edge: 'left',
+      left: 0,
+      width: Math.min(words.width * (grid.shape === 'wide' ? 1.3 : 1), across),
+    },
+  }
+}
+
+/** A picture that fills its part has its heading on it. */
+function overlaid(placed: MaterialPlace, { heading }: MaterialTexts, { floor, unit }: Grid): MaterialPlace {
+  const { room, cells } = placed
+  if (cells.length || !heading) return placed
+  return {
+    ...placed,
+    words: { edge: 'left', left: room.left, width: room.width, top: 0.6 * floor, height: 0.4 * floor - unit },
+  }
+}

@@ -1,0 +1,67 @@
+import type { PlanGraphic, StoryboardScene } from '../../../shared/video/render-plan.ts'
+import { widthOf } from '../../../shared/video/typesetting.ts'
+
+// What a scene says, whoever planned it: a storyboard, or a card that the narration gave rise to by itself.
+
+export type MessageKind = 'rows' | 'sides' | 'figure' | 'words'
+
+export interface Message {
+  kind: MessageKind
+  heading: string // may be empty
+  items: { text: string; at: number }[]
+  mark?: 'number' | 'tick'
+  flows?: boolean // each item leads to the next
+  figure?: string
+}
+
+const LONGEST_FIGURE = 9 // type sizes
+
+const ROWS: Record<string, Pick<Message, 'mark' | 'flows'>> = {
+  process: { mark: 'number', flows: true },
+  timeline: { mark: 'number', flows: true },
+  features: { mark: 'tick' },
+}
+
+export function messageOfScene({ type, heading, items, itemStarts, start, end }: StoryboardScene): Message {
+  const said = items.map((text, k) => ({
+    text,
+    at: itemStarts[k] ?? start + ((k + 0.4) * (end - start)) / (items.length + 0.4),
+  }))
+  if (type === 'price' && widthOf(items[0]!) <= LONGEST_FIGURE)
+    return { kind: 'figure', heading, figure: items[0], items: said }
+  if (type === 'comparison' && items.length === 2) return { kind: 'sides', heading, items: said }
+  return { kind: 'rows', heading, items: said, ...ROWS[type] }
+}
+
+const parts = (text: string) => text.split(/[，,；;]/).filter(part => part.trim())
+
+export function messageOfGraphic({ kind, text, number, start, end }: PlanGraphic): Message {
+  const spread = (texts: string[]) =>
+    texts.slice(0, 6).map((text, k, all) => ({ text, at: start + (k * (end - start)) / (all.length + 0.5) }))
+  if (kind === 'numbers')
+    return {
+      kind: 'figure',
+      heading: '',
+      figure: number,
+      items: [
+        { text: number, at: start },
+        { text, at: start },
+      ],
+    }
+  if (kind === 'chapter') return { kind: 'words', heading: text, items: [] }
+  const items = spread(parts(text))
+  if (kind === 'comparison' && items.length === 2) return { kind: 'sides', heading: '', items }
+  return { kind: 'rows', heading: '', items, mark: kind === 'steps' ? 'number' : undefined }
+}
+
+/** A side of a comparison names itself before a colon, or is all name. */
+export function namedPart(text: string): [name: string, say: string] {
+  const [, name = text, say = ''] = /^([^：:]{1,12})[：:]\s*(.+)$/.exec(text) ?? []
+  return [name, say]
+}
+
+/** How much of a whole a figure stands for; all of it where it is no share. */
+export function shareOf(figure: string): number {
+  const [, value] = /^(\d+(?:\.\d+)?)\s*[%％]$/.exec(figure.trim()) ?? []
+  return value && Number(value) <= 100 ? Number(value) / 100 : 1
+}

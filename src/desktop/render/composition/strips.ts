@@ -1,0 +1,143 @@
+import { LINE_HEIGHT, type Line, poster } from '../../../shared/video/typesetting.ts'
+import type { Motion } from '../../../shared/video/visual-elements.ts'
+import { arrive, leave, lettered, spell, spells } from './arrivals.ts'
+import type { Drawn, Step } from './document.ts'
+import type { Place } from './grid.ts'
+import { type Content, element } from './markup.ts'
+import type { Stage } from './stage.ts'
+
+// Large type over the talk: every line on a strip of colour that runs in from the edge of the picture.
+
+export interface Strips {
+  id: string
+  kind: string
+  text: string
+  place: Place
+  most: number // the largest type, in hundredths of the shorter side
+  start: number
+  end: number
+  motion: Motion
+  top?: boolean // they hang from the upper end of their place
+  quiet?: boolean // no line is loud
+  opens?: boolean // it stands in the very first picture and only settles
+  stays?: boolean // to the end of the video
+}
+
+export const linesIn = ({ width, height }: Place, unit: number, text: string, most: number): Line[] =>
+  poster(text, width - 6 * unit, height, most * unit)
+
+export function drawStrips(stage: Stage, strips: Strips): Drawn {
+  const { unit, pace, frame } = stage
+  const { id, kind, text, place, most, start, end, motion, top, quiet, opens, stays } = strips
+  const lines = linesIn(place, unit, text, most)
+  const underlined = motion === 'line'
+  const content = lines.map(({ text, size, loud }): Content => {
+    const ground = loud && !quiet ? 'loud' : 'deep'
+    const rule = underlined && loud ? element('i', { class: 'underline' }) : undefined
+    const style = `font-size:${size.toFixed(2)}px`
+    return element('div', { class: `line ${ground}`, style }, lettered(text, motion), rule)
+  })
+  const moved = { frame, edge: place.edge }
+  const gone = Math.min(0.35 * pace, (end - start) / 4)
+  const steps = lines.flatMap((_, i): Step[] => {
+    const target = `#${id}>:nth-child(${i + 1})`
+    const late = Math.min(0.05 * i, (end - start) / 10)
+    const length = Math.min(0.55 * pace, (end - start) / 3)
+    const settles: Step = {
+      target,
+      from: { x: (place.edge === 'left' ? -2 : 2) * (i + 1) * unit },
+      to: { x: 0 },
+      at: 0,
+      duration: 0.8 * pace,
+      ease: 'power4.out',
+    }
+    const comes = opens
+      ? settles
+      : arrive({ ...moved, target, at: start + late, duration: length }, spells(motion) ? 'slide' : motion)
+    const goes = leave({ ...moved, target, at: end - gone - late, duration: gone })
+    return stays ? [comes] : [comes, goes]
+  })
+  if (spells(motion)) {
+    const letters = {
+      target: `#${id}`,
+      frame,
+      at: start + (opens ? 0 : 0.3 * pace),
+      duration: Math.min(0.8, 0.4 * (end - start)),
+    }
+    steps.push(spell(letters, motion))
+  }
+  if (underlined)
+    steps.push({
+      target: `#${id} .underline`,
+      from: { scaleX: 0 },
+      to: { scaleX: 1 },
+      at: start + 0.5 * pace,
+      duration: 0.8 * pace,
+      ease: 'power2.inOut',
+    })
+  const { left, width, height } = place
+  return {
+    blocks: [
+      {
+        id,
+        kind: `strips ${place.edge}${top ? ' top' : ''}${spells(motion) ? ' spelled' : ''} ${kind}`,
+        track: 3,
+        start,
+        end,
+        style: { left, top: place.top, width, height },
+        content,
+      },
+    ],
+    steps,
+  }
+}
+
+/** A keyword on a tape across the picture. Only what is in it is tilted, so that the tape itself moves cheaply. */
+export function drawTape(stage: Stage, { id, kind, text, place, start, end, motion }: Omit<Strips, 'most'>): Drawn {
+  const { unit, pace, frame, grid } = stage
+  const wide = grid.shape === 'wide'
+  const tilt = 0.035 * place.width
+  const room = Math.min(place.height - 2 * tilt, (wide ? 0.3 : 0.21) * frame.height)
+  const lines = poster(text, place.width - 6 * unit, room - 4 * unit, 40 * unit)
+  const height = lines.reduce((sum, { size }) => sum + size * LINE_HEIGHT, 4 * unit)
+  const content = lines.map(({ text, size }) =>
+    element('div', { class: 'line', style: `font-size:${size.toFixed(2)}px` }, text),
+  )
+  const target = `#${id}>.band`
+  const length = Math.min(0.55 * pace, (end - start) / 3)
+  const gone = Math.min(0.35 * pace, (end - start) / 4)
+  const across = wide ? { left: place.left, width: place.width } : { left: 0, width: frame.width }
+  const from = wide ? place.edge : 'right' // beside the face it never crosses it
+  return {
+    blocks: [
+      {
+        id,
+        kind: `tape ${kind}`,
+        track: 3,
+        start,
+        end,
+        style: { ...across, top: place.top + place.height - tilt - height, height },
+        content: element('div', { class: 'band' }, element('div', { class: 'tilted loud' }, content)),
+      },
+    ],
+    steps: [
+      arrive(
+        { target, at: start, duration: length, frame, edge: from },
+        spells(motion) || motion === 'line' ? 'slide' : motion,
+      ),
+      leave({ target, at: end - gone, duration: gone, frame, edge: place.edge }),
+    ],
+  }
+}
+
+export const css = `
+.strips{position:absolute;display:flex;flex-direction:column;align-items:flex-start;justify-content:flex-end;z-index:4}
+.strips.top{justify-content:flex-start}
+.strips.right{align-items:flex-end}
+.line{white-space:nowrap}
+.strips>.line{position:relative;padding:0 .14em 0 var(--side);background-color:var(--ground);color:var(--ink);border-radius:0 var(--radius) var(--radius) 0}
+.strips.right>.line{padding:0 var(--side) 0 .14em;border-radius:var(--radius) 0 0 var(--radius)}
+.underline{position:absolute;left:var(--side);right:.14em;bottom:.06em;height:.07em;background:currentColor;transform-origin:0 50%}
+.tape{position:absolute;z-index:4}
+.band{position:absolute;inset:0}
+.tilted{position:absolute;inset:0 -6%;display:flex;flex-direction:column;align-items:center;justify-content:center;rotate:-4deg;background:var(--ground);color:var(--ink)}`

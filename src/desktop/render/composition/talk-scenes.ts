@@ -1,0 +1,80 @@
+import type { Motion } from '../../../shared/video/visual-elements.ts'
+import { type Drawn, join } from './document.ts'
+import { countsOf } from './figure.ts'
+import { divide } from './geometry.ts'
+import type { Place } from './grid.ts'
+import type { Message } from './message.ts'
+import type { PlottedScene } from './scene-plot.ts'
+import type { Stage } from './stage.ts'
+import { drawStrips, type Strips } from './strips.ts'
+
+// What is said while the presenter fills the frame: a heading, and one thing at a time below the face.
+
+const SHORTEST = 0.9 // seconds in which a text can be read
+const READ = 1.5 // and in which it is a picture of its own
+const OPENING = 1
+
+/** Things that are said too quickly after each other are shown together. */
+function inTime(items: Message['items'], end: number): { text: string; start: number; end: number }[] {
+  const shown: { text: string; start: number; end: number }[] = []
+  for (const { text, at } of items) {
+    const last = shown.at(-1)
+    if (last && (at - last.start < SHORTEST || end - at < SHORTEST)) last.text += `，${text}`
+    else {
+      if (last) last.end = at
+      shown.push({ text, start: at, end })
+    }
+  }
+  return shown
+}
+
+export function drawTalkScene(
+  message: Message,
+  scene: PlottedScene,
+  stage: Stage,
+  motion: Motion,
+  counts: boolean,
+): Drawn {
+  const { grid, pace, plan } = stage
+  const { entry, position, comes } = scene
+  const { end } = entry
+  const id = `graphic-${position}`
+  const type = entry.kind === 'message' && entry.scene ? entry.scene.type.trim().replace(/\s+/g, '-') : message.kind
+  const { heading, figure } = message
+  const stays = end > plan.duration - 0.1
+  const opens = entry.start < OPENING
+  // The first picture of a video is complete; later on the presenter has to be back first.
+  const start = opens ? 0 : entry.start + (comes ? 0.75 * pace : 0)
+  const strip = (name: string, text: string, place: Place, more: Partial<Strips> = {}) =>
+    drawStrips(stage, { id: name, kind: `story-${type}`, text, place, most: 30, start, end, motion, stays, ...more })
+  if (message.kind === 'words') return strip(id, heading, grid.heading, { top: true })
+
+  // A heading stands large until there is something to say below it.
+  const first = message.items[0]!.at
+  const told = opens ? Math.max(first, READ) : first
+  const alone = heading && told - start >= READ - 0.01
+  const items = message.items.map(({ text, at }) => ({ text, at: Math.max(at, alone ? told : start) }))
+  const title = [
+    ...(alone ? [strip(`${id}-lead`, heading, grid.words, { end: told, opens, stays: false })] : []),
+    ...(heading
+      ? [strip(`${id}-heading`, heading, grid.heading, { start: alone ? told : start, top: true, most: 11 })]
+      : []),
+  ]
+  /** One thing after the other in the same place. */
+  const inTurn = (said: Message['items'], name: string, place: Place, more: Partial<Strips> = {}) =>
+    inTime(said, end).map((item, k, all) => {
+      const last = k === all.length - 1
+      const span = { start: Math.max(item.start, start), end: item.end, stays: stays && last }
+      return strip(k ? `${name}-${k}` : name, item.text, place, { ...span, ...more })
+    })
+  if (!figure) return join([...title, ...inTurn(items, id, grid.words)])
+  const [upper, lower] = divide(grid.words, [1.5, 1]).map(box => ({ ...box, edge: grid.words.edge }))
+  const from = items[0]!.at
+  const at = from + 0.3 * pace
+  return join([
+    ...title,
+    strip(id, figure, upper!, { start: from, most: 40 }),
+    ...inTurn(items.slice(1), `${id}-about`, lower!, { top: true, quiet: true }),
+    { blocks: [], steps: [], counts: counts ? countsOf(figure, `#${id}>.line`, at, Math.min(1, end - at)) : [] },
+  ])
+}

@@ -1,0 +1,50 @@
+import type { RenderPlan } from './render-plan.ts'
+import { fromCues } from './subtitle-track.ts'
+import type { SubtitleCue } from './subtitle-types.ts'
+import { saysTheSame } from './typesetting.ts'
+
+// A subtitle stays away while a large text of the picture says the same.
+
+interface LargeText {
+  start: number
+  end: number
+  text: string
+}
+
+/** The large texts of a video and when they show. */
+export function largeTexts({ title, duration, emphasis, graphics = [], scenes = [] }: RenderPlan): LargeText[] {
+  const items = scenes.flatMap(({ items, itemStarts, start, end, presenter, type }) =>
+    items.map((text, k) => {
+      const at = itemStarts[k] ?? start
+      const replaced = presenter === 'full' && type !== 'comparison' && type !== 'price'
+      return { start: at - 0.6, end: replaced ? (itemStarts[k + 1] ?? end) : end, text }
+    }),
+  )
+  return [
+    ...(title ? [{ start: 0, end: Math.min(3, duration), text: title }] : []),
+    ...emphasis.map(({ keyword, start, end }) => ({ start, end: Math.min(end, start + 3), text: keyword })),
+    ...graphics.map(({ text, start, end }) => ({ start, end, text })),
+    ...scenes.map(({ heading, start, end }) => ({ start, end, text: heading })),
+    ...items,
+  ]
+}
+
+const letters = (text: string) => text.replace(/[\p{P}\p{S}\s]/gu, '')
+
+/** The subtitles that are shown: not what can be read large, but always what the user has written. */
+export function shownSubtitles(plan: RenderPlan): SubtitleCue[] {
+  const cues = plan.subtitleCues ?? fromCues(plan.cues)
+  const { visualElements } = plan
+  if (!visualElements) return cues
+  const spoken = letters(plan.cues.map(({ text }) => text).join(''))
+  const large = largeTexts(plan)
+  // Beside a presenter who never fills the frame, everything that no scene covers is written large.
+  const allLarge = visualElements.presenterMode === 'fixed' && visualElements.presenter === 'circle'
+  const covered = [...(plan.scenes ?? []), ...plan.inserts, ...(plan.graphics ?? [])]
+  return cues.filter(({ text, start, end }) => {
+    if (!spoken.includes(letters(text))) return true
+    const middle = (start + end) / 2
+    if (allLarge && !covered.some(scene => scene.start < end && scene.end > start)) return false
+    return !large.some(other => other.start <= middle && middle < other.end && saysTheSame(other.text, text))
+  })
+}
