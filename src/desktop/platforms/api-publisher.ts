@@ -138,10 +138,9 @@ async function open<Media>(run: PublishRun, { messages, uploadPage }: ApiRoute<M
 async function findServices<Media>(run: PublishRun, route: ApiRoute<Media>, page: PublishPage) {
   const { bridge, messages, ready } = route
   const { id: jobId, platform } = run.delivery
-  const argument = { op: 'init', jobId, uid: run.delivery[apiKeys(platform).uid], origin: run.site.origin }
+  const argument = { op: 'init', jobId, uid: run.delivery[apiKeys(platform).uid] }
   let failure: unknown
   const found = await waitFor(run, ready, async () => {
-    failure = undefined
     const answer = await page.call<ApiReadiness>(bridge, argument, { readOnly: true }).catch(async error => {
       failure = error
       return { ready: false, login: await isLoggedOut(run) } as const
