@@ -1,6 +1,7 @@
 import type { AutopilotInput, BatchInput, BatchJob, DurationValidation } from '../creation/autopilot.ts'
 import type { OutputFrame } from '../creation/output-frame.ts'
 import type { TextResult, WritingPayload } from '../creation/writing-request.ts'
+import type { Head } from '../face/head.ts'
 import type { AvatarImageInput, AvatarProfileInput, AvatarVideoInput, VoiceExtraction } from '../library/avatar.ts'
 import type { PersonProfile } from '../library/avatar-profile.ts'
 import type { MediaInfo } from '../library/media.ts'
@@ -178,6 +179,7 @@ export interface Task<O extends Operation = Operation> {
   textResult?: TextResult
   retryTaskId?: string // the task that repeated this one at the user's wish
 
+  presenterHead?: Head | null // where a talk has it; null: it couldn't be found
   segments?: SpeechSegment[]
   talkSegments?: TalkRange[]
   alignmentSegments?: TalkRange[]

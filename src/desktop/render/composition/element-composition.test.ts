@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { Head } from '../../../shared/face/head.ts'
 import type { MaterialInsert, StoryboardScene, VisualAsset } from '../../../shared/video/render-plan.ts'
 import { presets } from '../../../shared/video/subtitle-styles.ts'
 import { normalizeVisualElements } from '../../../shared/video/visual-elements.ts'
@@ -7,7 +8,7 @@ import type { CompositionPlan } from './composition-plan.ts'
 import type { Block, Step } from './document.ts'
 import { elementComposition } from './element-composition.ts'
 import { type Box, bottomOf, overlap, rightOf } from './geometry.ts'
-import { type Face, gridOf } from './grid.ts'
+import { gridOf } from './grid.ts'
 import { focusWindow } from './material-focus.ts'
 import { chooseMaterialStyle, chooseMotion } from './option-choice.ts'
 
@@ -69,7 +70,7 @@ const FRAMES = [
 ] as const
 
 test('strips keep clear of the face wherever it is, of the subtitles and of each other', () => {
-  const faces: (Face | undefined)[] = [
+  const faces: (Head | undefined)[] = [
     undefined,
     { x: 0.5, y: 0.55, width: 0.5, height: 0.4 }, // low and large
     { x: 0.25, y: 0.4, width: 0.2, height: 0.3 }, // at the side

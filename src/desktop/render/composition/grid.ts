@@ -1,14 +1,7 @@
+import type { Head } from '../../../shared/face/head.ts'
 import { type Box, bottomOf, rightOf, type Size, unitOf } from './geometry.ts'
 
 // Where texts stand in a frame: around the face of whoever speaks, or beside the round window.
-
-/** The whole head of the presenter in the talk, by its middle and its size in fractions of the picture. */
-export interface Face {
-  x: number
-  y: number
-  width: number
-  height: number
-}
 
 export type Shape = 'upright' | 'square' | 'wide'
 export type Edge = 'left' | 'right'
@@ -32,7 +25,7 @@ export interface Grid {
   body: Box
 }
 
-const USUAL: Record<Shape, Face> = {
+const USUAL: Record<Shape, Head> = {
   upright: { x: 0.5, y: 0.41, width: 0.36, height: 0.3 },
   square: { x: 0.5, y: 0.34, width: 0.34, height: 0.46 },
   wide: { x: 0.5, y: 0.33, width: 0.16, height: 0.4 },
@@ -45,7 +38,7 @@ const shapeOf = ({ width, height }: Size): Shape =>
   height > 1.2 * width ? 'upright' : width > 1.2 * height ? 'wide' : 'square'
 
 /** `subtitles` is the upper edge of those at the usual place. */
-export function gridOf(frame: Size, subtitles: number, face?: Face): Grid {
+export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
   const { width, height } = frame
   const unit = unitOf(frame)
   const shape = shapeOf(frame)
@@ -68,7 +61,7 @@ export function gridOf(frame: Size, subtitles: number, face?: Face): Grid {
   }
 }
 
-function headBox({ x, y, width, height }: Face, frame: Size): Box {
+function headBox({ x, y, width, height }: Head, frame: Size): Box {
   const [across, down] = [width * frame.width, height * frame.height]
   return { left: x * frame.width - across / 2, top: y * frame.height - down / 2, width: across, height: down }
 }
