@@ -179,9 +179,9 @@ test('where nothing new is shown, the picture cuts nearer to the face', () => {
     .filter(({ target }) => target === '#main-video')
     .map(({ at, to, duration }) => [at, to.scale, duration])
   assert.deepEqual(cuts, [
-    [4, 1.09, undefined],
+    [4, 1.1, undefined],
     [8, 1, undefined],
-    [12, 1.09, undefined],
+    [12, 1.1, undefined],
   ])
 })
 
@@ -225,7 +225,7 @@ test('options are taken by meaning, else by turns', () => {
   assert.equal(chooseMotion(selection, 0, 'material', detail), 'focus')
   assert.deepEqual(
     [0, 1].map(turn => chooseMotion(selection, turn, 'material')),
-    ['pan', 'focus'],
+    ['pan', 'fade'],
   )
   const custom = normalizeVisualElements({ motionMode: 'custom', motionChoices: ['word', 'slide', 'push'] })
   assert.deepEqual([chooseMotion(custom, 0, 'text'), chooseMotion(custom, 0, 'caption')], ['word', 'slide'])

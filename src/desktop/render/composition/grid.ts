@@ -31,8 +31,8 @@ const USUAL: Record<Shape, Head> = {
   wide: { x: 0.5, y: 0.33, width: 0.16, height: 0.4 },
 }
 
-/** Now and then the picture comes so much nearer to the face. */
-export const NEARER = 1.09
+/** Now and then the picture comes so much nearer to the face. Its sides stay whole numbers of pixels. */
+export const NEARER = 1.1
 
 const shapeOf = ({ width, height }: Size): Shape =>
   height > 1.2 * width ? 'upright' : width > 1.2 * height ? 'wide' : 'square'
