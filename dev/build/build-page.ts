@@ -4,11 +4,13 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
 import { animationLibrary, posterFont } from '../../src/desktop/render/composition/document.ts'
+import { buildInPage } from './build-in-page.ts'
 
 const root = fileURLToPath(new URL('../..', import.meta.url))
 
 export async function buildPage(folder = join(root, 'build/page'), entry = 'src/page/main.ts') {
   await mkdir(folder, { recursive: true })
+  await buildInPage()
   await build({
     absWorkingDir: root,
     entryPoints: { page: entry, style: 'src/page/styles/page.css' },

@@ -13,6 +13,9 @@ import { confirmMaterialImport } from './library/materials/import-estimate.ts'
 import { mediaFile } from './library/media-file.ts'
 import { openLibrary } from './opening/open-library.ts'
 import { seedLibrary } from './opening/seeding.ts'
+import { publishers } from './platforms/publishers.ts'
+import { noPlatforms } from './publishing/no-platforms.ts'
+import { openPublishing } from './publishing/runtime.ts'
 import { taskKinds } from './task-kinds.ts'
 import type { Engine } from './tasks/engine.ts'
 import type { Dialogs } from './window/dialogs.ts'
@@ -60,9 +63,12 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
   engine.confirmMaterialImport = (files, projectId) => confirmMaterialImport(engine, dialogs, files, projectId)
   const libraryReady = seedLibrary(engine)
 
-  const publishing = new OnFirstUse<PublishingRuntime>(async () => {
-    throw new Error('发布功能暂不可用，请更新岚音口播后重试')
-  })
+  const publishing = new OnFirstUse<PublishingRuntime>(() =>
+    openPublishing({
+      ...{ folder: join(folder, 'Publishing'), engine, account, dialogs, publishers },
+      accounts: noPlatforms(account),
+    }),
+  )
   const background = new BackgroundWork(engine)
   const { version } = application
   const services = { engine, account, dialogs, publishing, background, libraryReady, version, website, quit }
@@ -78,10 +84,13 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
         .then(runtime => runtime.mediaResponse(request))
         .catch(() => new Response('Not available', { status: 404 })),
     async close() {
-      await publishing.current?.stop()
-      background.stop()
-      await libraryReady().catch(() => {}) // whoever waited for it was told
-      await engine.close()
+      try {
+        await publishing.current?.stop()
+      } finally {
+        background.stop()
+        await libraryReady().catch(() => {}) // whoever waited for it was told
+        await engine.close()
+      }
     },
   }
 }

@@ -1,3 +1,4 @@
+import type { Operation } from '../shared/tasks/task.ts'
 import { autopilotKind } from './autopilot/autopilot.ts'
 import { autopilotBatchKind } from './autopilot/batch.ts'
 import { avatarKinds } from './library/digital-people/kinds.ts'
@@ -7,7 +8,7 @@ import { narrationKinds } from './narration/kinds.ts'
 import { writeKind } from './narration/write.ts'
 import { publishCopyKind } from './publishing/copy/chat.ts'
 import { renderKind } from './render/kind.ts'
-import type { TaskKinds } from './tasks/kinds.ts'
+import type { TaskKind } from './tasks/kinds.ts'
 
 /** Every kind of task; each row comes from its feature. */
 export const taskKinds = {
@@ -20,4 +21,4 @@ export const taskKinds = {
   autopilot: autopilotKind,
   'autopilot-batch': autopilotBatchKind,
   'publish-copy': publishCopyKind,
-} satisfies TaskKinds
+} satisfies { [O in Operation]: TaskKind<O> }

@@ -10,15 +10,17 @@ import type {
 } from './library/avatar.ts'
 import type { FaceDetection } from './library/catalog.ts'
 import type { Character, CharacterView, Material, MaterialView, UserVoice } from './library/library.ts'
+import type { MusicInput } from './library/music.ts'
 import type { LibrarySettings } from './library/preferences.ts'
 import type { SpeechRequest } from './narration/speech-request.ts'
 import type { AvatarCapabilities, TalkCapabilities } from './narration/talk-capabilities.ts'
 import type { TalkPlan } from './narration/talk-cuts.ts'
 import type { TalkRequest } from './narration/talk-request.ts'
-import type { HostResources, StoredState, Work } from './page-state.ts'
+import type { HostResources, StoredState } from './page-state.ts'
 import type { PublishingOperation } from './publishing/operations.ts'
+import type { PublishingSnapshot } from './publishing/snapshot.ts'
 import type { RoutingSnapshot } from './tasks/routing.ts'
-import type { MusicInput, TaskResult, TaskView } from './tasks/task.ts'
+import type { TaskResult, TaskView } from './tasks/task.ts'
 import type { PackagingEdit } from './video/packaging-edit.ts'
 import type { OptionPreviewRequest, PlanRequest, RenderConfig, StylePreview } from './video/render-config.ts'
 
@@ -43,7 +45,7 @@ export interface Contract<Picked> {
 
   /** Typed call by call in the table of publishing. */
   publishingCall(name: PublishingOperation, args: unknown[]): unknown
-  publishingSnapshot(projectId: string): ProjectWorks
+  publishingSnapshot(projectId: string): PublishingSnapshot
 
   appInfo(): { name: string; version: string; dataDirectory: string }
   quitApp(): unknown
@@ -126,13 +128,6 @@ export interface Pushes {
   onWindowState: WindowState
 }
 export type PushName = keyof Pushes
-
-/** The finished works of a project, and what publishing adds for its screens. */
-export interface ProjectWorks {
-  tasks: Work[]
-  works: Work[]
-  [publishing: string]: unknown
-}
 
 export interface AccountHistory {
   items: unknown[]

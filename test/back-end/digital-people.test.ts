@@ -5,7 +5,7 @@ import { test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
 import { createCanvas } from '@napi-rs/canvas'
 import { pictures } from '../../dev/stand-ins/models/talk.ts'
-import type { TaskView } from '../../src/shared/tasks/task.ts'
+import type { Operation } from '../../src/shared/tasks/task.ts'
 import { openSignedIn } from './open.ts'
 
 pictures.small = true
@@ -14,23 +14,23 @@ const VERSIONS = { priceVersion: 3, configVersion: 1 }
 test('a suggested person is drawn, speaks, and becomes a presenter with their own voice', async t => {
   const { host, engine, fault, insight } = await openSignedIn(t)
   await host.resources(JSON.stringify({ projects: [{ id: 'p' }], works: [] }))
-  const made = async ({ id }: TaskView) => {
+  const made = async <O extends Operation>(operation: O, { id }: { id: string }) => {
     while (engine.inflight.has(id)) await setTimeout(20)
-    return engine.state.tasks.find(task => task.id === id)!
+    return engine.find(operation, id)!
   }
-  const { person, name } = await made(await host.avatarSuggest({ projectId: 'p', ...VERSIONS }))
+  const { person, name } = await made('avatar-profile', await host.avatarSuggest({ projectId: 'p', ...VERSIONS }))
   assert.ok(person?.gender && name)
 
   const wish = { projectId: 'p', name, ratio: '9:16', person, ...VERSIONS }
   await assert.rejects(host.avatarImage({ ...wish, ratio: '2:1' }), { message: '请填写形象名称、人物描述并选择画幅' })
   await fault({ endpoint: '/api/vocaret/avatar/images', how: 'drop', done: true })
-  const picture = await made(await host.avatarImage(wish))
+  const picture = await made('avatar-image', await host.avatarImage(wish))
   assert.deepEqual([picture.status, picture.submitted], ['unknown', true])
   await host.avatarResume(picture.id)
-  assert.equal((await made(picture as TaskView)).status, 'succeeded')
+  assert.equal((await made('avatar-image', picture)).status, 'succeeded')
 
   const look = { imageTaskId: picture.id, duration: 5, resolution: '768P', handMotion: 'LOW', ...VERSIONS } as const
-  const video = await made(await host.avatarVideo({ ...look, narration: '大家好，欢迎来到我的频道' }))
+  const video = await made('avatar-video', await host.avatarVideo({ ...look, narration: '大家好，欢迎来到我的频道' }))
   assert.deepEqual([video.status, video.voiceExtraction?.status], ['succeeded', 'succeeded'])
   const voice = engine.state.userVoices.find(({ id }) => id === video.voiceId)
   assert.ok(Math.abs(voice!.duration - 6) < 0.1, 'half a second of silence at each end')

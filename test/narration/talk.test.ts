@@ -79,7 +79,7 @@ async function goThrough(t: TestContext, road: Road): Promise<void> {
   const paid = ledger.filter(({ kind }) => kind === 'TASK_DEBIT').map(({ reference }) => reference)
   const segments = (engine.find('talk', video.id) as HighTalk).talkSegments ?? []
   const priced = road.talk?.quality === 'high' ? segments.map(({ requestId }) => requestId) : [video.id]
-  const timed = engine.state.tasks.find(task => task.alignment === alignment)!
+  const timed = engine.state.tasks.find(task => task.operation === 'align' && task.alignment === alignment)!
   assert.deepEqual(paid.sort(), [narration.id, ...priced, timed.id].sort())
   const uploads = operations[Object.keys(operations).find(key => key.endsWith(video.id))!]?.requests
   if (uploads) assert.equal(uploads.length, Math.max(1, segments.length))

@@ -1,6 +1,7 @@
 import { PRICES, SUMMARY } from '../../dev/stand-ins/account/prices.ts'
 import type { CreatorDraft, HostResources, StoredState, Work } from '../../src/page/state/types.ts'
 import type { AccountSnapshot } from '../../src/shared/account/account.ts'
+import type { TaskView } from '../../src/shared/tasks/task.ts'
 import { fonts, presets } from '../../src/shared/video/subtitle-styles.ts'
 import { createDefaultVisualElements } from '../../src/shared/video/visual-elements.ts'
 import { character, FRAME, material, type Stage, task, tasksOf } from './demo-work.ts'
@@ -128,7 +129,7 @@ export function demoData(): { account: AccountSnapshot; resources: HostResources
     state.creations!.push({ id, projectId, createdAt: at, updatedAt: made[0]?.updatedAt ?? at })
     state.creatorDrafts![id] = chosen
     if (stage === 'finished') {
-      const { id: workId, url, outputId, artifacts, quality } = made[0]!
+      const { id: workId, url, outputId, artifacts, quality } = made[0] as TaskView<'render'>
       chosen.planId = workId
       const record = { url, outputId, artifacts, quality, snapshot: { script, title, voiceId: chosen.voice! } }
       state.works!.push({ ...finished(workId, projectId, id, title, at), ...record })

@@ -48,7 +48,7 @@ export function task(operation: Operation, payload: object, fields: Partial<Task
     artifactURLs: {},
     creationId: links.creationId ?? links.projectId,
     ...fields,
-  }
+  } as TaskView
 }
 
 type Step = Partial<TaskView>

@@ -96,8 +96,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     outputId: done.outputId,
     url: done.url,
     outputFrame: done.payload.outputFrame,
-    plan: done.plan,
-    quality: done.quality,
+    ...(done.operation === 'render' && { plan: done.plan, quality: done.quality }),
     warnings: done.warnings ?? [],
     artifacts: done.artifacts,
     ...done.media,
@@ -124,7 +123,12 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
       pause(1000).then(() => run(work))
       throw new Error(message)
     }
-    notify(work, { ...outcome(work, scriptOf(work), presenterOf(work)), message: '', executing: false, ...ending })
+    notify(work, {
+      ...outcome(work, scriptOf(work), presenterOf(work)),
+      message: '',
+      executing: false,
+      ...ending,
+    } as Partial<TaskView>)
     return resultOf(work)
   }
   const start = (operation: Operation, payload: object) => {
@@ -145,7 +149,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
   const again =
     (subtitleMode: string) =>
     ({ planId, edits, ...owner }: { planId: string; edits?: Edits }, turn?: Turn) => {
-      const { plan, payload } = find(planId)
+      const { plan, payload } = find(planId) as TaskView<'render'>
       const { kind, cues, title } = edits ?? {}
       const changes = kind === 'subtitles' ? { subtitleCues: cues, subtitleEdited: true } : title ? { title } : {}
       return run(start('render', { ...payload, ...owner, subtitleMode }), turn, { plan: { ...plan!, ...changes } })
@@ -252,7 +256,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
       return { version: 1, duration: seconds, count, segments, fingerprint: 'f'.repeat(64) }
     },
     render: ({ planId = '', ...config }: RenderConfig, turn?: Turn) => {
-      const { plan, payload } = find(planId) ?? {}
+      const { plan, payload } = (find(planId) ?? {}) as Partial<TaskView<'render'>>
       if (payload && payload.mainId !== config.mainId) throw new Error('画面配置已变化，请重新预览')
       const work = Object.assign(start('render', config), { renderIntent: 'render' })
       return run(work, turn, plan && { plan })

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { PlatformWindow, PublishHost } from '../../src/desktop/publishing/run/host.ts'
+import type { PlatformWindow } from '../../src/desktop/browser/platform-window.ts'
+import type { PublishHost } from '../../src/desktop/publishing/run/host.ts'
 import type { PlatformAccount } from '../../src/shared/publishing/account.ts'
 import type { Delivery } from '../../src/shared/publishing/delivery.ts'
 import { aDelivery } from '../platforms/delivery.ts'

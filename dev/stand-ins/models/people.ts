@@ -1,4 +1,5 @@
 import { writeFile } from 'node:fs/promises'
+import { createCanvas } from '@napi-rs/canvas'
 import { hash } from '../../../src/desktop/base/digest.ts'
 import { presenterManifest } from '../../../src/desktop/base/resources.ts'
 import { type PersonProfile, profileFields } from '../../../src/shared/library/avatar-profile.ts'
@@ -35,10 +36,10 @@ export async function portray(order: PictureOrder): Promise<Product> {
   if (order.reference_image)
     return { content: Buffer.from(order.reference_image, 'base64'), facts: { content_type: 'image/png' } }
   const presenter = loadPresenter(cast(order), pictures.small ? 270 : 1080, order.ratio)
-  const { room, width, height } = presenter
-  const drawn = room.getContext('2d')
-  presenter.draw(drawn, {})
-  return { content: room.toBuffer('image/jpeg', 92), facts: { content_type: 'image/jpeg', width, height } }
+  const { width, height } = presenter
+  const canvas = createCanvas(width, height)
+  presenter.draw(canvas.getContext('2d'), {})
+  return { content: canvas.toBuffer('image/jpeg', 92), facts: { content_type: 'image/jpeg', width, height } }
 }
 
 /** Speaks a narration in the voice of whoever the picture shows, within so many seconds. */

@@ -9,6 +9,7 @@ import { Jobs, type Product, readForm } from './jobs.ts'
 import { keep, recollect } from './memory.ts'
 import { pitchOf } from './pitch.ts'
 import { recognise } from './recognition.ts'
+import { expectSpeaker } from './talk.ts'
 
 // Speech, alignment and recognition: one service with one list of jobs.
 
@@ -26,8 +27,10 @@ const jobs = new Jobs(2)
 const TASKS = '/v1/audio/tasks'
 
 async function say(id: string, order: SpeechOrder): Promise<Product> {
+  const voice = voiceOf(order)
+  expectSpeaker(voice)
   const speech = await speak(order.input, {
-    voice: voiceOf(order),
+    voice,
     emotion: order.emotion,
     strength: order.emotion_strength,
     durationFactor: order.duration_factor,

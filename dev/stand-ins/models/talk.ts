@@ -3,7 +3,10 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { ffmpeg, probe } from '../../../src/desktop/base/media.ts'
+import { presenterManifest } from '../../../src/desktop/base/resources.ts'
+import { presenterIds } from '../../content/presenters/drawing/presenter.ts'
 import { FPS, type Picture, type Size } from '../../content/presenters/film/film.ts'
+import { expect } from '../../content/presenters/film/painter.ts'
 import { recognise, type Sighting } from '../../content/presenters/film/recognise.ts'
 import { repeat } from '../../content/presenters/film/repeat.ts'
 import { talk } from '../../content/presenters/film/talk.ts'
@@ -42,6 +45,13 @@ export function listening({ at, direction }: Pick<Sighting, 'at' | 'direction'>)
 export function drawnAt(size: Size): Picture {
   const width = Math.min(pictures.small ? 270 : 1080, size.width)
   return { width, size: width === size.width ? undefined : size, preset: pictures.small ? 'ultrafast' : 'veryfast' }
+}
+
+/** Whose voice is heard is mostly seen next. */
+export function expectSpeaker(voice: string): void {
+  const own = presenterManifest().characters.find(({ voiceId }) => voiceId === voice)
+  const id = presenterIds.find(id => own?.file === `${id}.mp4`)
+  if (id) expect({ id, ratio: '9:16', width: pictures.small ? 270 : 1080 })
 }
 
 /** Works with files that are gone afterwards. */

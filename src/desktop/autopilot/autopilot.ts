@@ -23,6 +23,7 @@ export const phases = {
 } as const
 
 export const autopilotKind: TaskKind<'autopilot'> = {
+  drivesOthers: true,
   resume: (engine, { id }) => resume(engine, id),
   recoverable: (_, active) => active,
 }
@@ -189,14 +190,14 @@ function render({ engine, task, steps }: Run): Promise<TaskResult> {
 /** A render on this machine whose storyboard came back and failed its checks: the oldest one is planned anew. */
 const refusedRender = ({ state }: Engine, { mainId, payload }: Task<'autopilot'>): Task | undefined =>
   state.tasks.findLast(
-    ({ operation, payload: other, plan, planningAttempt, ...task }) =>
-      operation === 'render' &&
-      other.creationId === payload.creationId &&
-      other.mainId === mainId &&
-      other.executionMode === 'local' &&
+    task =>
+      task.operation === 'render' &&
+      task.payload.creationId === payload.creationId &&
+      task.payload.mainId === mainId &&
+      task.payload.executionMode === 'local' &&
       'modelResponse' in task &&
-      !plan &&
-      !!planningAttempt,
+      !task.plan &&
+      !!task.planningAttempt,
   )
 
 const bare = (text: string) => text.replace(/[\p{P}\p{Z}\s]/gu, '')

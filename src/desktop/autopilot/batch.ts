@@ -30,9 +30,15 @@ const ANGLES = [
 export const writingAngle = (position: number): string =>
   `${ANGLES[position % ANGLES.length]}，第${Math.floor(position / ANGLES.length) + 1}个不同切入点`
 
+/** Batches whose items are still being made, by their task. */
+const preparing = new Map<string, Promise<unknown>>()
+
 export const autopilotBatchKind: TaskKind<'autopilot-batch'> = {
+  drivesOthers: true,
   resume: (engine, { id }) => resume(engine, id),
-  recoverable: (_, active) => active,
+  recoverable: ({ id }, active) => active && !preparing.has(id),
+  driven: ({ payload }, all) =>
+    all.filter(task => task.operation === 'autopilot' && task.payload.batchId === payload.batchId).map(({ id }) => id),
 }
 
 export function counts({ jobs = [] }: Pick<Batch, 'jobs'>): BatchCounts {
@@ -95,9 +101,9 @@ export async function submit(engine: Engine, input: BatchRequest, steps: Steps =
   const batch = await engine.task('autopilot-batch', { batchId, projectId, creationIds, common, count })
   Object.assign(batch, { billingOwner: account?.user?.id, jobs: [] })
   await announce(engine, batch, 'queued', `正在准备批量创作 ${count} 条`)
-  const preparing = register(engine, batch).finally(() => engine.preparingBatches.delete(batch.id))
-  engine.preparingBatches.set(batch.id, preparing)
-  await preparing
+  const items = register(engine, batch).finally(() => preparing.delete(batch.id))
+  preparing.set(batch.id, items)
+  await items
   await announce(engine, batch, 'queued', `批量创作 ${count} 条 · 等待开始`)
   resume(engine, batch.id, steps).catch(() => {}) // stands on the batch
   return summary(engine, batch)
@@ -132,7 +138,7 @@ export async function resume(engine: Engine, id: string, steps: Steps = ownSteps
   if (batch.status === 'succeeded') return summary(engine, batch)
   return once(engine, batch, () =>
     inTurn(engine, async () => {
-      await engine.preparingBatches.get(id)
+      await preparing.get(id)
       await register(engine, batch)
       await work(engine, batch, steps)
       return summary(engine, batch)

@@ -5,10 +5,14 @@ const agent = new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout:
 
 export interface HttpCall extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
   timeout: number // milliseconds until the last byte of the answer
+  signal?: AbortSignal
 }
 
 export type HttpClient = (url: string, call: HttpCall) => Promise<Response>
 
 /** One HTTP call. A redirect fails it: what is sent goes to the address that was meant, or nowhere. */
-export const http: HttpClient = (url, { timeout, ...call }) =>
-  fetch(url, { ...call, dispatcher: agent, redirect: 'error', signal: AbortSignal.timeout(timeout) })
+export const http: HttpClient = (url, { timeout, signal, ...call }) => {
+  const limit = AbortSignal.timeout(timeout)
+  const stop = signal ? AbortSignal.any([signal, limit]) : limit
+  return fetch(url, { ...call, dispatcher: agent, redirect: 'error', signal: stop })
+}

@@ -1,5 +1,4 @@
 import { avatarCapabilities } from '../narration/talk/talk-capabilities.ts'
-import { worksSnapshot } from '../works/works-snapshot.ts'
 import type { HostOperations } from './host-bridge.ts'
 import { leaveSession, usePublishing } from './publishing.ts'
 import type { Services } from './services.ts'
@@ -43,5 +42,7 @@ export const accountOperations = ({ engine, account, publishing }: Services) =>
     publishingCall: {
       run: (name, args) => usePublishing(account, publishing, runtime => runtime.call(name, args)),
     },
-    publishingSnapshot: { run: projectId => worksSnapshot(engine, projectId) },
+    publishingSnapshot: {
+      run: projectId => usePublishing(account, publishing, runtime => runtime.snapshot(projectId)),
+    },
   }) satisfies Partial<HostOperations>

@@ -1,8 +1,11 @@
+import type { Task } from '../../shared/tasks/task.ts'
 import { clean } from '../deletion/local-cleanup.ts'
 import { resume as resumeAvatar } from '../library/digital-people/resume.ts'
 import { queueMaterialAnalysis, resumeMaterialBatch } from '../library/materials/material-analysis.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { TaskRecovery } from '../tasks/task-recovery.ts'
+
+const isTakingVoice = (task: Task) => task.operation === 'avatar-video' && task.voiceExtraction?.status === 'extracting'
 
 /** Work that goes on by itself once the page is up, until the application ends. */
 export class BackgroundWork {
@@ -24,8 +27,8 @@ export class BackgroundWork {
     const user = engine.account?.user?.id
     for (const { id, billing, billingOwner } of Object.values(materialBillings))
       if (!billing?.settled && (!billingOwner || billingOwner === user)) resumeMaterialBatch(engine, id).catch(() => {})
-    for (const { id, voiceExtraction, billingOwner } of tasks)
-      if (voiceExtraction?.status === 'extracting' && billingOwner === user) resumeAvatar(engine, id).catch(() => {})
+    for (const task of tasks)
+      if (isTakingVoice(task) && task.billingOwner === user) resumeAvatar(engine, task.id).catch(() => {})
     const pending = materials.filter(({ analysisStatus }) => analysisStatus === 'pending')
     queueMaterialAnalysis(
       engine,

@@ -1,3 +1,4 @@
+import type { PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
 import type { Account } from '../account/account.ts'
 import type { Engine } from '../tasks/engine.ts'
 import type { OnFirstUse } from './on-first-use.ts'
@@ -5,6 +6,8 @@ import type { OnFirstUse } from './on-first-use.ts'
 /** What the application needs of the publishing runtime. */
 export interface PublishingRuntime {
   call(name: string, args: unknown[]): Promise<unknown>
+  /** What the screens of one project read. */
+  snapshot(projectId: string): Promise<PublishingSnapshot>
   mediaResponse(request: Request): Promise<Response>
   /** The deliveries on their way at this moment. */
   publisher: { active: { size: number } }

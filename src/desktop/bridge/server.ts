@@ -4,7 +4,7 @@ import { createServer as createHttpServer, type IncomingMessage, type Server, ty
 import { extname, join, resolve, sep } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import type { ByteRange } from './local-media-response.ts'
+import type { ByteRange } from '../publishing/file-response.ts'
 
 // Serves the page and its media to the main window, and nothing to anybody else on this machine.
 

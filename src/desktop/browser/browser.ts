@@ -112,8 +112,8 @@ export class Browser {
     this.#ready.set(page, ready)
   }
 
-  /** Opens a window. It is born blank: one created with an address asks for that before it can be prepared. */
-  async open(url: string, window: Omit<Protocol.Target.CreateTargetRequest, 'url'> = {}): Promise<Session> {
+  /** A blank window. One created with an address asks for that before it can be prepared. */
+  async create(window: Omit<Protocol.Target.CreateTargetRequest, 'url'> = {}): Promise<Session> {
     const { targetId } = await this.session.send('Target.createTarget', {
       url: 'about:blank',
       newWindow: true,
@@ -121,6 +121,12 @@ export class Browser {
     })
     const page = this.pages.get(targetId)!
     await this.#ready.get(page)
+    return page
+  }
+
+  /** Opens a page in a window of its own and waits until it has loaded. */
+  async open(url: string, window: Omit<Protocol.Target.CreateTargetRequest, 'url'> = {}): Promise<Session> {
+    const page = await this.create(window)
     const loaded = new Promise<void>((resolve, reject) => {
       page.once('Page.loadEventFired', () => resolve())
       page.once('gone', () => reject(new Error(`${url}: the page is gone`)))
@@ -129,6 +135,12 @@ export class Browser {
     await page.send('Page.navigate', { url })
     await loaded
     return page
+  }
+
+  /** Reaches what isn't a page, such as a worker. */
+  async attach(targetId: string): Promise<Session> {
+    const { sessionId } = await this.session.send('Target.attachToTarget', { targetId, flatten: true })
+    return this.#connection.session(sessionId)
   }
 
   /** Where a page's window is and in which state. */

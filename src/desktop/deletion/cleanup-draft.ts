@@ -1,7 +1,6 @@
 import type { DeletionRequest } from '../../shared/contract.ts'
 import type { LibrarySettings } from '../../shared/library/preferences.ts'
 import type { StoredState } from '../../shared/page-state.ts'
-import type { Task } from '../../shared/tasks/task.ts'
 import type { EngineState } from '../tasks/state.ts'
 
 /** What decides beside the two states. */
@@ -44,6 +43,3 @@ export function mark(
 ): void {
   state[list] = [...new Set([...(state[list] ?? []), ...ids])]
 }
-
-/** The creation that a task was made for, or the project when it was made for none. */
-export const holderOf = ({ payload }: Task): string => payload.creationId || payload.projectId || ''

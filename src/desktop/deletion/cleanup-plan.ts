@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { DeletionRequest } from '../../shared/contract.ts'
 import type { StoredState } from '../../shared/page-state.ts'
+import { creationOf } from '../../shared/tasks/links.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { presenterOf, reconcile } from '../library/reconcile.ts'
 import { videoVoiceId } from '../library/voices/own-voices.ts'
@@ -42,7 +43,7 @@ export function planCleanup(
 
   mark(state, 'deletedCreationIds', holders)
   reconcile(page, state)
-  page.jobs = page.jobs?.filter(({ creationId, projectId }) => !holders.has(creationId || projectId || ''))
+  page.jobs = page.jobs?.filter(job => !holders.has(creationOf(job)))
   for (const assets of [page.trash?.assets ?? [], ...Object.values(page.assets ?? {})])
     assets.splice(0, assets.length, ...assets.filter(({ id }) => !resources.has(id)))
   if (request.kind !== 'appearance') mark(state, 'deletedMaterialIds', resources)
@@ -71,7 +72,7 @@ function dropPresenters({ state, presenters }: Draft, shown: Set<string>): void 
 
 /** The voice of a digital person that nobody saved goes with it, unless something speaks with it. */
 function dropVoices({ state, page, around, garbage }: Draft, removed: Task[]): void {
-  const gone = new Map(removed.filter(({ operation }) => operation === 'avatar-video').map(task => [task.id, task]))
+  const gone = new Map(removed.filter(task => task.operation === 'avatar-video').map(task => [task.id, task]))
   if (!gone.size) return
   const ids = Object.fromEntries(state.userVoices.flatMap(({ id }) => [[id], [`voice-${id}`]]))
   const { voices: _, removedAppearances, ...rest } = page as StoredState & { voices?: unknown }

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import type { DeletionRequest } from '../../shared/contract.ts'
 import type { Person, StoredState } from '../../shared/page-state.ts'
+import { creationOf } from '../../shared/tasks/links.ts'
 import { presenterOf } from '../library/reconcile.ts'
-import { type Draft, holderOf, mark } from './cleanup-draft.ts'
+import { type Draft, mark } from './cleanup-draft.ts'
 import { references } from './media-references.ts'
 
 /** What each kind of deletion takes away by itself; what follows from that is the same for all. */
@@ -66,7 +67,7 @@ function emptyProject({ request: { id }, state, page, holders, people, presenter
     if (people.has(person)) for (const appearance of appearances) presenters.add(presenterOf(appearance))
   holders.add(id)
   for (const creation of page.creations ?? []) if (creation.projectId === id) holders.add(creation.id)
-  for (const task of state.tasks) if (task.payload.projectId === id) holders.add(holderOf(task))
+  for (const task of state.tasks) if (task.payload.projectId === id) holders.add(creationOf(task.payload))
   for (const material of state.materials) if (material.projectId === id) resources.add(material.id)
   for (const map of [page.projectPeople, page.assets, page.drafts, page.creation, page.avatarDrafts]) delete map?.[id]
   for (const [creation, draft] of Object.entries(page.creatorDrafts ?? {}))
@@ -101,7 +102,10 @@ function assertUnsaved({ request: { id, projectId }, around, state, page }: Draf
     throw new Error('这条形象不属于当前账号或工程')
   if (!['succeeded', 'failed'].includes(task.status) || around.isRunning(id) || task.billing?.pending)
     throw new Error('形象仍在处理或结果待核对，请结束后再删除')
-  if (task.savedCharacterId || state.characters.some(({ avatarTaskId }) => avatarTaskId === id))
+  if (
+    ('savedCharacterId' in task && task.savedCharacterId) ||
+    state.characters.some(({ avatarTaskId }) => avatarTaskId === id)
+  )
     throw new Error('该形象已保存，请到出镜形象中移除')
   if (state.tasks.some(({ payload }) => payload.imageTaskId === id))
     throw new Error('这张图片已用于形象视频，请先删除对应未保存视频')

@@ -1,7 +1,8 @@
 import { join } from 'node:path'
+import { creationOf, wholeOf } from '../../shared/tasks/links.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import type { DetachedReceipt } from '../tasks/state.ts'
-import { type Draft, holderOf } from './cleanup-draft.ts'
+import type { Draft } from './cleanup-draft.ts'
 import { references } from './media-references.ts'
 
 // Which tasks go with what is deleted. A task whose end is open at a service is never erased, and neither is one that
@@ -41,22 +42,22 @@ const byId = (tasks: Task[]): Record<string, Task> => Object.fromEntries(tasks.m
 function addDependents({ state, page, holders, presenters, owned }: Draft, shown: Set<string>): void {
   const gone = (presenter: string | undefined) => presenters.has(presenter!) && !shown.has(presenter!)
   for (const task of state.tasks) {
-    const { id, operation, payload, savedCharacterId } = task
-    if (holders.has(holderOf(task)) || (operation === 'character-analysis' && gone(payload.characterId))) owned.add(id)
-    if (operation !== 'avatar-video') continue
+    const { id, operation, payload } = task
+    if (holders.has(creationOf(task.payload)) || (operation === 'character-analysis' && gone(payload.characterId)))
+      owned.add(id)
+    if (task.operation !== 'avatar-video') continue
+    const { savedCharacterId } = task
     const saved = state.characters.find(one => one.avatarTaskId === id || one.id === savedCharacterId)
     if (!gone(saved?.id)) continue
     owned.add(id)
-    if (payload.imageTaskId) owned.add(payload.imageTaskId)
+    if (task.payload.imageTaskId) owned.add(task.payload.imageTaskId)
   }
   for (const [project, draft] of Object.entries(page.avatarDrafts ?? {}))
     if (draft.saved && owned.has(draft.videoTaskId!)) delete page.avatarDrafts![project]
 
-  const isPart = ({ payload: { segmentOf, localSegmentOf, alignmentParent } }: Task) =>
-    [segmentOf, localSegmentOf, alignmentParent].some(whole => owned.has(whole!))
   for (let before = -1; before < owned.size; ) {
     before = owned.size
-    for (const task of state.tasks) if (isPart(task)) owned.add(task.id)
+    for (const task of state.tasks) if (owned.has(wholeOf(task)!)) owned.add(task.id)
   }
 }
 
@@ -75,7 +76,7 @@ function assertFree(draft: Draft, affected: Task[]): void {
   const blocks = (task: Task) => busy(task) && !canWait(draft, task) && !(task.detached && !around.isRunning(task.id))
   const blocking = affected.find(blocks) ?? state.tasks.find(task => !task.detached && busy(task) && uses(draft, task))
   if (!blocking) return
-  const title = titles[holderOf(blocking)]?.title || '相关创作'
+  const title = titles[creationOf(blocking.payload)]?.title || '相关创作'
   const message = `“${title}”仍在处理或等待核对，请先在AI创作中处理或移除该记录，再移除素材`
   throw Object.assign(new Error(message), { code: 'RESOURCE_IN_USE' })
 }
@@ -93,7 +94,7 @@ function detach(draft: Draft, task: Task): [string, Task][] {
   const outcome = task.detachedOutcome ?? (ENDED.has(task.status) ? task.status : undefined)
   const isCharging = !!task.billing?.pending || task.localBilling?.phase === 'completing'
   const open = task.detached || canWait(draft, task)
-  if (!open && !(isCharging && holders.has(holderOf(task)))) return []
+  if (!open && !(isCharging && holders.has(creationOf(task.payload)))) return []
   if (outcome && !isCharging) {
     state.detachedReceipts = { ...state.detachedReceipts, [task.id]: receipt(task, outcome) }
     return []
@@ -103,10 +104,11 @@ function detach(draft: Draft, task: Task): [string, Task][] {
 }
 
 function receipt(task: Task, outcome: string): DetachedReceipt {
-  const { operation, billingOwner, remoteId, detachedAt, localBilling, talkSegments = [] } = task
+  const { operation, billingOwner, remoteId, detachedAt, localBilling } = task
+  const segments = task.operation === 'talk' ? (task.talkSegments ?? []) : []
   return {
     operation,
-    creationId: holderOf(task),
+    creationId: creationOf(task.payload),
     billingOwner,
     remoteId,
     outcome,
@@ -114,7 +116,7 @@ function receipt(task: Task, outcome: string): DetachedReceipt {
     operationId: (localBilling?.response as { operation_id?: string } | undefined)?.operation_id,
     deviceId: localBilling?.request?.device_id,
     billingPhase: localBilling?.phase,
-    segmentRequests: talkSegments.flatMap(part => (part as { requestId?: string }).requestId || []),
+    segmentRequests: segments.flatMap(part => (part as { requestId?: string }).requestId || []),
   }
 }
 
@@ -134,13 +136,13 @@ function withSources(tasks: Task[], ids: string[]): Set<string> {
 
 /** What a saved work needs of the task that made it. */
 function stub(task: Task): Task {
-  const { id, operation, payload, fingerprint, createdAt, updatedAt, outputId, artifacts = {}, media, quality } = task
+  const { id, operation, payload, fingerprint, createdAt, updatedAt, outputId, artifacts = {}, media } = task
   const { projectId, subtitleMode, executionMode, billingMode, routingVersion } = payload
   const route = { executionMode, billingMode, routingVersion }
   return {
     id,
     operation,
-    payload: { projectId, creationId: holderOf(task), subtitleMode, ...route } as Task['payload'],
+    payload: { projectId, creationId: creationOf(task.payload), subtitleMode, ...route },
     fingerprint,
     status: 'succeeded',
     createdAt,
@@ -148,7 +150,7 @@ function stub(task: Task): Task {
     outputId,
     artifacts,
     media,
-    quality,
+    ...(task.operation === 'render' && { quality: task.quality }),
     artifactOnly: true,
-  }
+  } as Task
 }

@@ -61,7 +61,7 @@ test('a creation goes with what only it used; open work and saved videos outlive
   const result = await clean(engine, { ...request, archivePending: true })
   assert.deepEqual(ids(state.tasks), ['draft', 'open', 'other', 'render', 'speech'])
   const found = Object.fromEntries(state.tasks.map(one => [one.id, one]))
-  assert.deepEqual([found.render?.artifactOnly, found.render?.quality], [true, { ok: true }])
+  assert.deepEqual([found.render?.artifactOnly, (found.render as Task<'render'>).quality], [true, { ok: true }])
   assert.deepEqual([found.open?.detached, found.draft?.detached, found.speech?.detached], [true, true, undefined])
   assert.deepEqual(
     left('outputs/talk.mp4', 'outputs/part.mp4', 'outputs/render.mp4', 'outputs/speech.mp4', 'renders/talk'),

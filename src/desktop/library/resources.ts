@@ -4,6 +4,7 @@ import { fonts, presets } from '../../shared/video/subtitle-styles.ts'
 import { catalog, isIntact, shipped, soundEffects, voiceReferences } from '../base/resources.ts'
 import { resource } from '../narration/speech/voices.ts'
 import type { Engine } from '../tasks/engine.ts'
+import { kindOf } from '../tasks/kinds.ts'
 import { materials } from './materials/material-analysis.ts'
 import { characters } from './presenters/presenter-import.ts'
 import { voices } from './voices/own-voices.ts'
@@ -27,12 +28,11 @@ export async function libraryResources(engine: Engine) {
   }
 }
 
-/** Every task but those in which other accounts made digital people. */
+/** Every task but those of other accounts that only their owner may see. */
 export const taskViews = (engine: Engine): TaskView[] =>
   engine.state.tasks
     .filter(
-      ({ operation, billingOwner }) =>
-        !operation.startsWith('avatar-') || !engine.account || billingOwner === engine.account.user?.id,
+      task => !kindOf(engine.kinds, task).refusal || !engine.account || task.billingOwner === engine.account.user?.id,
     )
     .map(task => engine.taskView(task))
 

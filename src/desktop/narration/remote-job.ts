@@ -5,8 +5,9 @@ import { hash } from '../base/digest.ts'
 import type { ModelCall } from '../models/gateway.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { makeOutputFolder, outputFile, validDownload } from '../tasks/execution.ts'
-import { type ProgressAnswer, progressSnapshot } from '../tasks/task-progress.ts'
+import { kindOf } from '../tasks/kinds.ts'
 import { acceptPart, writePart } from './outputs.ts'
+import { type ProgressAnswer, progressSnapshot } from './task-progress.ts'
 
 // Work that a model service does for a task. It is sent once; from then on it is only asked for.
 
@@ -117,23 +118,23 @@ async function fetchOutput(engine: Engine, task: Task, route: string, answer: Mo
 }
 
 async function takeOutput(engine: Engine, task: Task, route: string, told: ServerResult): Promise<void> {
-  const { resultPath, adopt } = engine.kinds[task.operation]!
-  const bytes = await engine.gateway.request(route + resultPath)
+  const kind = kindOf(engine.kinds, task)
+  const bytes = await engine.gateway.request(route + kind.resultPath)
   await makeOutputFolder(engine)
   const target = outputFile(engine, task)
   const part = `${target}.part`
   await writePart(part, bytes)
   if (told.bytes !== undefined && bytes.length !== told.bytes) throw new Error('下载大小校验不一致')
-  // A talk is judged by its streams and its length instead.
-  if (task.operation !== 'talk' && told.sha256 && hash(bytes) !== told.sha256) throw new Error('配音校验失败')
-  if (adopt) {
-    const result = adopt(engine, task as never, bytes.toString())
+  // What has a check of its own is judged by that instead.
+  if (!kind.accepts && told.sha256 && hash(bytes) !== told.sha256) throw new Error('配音校验失败')
+  if (kind.adopt) {
+    const result = kind.adopt(engine, task, bytes.toString())
     await rename(part, target)
     return engine.notify(task, 'succeeded', result)
   }
   await engine.notify(task, 'downloading', { stage: 'checking' })
   await acceptPart(engine, task, [part, target], {
-    accepts: media => validDownload(task, media, told),
+    accepts: media => validDownload(kind, media, told),
     otherwise: '生成结果音视频或口播时长与服务端不一致',
   })
 }

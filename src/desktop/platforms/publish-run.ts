@@ -3,6 +3,7 @@ import type { Delivery } from '../../shared/publishing/delivery.ts'
 import type { CoverAspect } from '../../shared/publishing/draft.ts'
 import type { LateCheckResult } from '../../shared/publishing/operations.ts'
 import type { PlatformId } from '../../shared/publishing/platforms.ts'
+import type { Key } from '../browser/keys.ts'
 
 // All that a publisher has in its hands: one delivery, from taking its window to giving it back. Publishing makes it;
 // a publisher keeps no records, windows or accounts of its own, and reports only by `update`.
@@ -23,7 +24,7 @@ export interface PublishPage {
   setFile(selector: string, file: string, options?: { pierce?: boolean }): Promise<void>
   point(kind: 'move' | 'click', x: number, y: number): Promise<void>
   type(text: string): Promise<void>
-  press(key: string): Promise<void>
+  press(key: Key): Promise<void>
   show(): Promise<void>
   /** What the page's own scripts report through the console, from its main frame only. */
   onReceipt(prefix: string, listener: (text: string) => void): () => void

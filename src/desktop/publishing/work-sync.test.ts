@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { openWorkshop } from '../../../dev/stand-ins/account/workshop.ts'
@@ -82,8 +82,16 @@ test('finished videos of the page can be published, each by who made it, and not
   assert.equal(readFileSync(copy, 'utf8'), 'a2', 'a video that was made anew takes the place of the old one')
   assert.deepEqual([publishing.draft('a')?.title, visible()], ['我的标题', ['b', 'lost', 'a']])
   purgeLibrary({ store, project: key, kind: 'work', id: 'bin' })
+  await writePageState(engine, page)
   await sync.sync()
   assert.deepEqual([cleared, visible()], [['bin'], ['b', 'lost', 'a']])
+
+  const { output_path: lost } = store.task('lost')
+  page.works = page.works.filter(({ id }) => id !== 'lost')
+  engine.state.deletedWorkIds = ['lost']
+  await writePageState(engine, page)
+  await sync.sync()
+  assert.deepEqual([visible(), existsSync(lost!)], [['b', 'a'], false], 'deleted from the page, it is gone from here')
 
   session.owner = 'you'
   rmSync(file('b'))

@@ -4,8 +4,9 @@ import { join } from 'node:path'
 import type { Project, Work } from '../../shared/page-state.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { hash } from '../base/digest.ts'
+import { fileStamp, stampText } from '../base/file-stamp.ts'
 import { JsonFile } from '../base/json-file.ts'
-import { readPageState } from '../library/page-state.ts'
+import { pageStateFile, readPageState } from '../library/page-state.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { inBin, isPurged } from '../works/bin/recycle-bin.ts'
 import { type Job, now, parsed, type WorkConfig } from '../works/database/records.ts'
@@ -48,6 +49,8 @@ export class WorkSync {
   readonly #options: WorkSyncOptions
   #pass?: Promise<void>
   #next?: Promise<void>
+  /** What the page's state was when all of it had been brought. */
+  #brought?: string
 
   constructor(options: WorkSyncOptions) {
     this.#options = options
@@ -81,21 +84,54 @@ export class WorkSync {
     const { engine, owner } = this.#options
     const whose = owner()
     if (!whose) return
+    const page = fileStamp(pageStateFile(engine))
+    const state = `${whose} ${page && stampText(page)} ${engine.state.deletedWorkIds?.length}`
+    if (state === this.#brought) return
+    this.#brought = undefined
     const { projects = [], works = [] } = (await readPageState(engine)) ?? {}
     const keys = new Map(projects.map(({ id }) => [id, projectKey(whose, id)]))
     this.#bringProjects(whose, projects, keys)
+    const isAll = [await this.#forget(whose, new Set(works.map(({ id }) => id)))]
     const tasks = new Map(engine.state.tasks.map(task => [task.id, task]))
-    for (const work of works as Work[]) {
-      const project = keys.get(work.projectId ?? '')
-      const task = tasks.get(work.id)
+    const brought: SourceMap['works'] = {}
+    for (const work of works) {
+      const { id, projectId, outputId = '' } = work
+      const project = keys.get(projectId)
+      const task = tasks.get(id)
+      if (!project || !isFinished(task, work, engine.account?.user?.id)) continue
       try {
-        if (project && (await this.#isWanted(work, whose, project)) && isFinished(task, work, engine.account?.user?.id))
-          await this.#bringWork(work, task, whose, project)
+        if (await this.#isHere(work, whose, project)) continue
+        await this.#bringWork(work, task, whose, project)
+        brought[id] = { owner: whose, sourceOutputId: outputId }
       } catch {
-        // Its video is gone or can't be copied now: the others are brought, and the next pass tries it again.
+        isAll.push(false) // its video is gone or in use: the others are brought, and the next pass tries it again
       }
-      if (owner() !== whose) return
+      if (owner() !== whose) break
     }
+    this.map.change(map => Object.assign(map.works, brought))
+    if (isAll.every(Boolean)) this.#brought = state
+  }
+
+  /** What the user has deleted from the page's works is gone from here too, once nobody publishes it any more. */
+  async #forget(owner: string, shown: Set<string>): Promise<boolean> {
+    const { engine, store, storage, isBusy } = this.#options
+    let isAll = true
+    for (const id of engine.state.deletedWorkIds ?? []) {
+      if (this.map.value.works[id]?.owner !== owner || shown.has(id)) continue
+      if (isBusy(id)) {
+        isAll = false
+        continue
+      }
+      if (isPurged(store, 'work', id) || inBin(store, 'work', id)) continue
+      const [row] = store.rawRows<Job>('SELECT * FROM tasks WHERE id = ?', id)
+      if (row?.output_path) await rm(row.output_path, { force: true })
+      store.transaction(() => store.run('DELETE FROM tasks WHERE id = ?', id))
+      storage.records.change(records => {
+        records.owned = records.owned.filter(({ path }) => path !== row?.output_path)
+      })
+      this.map.change(({ works }) => delete works[id])
+    }
+    return isAll
   }
 
   #bringProjects(owner: string, projects: Project[], keys: Map<string, string>): void {
@@ -119,28 +155,31 @@ export class WorkSync {
     })
   }
 
-  /** Not somebody else's, not thrown away, not in use, and not there already. */
-  async #isWanted({ id, outputId }: Work, owner: string, project: string): Promise<boolean> {
+  /** Nothing is to be done for it: it is there, or thrown away, or somebody else's. Fails while it is in use. */
+  async #isHere({ id, outputId }: Work, owner: string, project: string): Promise<boolean> {
     const { store, isBusy, clearSource } = this.#options
     const known = this.map.value.works[id]
-    if (known && known.owner !== owner) return false
+    if (known && known.owner !== owner) return true
     if (isPurged(store, 'work', id)) {
       if (known) await clearSource(id)
-      return false
+      return true
     }
-    if (inBin(store, 'work', id)) return false
+    if (inBin(store, 'work', id)) return true
     const [row] = store.rawRows<Job>('SELECT * FROM tasks WHERE id = ?', id)
-    if (!row) return true
-    if (known?.sourceOutputId === outputId && exists(row.output_path)) return false
+    if (!row) return false
+    if (known?.sourceOutputId === outputId && exists(row.output_path)) return true
     const theirs = parsed<WorkConfig>(row.config)?.owner
-    return row.project_id === project && (!theirs || theirs === owner) && !isBusy(id)
+    if (row.project_id !== project || (theirs && theirs !== owner)) return true
+    if (isBusy(id)) throw new Error('请先处理此作品的发布任务')
+    return false
   }
 
   async #bringWork(work: Work, task: FinishedTask, owner: string, project: string): Promise<void> {
     const { engine, store, storage, publishing } = this.#options
     const { id, outputId = '', title = '' } = work
     const [row] = store.rawRows<Job>('SELECT * FROM tasks WHERE id = ?', id)
-    const file = join(storage.workDirectory(project), `${id}-${safeName(title || '口播作品', '.mp4')}`)
+    const folder = storage.workDirectory(project)
+    const file = row?.output_path ?? join(folder, `${id}-${safeName(title || '口播作品', '.mp4')}`)
     const known = this.map.value.works[id]
     if (!exists(file) || (known && known.sourceOutputId !== outputId)) await put(engine.file(outputId), file)
     storage.register(project, file, 'work')
@@ -164,9 +203,6 @@ export class WorkSync {
       }),
     )
     startDraft(publishing, id, title)
-    this.map.change(({ works }) => {
-      works[id] = { owner, sourceOutputId: outputId }
-    })
   }
 }
 
@@ -187,7 +223,7 @@ function configOf(work: Work, task: FinishedTask, owner: string, row: Job | unde
     owner,
     sourceKind: task.operation === 'talk' ? 'talk' : 'packaged',
     videoQuality: quality,
-    cues: task.plan?.cues ?? [],
+    cues: (task.operation === 'render' && task.plan?.cues) || [],
     media: task.media ?? {},
     ai: { ...chosen?.ai, brief: work.snapshot?.script ?? '', count: 1 },
   }

@@ -1,3 +1,4 @@
+import { creationOf } from '../../shared/tasks/links.ts'
 import type { Task, TaskResult } from '../../shared/tasks/task.ts'
 import { isOrdered } from '../../shared/video/generated-motion.ts'
 import type { RenderConfig, RenderInput } from '../../shared/video/render-config.ts'
@@ -10,7 +11,7 @@ import { configMatches } from './planning/packaging.ts'
 import { renderBody } from './render-body.ts'
 import { RENDERER } from './renderer-version.ts'
 import { arrange } from './sound-effects.ts'
-import { captionPresets, creationOf, findSpeech, frameOf, MISSING_MATERIALS } from './sources.ts'
+import { captionPresets, findSpeech, frameOf, MISSING_MATERIALS } from './sources.ts'
 
 // Turns a talking video into the finished video of a creation, or only into its plan.
 

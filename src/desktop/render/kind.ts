@@ -2,16 +2,31 @@ import { hasMedia } from '../narration/outputs.ts'
 import type { TaskKind } from '../tasks/kinds.ts'
 import { renderDerived } from './planning/plan-operations.ts'
 
+const STALLED_AFTER = 120_000
 const CAPTURING = ['capture', 'encoding', 'assemble', 'checking']
 
 export const renderKind: TaskKind<'render'> = {
   capability: ({ generatedMotion }) => (generatedMotion ? 'MOTION' : 'STORYBOARD'),
   resume: renderDerived,
-  recoverable({ payload, status, storyboardChunks, plan, renderIntent, stage }, active) {
+  countsAttempts: true,
+  recoverable(task, active) {
+    const { payload, status, storyboardChunks, plan, renderIntent, stage } = task
+    if (task.localPlanningExhausted || task.retryTaskId) return false // the user decides, or has decided
     if (payload.executionMode === 'local') return active
     if (storyboardChunks) return ['interrupted', 'unknown', 'running'].includes(status)
     const wanted = renderIntent === 'render' || CAPTURING.includes(stage!)
     return ['interrupted', 'unknown'].includes(status) && !!plan && wanted
   },
+  holdsEnough: ({ plan, planningAttempt }) => !!plan || !planningAttempt,
+  isStalled: ({ lastProgressAt }) => !!lastProgressAt && Date.now() - lastProgressAt > STALLED_AFTER,
+  repair(task, wasRunning) {
+    const { plan, payload } = task
+    if (!plan && task.stage === 'planning')
+      task.planningAttempt ??= { state: 'unknown', startedAt: task.updatedAt ?? task.createdAt }
+    if (wasRunning)
+      Object.assign(task, { status: plan ? 'interrupted' : 'unknown', message: '上次合成已中断，可继续原方案' })
+    if (plan) payload.requestedMaterials ??= payload.materials ?? []
+  },
+  result: ({ plan, quality }) => ({ plan, quality }),
   complete: (engine, task) => (task.status === 'planned' ? (task.plan?.duration ?? 0) > 0 : hasMedia(engine, task)),
 }

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import type { Task } from '../../shared/tasks/task.ts'
+import type { RenderRecord } from '../../shared/video/render-config.ts'
 import { candidate, commit } from './render-receipt.ts'
 
 test('only the video that the renderer finished is taken up again', async t => {
@@ -11,7 +11,7 @@ test('only the video that the renderer finished is taken up again', async t => {
   t.after(() => rmSync(folder, { recursive: true }))
   const [final, part] = [join(folder, 'a.mp4'), join(folder, 'a.part.mp4')]
   const files = [final, part]
-  const task: Pick<Task, 'renderReceipt'> = {}
+  const task: Pick<RenderRecord, 'renderReceipt'> = {}
   const log = (text: string) => writeFileSync(join(folder, 'render.log'), text)
 
   writeFileSync(part, 'video')

@@ -1,11 +1,11 @@
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Task } from '../../shared/tasks/task.ts'
+import type { RenderRecord } from '../../shared/video/render-config.ts'
 import { hashFile } from '../base/digest.ts'
 
 // A render that is taken up again finds the video that its own renderer finished, and no other file.
 
-type Rendered = Pick<Task, 'renderReceipt'>
+type Rendered = Pick<RenderRecord, 'renderReceipt'>
 
 export async function commit(task: Rendered, file: string, save: () => Promise<void>): Promise<void> {
   task.renderReceipt = { bytes: statSync(file).size, sha256: await hashFile(file), completedAt: Date.now() }

@@ -14,9 +14,6 @@ import { arrange } from './sound-effects.ts'
 
 export const MISSING_MATERIALS = '部分插入素材不可用，已保留人物画面继续制作'
 
-export const creationOf = ({ creationId, projectId }: { creationId?: string; projectId?: string }) =>
-  creationId ?? projectId
-
 /** The frame in which a talk is composed: that of its video. */
 export const frameOf = (talk: Task<'talk'>): OutputFrame =>
   talk.payload.resolution ? mediaFrame(talk.media!) : deriveOutputFrame({ metadata: talk.media })

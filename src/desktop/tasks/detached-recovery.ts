@@ -1,11 +1,13 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { creationOf } from '../../shared/tasks/links.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import type { Account } from '../account/account.ts'
 import { TRANSPORT } from '../account/wire.ts'
 import { requestKey } from '../models/request-key.ts'
 import type { Engine } from './engine.ts'
+import { kindOf } from './kinds.ts'
 
 // Tasks whose creation was removed while they were open. They are never continued: the service is asked how they ended,
 // and then what is left of the creation goes too.
@@ -36,32 +38,24 @@ function forgotten(error: Error & { status?: number }): string {
 
 /** How the task ended at its service, "archived" when there is nobody to ask, nothing while it is open. */
 async function findOutcome(engine: Engine, account: Account, task: Task): Promise<string | undefined> {
-  const { operation, status, payload, remoteId } = task
+  const { status, payload, remoteId } = task
   if (['succeeded', 'failed', 'cancelled'].includes(status)) return status
   if (payload.executionMode === 'local') return task.localBilling?.phase === 'completing' ? undefined : 'archived'
-  const parts = highQualityParts(task)
-  if (parts) {
-    for (const { requestId, submitted, status: known } of parts) {
+  const kind = kindOf(engine.kinds, task)
+  const requests = kind.requests?.(task)
+  if (requests) {
+    for (const { route, id, submitted, status: known } of requests) {
       if (!submitted || hasEnded(known)) continue
-      if (!isId(requestId)) return 'archived'
-      if (!hasEnded(await ask(account, task.id, `/api/vocaret/avatar/tasks/${requestId}`))) return undefined
+      if (!isId(id)) return 'archived'
+      if (!hasEnded(await ask(account, task.id, route + id))) return undefined
     }
     return 'archived'
   }
-  const route = engine.kinds[operation]?.statusRoute
+  const route = kind.statusRoute
   if (!route || !isId(remoteId)) return 'archived'
   const state = await ask(account, task.id, route + remoteId)
   return hasEnded(state) ? state : undefined
 }
-
-interface HighQualityPart {
-  requestId?: string
-  submitted?: boolean
-  status?: string
-}
-
-const highQualityParts = ({ payload, talkSegments }: Task): HighQualityPart[] | undefined =>
-  'quality' in payload && payload.quality === 'high' ? (talkSegments as HighQualityPart[] | undefined) : undefined
 
 /** Reads a state without a charge of its own: the question belongs to an operation that is over for the user. */
 async function ask(account: Account, task: string, route: string): Promise<string | undefined> {
@@ -86,8 +80,8 @@ export type RemoveCreation = (creationId: string, frontendState: string) => Prom
 /** A removed creation whose detached tasks have come to an end, once nothing else is at work. */
 export function finishedCreation(engine: Engine): string | undefined {
   if (engine.inflight.size || engine.localManager?.jobs.size || !existsSync(pageState(engine))) return undefined
-  const payload = engine.state.tasks.find(isOver)?.payload
-  return payload?.creationId ?? payload?.projectId
+  const over = engine.state.tasks.find(isOver)
+  return over && creationOf(over.payload)
 }
 
 export const sweep = async (engine: Engine, creation: string, remove: RemoveCreation) =>

@@ -6,6 +6,7 @@ import test from 'node:test'
 import type { ProgressEvent } from '../../shared/contract.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { stable } from '../base/digest.ts'
+import { renderKind } from '../render/kind.ts'
 import { Engine } from './engine.ts'
 import { fingerprint } from './local-routing.ts'
 
@@ -51,7 +52,7 @@ test('work that the end of the process cut off is told as such, without an event
     materials: [{ id: 'm', analysisStatus: 'running' }],
   })
   const events: ProgressEvent[] = []
-  const { state } = new Engine(root, { emit: event => events.push(event) })
+  const { state } = new Engine(root, { kinds: { render: renderKind }, emit: event => events.push(event) })
   assert.deepEqual(
     state.tasks.map(({ status, message }) => [status, message]),
     [
@@ -62,7 +63,7 @@ test('work that the end of the process cut off is told as such, without an event
     ],
   )
   assert.deepEqual(state.tasks[1]?.payload.requestedMaterials, ['m'])
-  assert.deepEqual(state.tasks[2]?.planningAttempt, { state: 'unknown', startedAt: 7 })
+  assert.deepEqual((state.tasks[2] as Task<'render'>).planningAttempt, { state: 'unknown', startedAt: 7 })
   assert.deepEqual(
     [state.materials[0]?.analysisStatus, state.tasks[0]?.eventSequence, events.length],
     ['pending', 4, 0],
@@ -94,7 +95,7 @@ test('the same request finds its task wherever it ran, an open one before a newe
 })
 
 test('a new attempt starts from nothing, and only where an old one ended', async t => {
-  const engine = new Engine(folder(t).root)
+  const engine = new Engine(folder(t).root, { kinds: { render: renderKind } })
   const failed = { status: 'failed', message: 'x', progress: 5 } as const
   const music = Object.assign(await engine.task('music', MUSIC), failed)
   assert.equal(await engine.task('music', MUSIC), music)

@@ -4,9 +4,11 @@ import { join } from 'node:path'
 import type { ProgressEvent } from '../../shared/contract.ts'
 import { latest } from '../../shared/latest.ts'
 import type { PreferencesStore } from '../../shared/library/preferences.ts'
+import { creationOf, wholeOf } from '../../shared/tasks/links.ts'
 import type {
   Operation,
   Task,
+  TaskBase,
   TaskInputs,
   TaskLinks,
   TaskResult,
@@ -19,7 +21,7 @@ import { replaceFile, replaceFileSync } from '../base/files.ts'
 import { createGateway, type Gateway } from '../models/gateway.ts'
 import type { LocalExecution } from '../models/scope.ts'
 import { analysisKinds } from './analysis.ts'
-import type { TaskKinds } from './kinds.ts'
+import { kindOf, type TaskKinds } from './kinds.ts'
 import { createPayload, fingerprint, reusableTask } from './local-routing.ts'
 import { type EngineState, freshState, repair } from './state.ts'
 import { stateText } from './state-text.ts'
@@ -45,8 +47,6 @@ export class Engine {
   state: EngineState
   /** The pending run of each task id, so that whoever asks for a running task joins it. */
   readonly inflight = new Map<string, Promise<unknown>>()
-  /** One-click batches whose items are still being made. */
-  readonly preparingBatches = new Map<string, Promise<unknown>>()
   account?: Account
   gateway: Gateway
   localManager?: LocalExecution
@@ -65,7 +65,7 @@ export class Engine {
     this.gateway = createGateway(this)
     this.emit = emit
     this.url = url
-    this.state = repair(this.#read())
+    this.state = repair(this.#read(), this.kinds)
   }
 
   #read(): EngineState {
@@ -118,7 +118,7 @@ export class Engine {
       throw new Error('该创作或工程已删除，请新建创作')
     const known = reusableTask(this, operation, payload, { fresh })
     if (known) {
-      if (known.status === 'failed' && !known.submitted && operation !== 'render') {
+      if (known.status === 'failed' && !known.submitted && !this.kinds[operation]?.countsAttempts) {
         startAttempt(known)
         known.status = 'new'
       }
@@ -126,7 +126,7 @@ export class Engine {
     }
     const businessFingerprint = fingerprint(operation, payload)
     const routed = createPayload(this, operation, payload as TaskInputs[O] & TaskLinks)
-    const task: Task<O> = {
+    return this.add({
       id: randomUUID().replaceAll('-', ''),
       operation,
       payload: routed,
@@ -134,78 +134,68 @@ export class Engine {
       businessFingerprint,
       status: 'new',
       createdAt: Date.now(),
-    }
+    } as unknown as Task<O>)
+  }
+
+  /** Keeps a new task; it is on disk before anything is done for it. */
+  async add<O extends Operation>(task: Task<O>): Promise<Task<O>> {
     this.state.tasks.unshift(task as unknown as Task)
     await this.save()
     return task
   }
 
   /** Changes a task's status, saves, and then tells the page. */
-  async notify(task: Task, status: TaskStatus, extra: Partial<Task> = {}): Promise<void> {
+  async notify<O extends Operation>(task: Task<O>, status: TaskStatus, extra: Partial<Task<O>> = {}): Promise<void> {
     const ended = task.status === 'failed' || task.status === 'download-lost'
     if (ended && ['new', 'queued', 'running', 'downloading'].includes(status)) startAttempt(task)
     Object.assign(task, { status, updatedAt: Date.now(), eventSequence: (task.eventSequence ?? 0) + 1 }, extra)
     if (['succeeded', 'failed', 'download-lost'].includes(status)) task.recovering = false
     const event = { ...this.taskView(task), projectId: task.payload.projectId, progress: null, ...extra }
     await this.save()
-    this.emit(event)
+    this.emit(event as TaskView)
   }
 
-  taskView(task: Task): TaskView {
+  taskView<O extends Operation>(task: Task<O>): TaskView<O> {
     const { payload } = task
+    const kind = kindOf(this.kinds, task)
     const executing = this.inflight.has(task.id)
-    const creationId = payload.creationId ?? payload.projectId
+    const creationId = creationOf(payload) || undefined
     const artifacts = task.artifacts ?? {}
     return {
       ...task,
       executing,
       attentionRequired:
         !executing && (!!task.recoveryPaused || task.status === 'unknown' || task.status === 'interrupted'),
-      renderStalled:
-        executing &&
-        task.operation === 'render' &&
-        !!task.lastProgressAt &&
-        Date.now() - task.lastProgressAt > STALLED_AFTER,
-      internal: !!(task.artifactOnly || payload.segmentOf || payload.localSegmentOf || payload.alignmentParent),
-      recoverable: recoverable(task),
+      renderStalled: executing && !!kind.isStalled?.(task),
+      internal: !!(task.artifactOnly || wholeOf(task)),
+      recoverable: kind.holdsEnough?.(task) ?? (!!task.remoteId || !task.submitted),
       creationId,
       payload: { ...payload, creationId },
       url: task.outputId && this.url(task.outputId),
       artifacts,
-      artifactURLs: Object.fromEntries(Object.entries(artifacts).map(([kind, id]) => [kind, this.url(id)])),
-    }
+      artifactURLs: Object.fromEntries(Object.entries(artifacts).map(([name, id]) => [name, this.url(id)])),
+    } as unknown as TaskView<O>
   }
 
-  result(task: Task): TaskResult {
+  result<O extends Operation>(task: Task<O>): TaskResult {
     return {
       subtitleMode: task.payload.subtitleMode ?? 'burned',
       id: task.id,
       outputId: task.outputId,
       remoteId: task.remoteId,
       url: task.outputId && this.url(task.outputId),
-      outputFrame: this.kinds[task.operation]?.frame?.(task as never) ?? task.payload.outputFrame,
-      plan: task.plan,
-      quality: task.quality,
+      outputFrame: task.payload.outputFrame,
       warnings: task.warnings ?? [],
       artifacts: task.artifacts ?? {},
       ...task.media,
+      ...kindOf(this.kinds, task).result?.(task),
     }
   }
 }
 
-const STALLED_AFTER = 120_000
-
 /** A new try of the same task: what the page held of the last one no longer counts. */
-export function startAttempt(task: Task): void {
+export function startAttempt(task: TaskBase): void {
   task.progressAttempt = (task.progressAttempt ?? 0) + 1
   task.progress = null
   delete task.message
-}
-
-/** Can an open task go on from what it holds, without another paid request? */
-function recoverable(task: Task): boolean {
-  if (task.talkSegments || task.alignmentSegments) return true
-  if (task.payload.segmentation) return !!task.segments || !task.planningAttempt
-  if (task.operation === 'render') return !!task.plan || !task.planningAttempt
-  return !!task.remoteId || !task.submitted
 }

@@ -7,6 +7,7 @@ import type { ProgressEvent } from '../../shared/contract.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { hash } from '../base/digest.ts'
 import { current, frozen, run as inScope, mode } from '../models/scope.ts'
+import { taskKinds } from '../task-kinds.ts'
 import { Engine } from './engine.ts'
 import { once, resume, resumeRemote, validDownload } from './execution.ts'
 import type { TaskKinds } from './kinds.ts'
@@ -134,7 +135,7 @@ test('a download that is whole is taken instead of asking again', async t => {
 test('a downloaded talk has the length that the service told', () => {
   const media = { duration: 30.3, width: 1, height: 1, video: true, audio: true, bytes: 1 }
   const valid = (change: object, operation: 'talk' | 'speech' = 'talk') =>
-    validDownload({ operation }, { ...media, ...change }, { video_seconds: 30 })
+    validDownload(taskKinds[operation], { ...media, ...change }, { video_seconds: 30 })
   assert.deepEqual(
     [valid({}), valid({ duration: 30.35 }), valid({ duration: 30.4 }), valid({ video: false })],
     [true, true, false, false],

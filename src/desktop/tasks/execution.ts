@@ -7,7 +7,7 @@ import { hashFile } from '../base/digest.ts'
 import { probe } from '../base/media.ts'
 import { current, frozen, run as inScope } from '../models/scope.ts'
 import type { Engine } from './engine.ts'
-import type { ResumeOptions } from './kinds.ts'
+import { kindOf, type ResumeOptions, type TaskKind } from './kinds.ts'
 
 /** Runs a task's work as its one pending run, charged to the task. A second caller joins the first. */
 export function once<T>(engine: Engine, task: Task, work: () => Promise<T>): Promise<T> {
@@ -50,8 +50,9 @@ const SETTLED = new Set(['failed', 'succeeded', 'download-lost', 'unknown'])
 export async function resume(engine: Engine, id: string, options: ResumeOptions = {}): Promise<unknown> {
   const task = engine.state.tasks.find(candidate => candidate.id === id)
   if (!task) throw new Error('任务记录不存在')
+  const kind = kindOf(engine.kinds, task)
   if (task.billingOwner && engine.account && engine.account.user?.id !== task.billingOwner)
-    throw new Error(task.operation.startsWith('avatar-') ? '这条形象任务不属于当前账号' : '请使用原账号继续任务')
+    throw new Error(kind.refusal ?? '请使用原账号继续任务')
   const pending = engine.inflight.get(id)
   if (pending) return pending
   if (task.detached) throw new Error('该创作已移除，仅保留原任务记录供核对')
@@ -59,12 +60,11 @@ export async function resume(engine: Engine, id: string, options: ResumeOptions 
     task.recoveryPaused = false
     await engine.save()
   }
-  if (task.status === 'succeeded' && (task.outputId || task.operation === 'align')) return storedResult(engine, task)
-  const kind = engine.kinds[task.operation]
-  if (!kind?.resume) throw new Error('该操作需要在原页面重试')
+  if (task.status === 'succeeded' && (task.outputId || kind.answer)) return storedResult(engine, task)
+  if (!kind.resume) throw new Error('该操作需要在原页面重试')
   const goOn = async () => {
     if (options.retryUnsubmitted) await queueAgain(engine, task)
-    return kind.resume!(engine, task as never, options)
+    return kind.resume!(engine, task, options)
   }
   return current() ? goOn() : inScope(engine, task, goOn)
 }
@@ -78,8 +78,9 @@ async function queueAgain(engine: Engine, { payload, localJob }: Task): Promise<
 }
 
 async function storedResult(engine: Engine, task: Task): Promise<unknown> {
+  const kind = kindOf(engine.kinds, task)
   const answer = async () => {
-    if (task.operation === 'align') return task.alignment
+    if (kind.answer) return kind.answer(task)
     engine.file(task.outputId)
     return engine.result(task)
   }
@@ -108,7 +109,7 @@ export async function resumeRemote(
 }
 
 export const outputFile = (engine: Engine, task: Task): string =>
-  join(engine.root, 'outputs', task.id + (engine.kinds[task.operation]?.output ?? '.mp4'))
+  join(engine.root, 'outputs', task.id + (kindOf(engine.kinds, task).output ?? '.mp4'))
 
 /** Takes an output that was already downloaded before an interruption, when it is whole. */
 export async function restoreDownload(engine: Engine, task: Task): Promise<unknown> {
@@ -116,15 +117,15 @@ export async function restoreDownload(engine: Engine, task: Task): Promise<unkno
   const target = outputFile(engine, task)
   const found = bytes > 0 && [target, `${target}.part`].find(file => existsSync(file) && statSync(file).size === bytes)
   if (!found || (sha256 && (await hashFile(found)) !== sha256)) return undefined
-  const adopt = engine.kinds[task.operation]?.adopt
-  if (adopt) {
-    const result = adopt(engine, task as never, await readFile(found, 'utf8'))
+  const kind = kindOf(engine.kinds, task)
+  if (kind.adopt) {
+    const result = kind.adopt(engine, task, await readFile(found, 'utf8'))
     if (found !== target) await rename(found, target)
     await engine.notify(task, 'succeeded', result)
-    return task.alignment
+    return kind.answer?.(task)
   }
   const media = await probe(found).catch(() => undefined)
-  if (!media || !validDownload(task, media, task.serverResult)) return undefined
+  if (!media || !validDownload(kind, media, task.serverResult)) return undefined
   if (found !== target) await rename(found, target)
   return acceptOutput(engine, task, target, media)
 }
@@ -144,11 +145,7 @@ export async function acceptOutput(
 }
 
 /** Does a download hold what the service said it made? */
-export function validDownload(task: Pick<Task, 'operation'>, media: MediaInfo, result: ServerResult = {}): boolean {
-  if (!media.audio || !(Number.isFinite(media.duration) && media.duration > 0)) return false
-  if (task.operation !== 'talk') return true
-  const { video_seconds: told } = result
-  return media.video && (told === undefined || Math.abs(media.duration - told) <= 0.35 + Number.EPSILON * 100)
-}
+export const validDownload = (kind: Pick<TaskKind, 'accepts'>, media: MediaInfo, told: ServerResult = {}): boolean =>
+  media.audio && Number.isFinite(media.duration) && media.duration > 0 && (kind.accepts?.(media, told) ?? true)
 
 export const makeOutputFolder = (engine: Engine) => mkdir(join(engine.root, 'outputs'), { recursive: true })

@@ -1,6 +1,6 @@
 import type { BillingCapability } from '../../shared/account/billing.ts'
-import type { OutputFrame } from '../../shared/creation/output-frame.ts'
-import type { Operation, Task } from '../../shared/tasks/task.ts'
+import type { MediaInfo } from '../../shared/library/media.ts'
+import type { Operation, ServerResult, Task, TaskResult } from '../../shared/tasks/task.ts'
 import type { AnalysisKinds } from './analysis.ts'
 import type { Engine } from './engine.ts'
 
@@ -14,6 +14,11 @@ export interface ResumeOptions {
 export interface TaskKind<O extends Operation = Operation> {
   /** What the operation is charged as; nothing when it is not charged by itself. */
   capability?(payload: Task<O>['payload']): BillingCapability | undefined
+  /** It only drives other tasks, and so runs wherever they can. */
+  drivesOthers?: true
+  /** Said to other accounts than its owner's, who don't see it in their lists either. */
+  refusal?: string
+
   /** Continues a stored task; without it the user starts the operation again where it began. */
   resume?(engine: Engine, task: Task<O>, options: ResumeOptions): Promise<unknown>
   /**
@@ -21,18 +26,47 @@ export interface TaskKind<O extends Operation = Operation> {
    * an id, and downloads are made good. Recovery has already refused paused and detached tasks.
    */
   recoverable?(task: Task<O>, active: boolean): boolean | undefined
+  /** Can it go on from what it holds, without another paid request? Without a word, when that is asked for or not sent. */
+  holdsEnough?(task: Task<O>): boolean | undefined
+  /** Tasks that it carries on itself while it is open. */
+  driven?(task: Task<O>, all: Task[]): string[]
+  /** Each of its runs counts as a new attempt by itself. */
+  countsAttempts?: true
+  /** Has a run that is under way stopped telling how far it is? */
+  isStalled?(task: Task<O>): boolean
+  /** Brings a stored task to where the end of the last process left it. */
+  repair?(task: Task<O>, wasRunning: boolean): void
+
   /** Is a result made on this machine there and whole, so that its charge can be settled? */
   complete?(engine: Engine, task: Task<O>): boolean
   /** Where the service tells the state of a remote task: this text and the task's remote id. Under /api/ it is the account server's own. */
   statusRoute?: string
+  /** The requests of a task that its service knows as several pieces of work. */
+  requests?(task: Task<O>): RemoteRequest[] | undefined
   /** What follows that address where the finished output is fetched. */
   resultPath?: string
   /** Ending of the downloaded output. */
   output?: '.wav' | '.json' | '.mp4'
+  /** Is a downloaded file what the service said it made? Sound of some length always has to be there. */
+  accepts?(media: MediaInfo, told: ServerResult): boolean
   /** Turns a downloaded output that is not media into the task's result. */
-  adopt?(engine: Engine, task: Task<O>, content: string): Partial<Task>
-  /** The frame of a finished video that has one of its own. */
-  frame?(task: Task<O>): OutputFrame | undefined
+  adopt?(engine: Engine, task: Task<O>, content: string): Partial<Task<O>>
+  /** The answer of a finished task that has no media. */
+  answer?(task: Task<O>): unknown
+  /** What is told of a finished task beside its media. */
+  result?(task: Task<O>): Partial<TaskResult>
+}
+
+export interface RemoteRequest {
+  /** Where its state is told. */
+  route: string
+  id?: string
+  submitted?: boolean
+  status?: string
 }
 
 export type TaskKinds = { [O in Operation]?: TaskKind<O> } & AnalysisKinds
+
+/** The row of a task, for those who don't look into it. */
+export const kindOf = <O extends Operation>(kinds: TaskKinds, { operation }: { operation: O }): TaskKind<O> =>
+  (kinds[operation] ?? {}) as TaskKind<O>

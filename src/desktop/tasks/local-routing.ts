@@ -55,8 +55,9 @@ export function createPayload<P extends object>(
   const parent = scope && frozen(scope.task)
   if (parent?.routingVersion === 0) return { ...payload, ...parent }
   if (engine.localManager) return { ...payload, ...engine.localManager.routeFor(operation, payload, scope) }
-  const capability = engine.kinds[operation]?.capability?.(payload as never)
-  const runsHere = capability ? LOCAL_CAPABILITIES.has(capability) : operation.startsWith('autopilot')
+  const kind = engine.kinds[operation]
+  const capability = kind?.capability?.(payload as never)
+  const runsHere = capability ? LOCAL_CAPABILITIES.has(capability) : kind !== undefined && 'drivesOthers' in kind
   return scope?.executionMode === 'local' && runsHere
     ? { ...payload, executionMode: 'local', billingMode: 'local_metered', routingVersion: 1 }
     : { ...payload, executionMode: 'cloud', billingMode: 'cloud_metered', routingVersion: 1 }

@@ -1,8 +1,9 @@
+import { creationOf, wholeOf } from '../../shared/tasks/links.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import type { ChargedRecord } from '../models/scope.ts'
 import type { AnalysisRecord } from './analysis.ts'
 import type { Engine } from './engine.ts'
-import type { TaskKind, TaskKinds } from './kinds.ts'
+import { kindOf, type TaskKinds } from './kinds.ts'
 import type { EngineState } from './state.ts'
 
 // What background recovery may touch, and what has to wait for what.
@@ -34,40 +35,27 @@ const ACTIVE = new Set(['queued', 'running', 'downloading', 'unknown'])
 
 /** May a task be resumed without the user asking for it? */
 export function canRecover(kinds: TaskKinds, task: Task): boolean {
-  if (task.detached || task.localPlanningExhausted || task.recoveryPaused) return false
+  if (task.detached || task.recoveryPaused) return false
   const active = ACTIVE.has(task.status)
-  const kind = kinds[task.operation] as TaskKind | undefined
-  const ruled = kind?.recoverable?.(task, active)
-  if (ruled !== undefined) return ruled
-  if (task.talkSegments || task.alignmentSegments) return active || task.status === 'interrupted'
-  return task.status === 'download-lost' || (active && !!task.remoteId)
+  const ruled = kindOf(kinds, task).recoverable?.(task, active)
+  return ruled ?? (task.status === 'download-lost' || (active && !!task.remoteId))
 }
 
-const creationOf = ({ payload }: ChargedRecord) => payload.creationId ?? payload.projectId
 const isOpen = ({ status }: Task) => status !== 'succeeded' && status !== 'failed'
+const driven = ({ kinds, state }: Driver, task: Task) => kindOf(kinds, task).driven?.(task, state.tasks) ?? []
+type Driver = Pick<Engine, 'kinds' | 'state'>
 
-/** Does something else carry this task on, or has something else taken its place? */
-export function isDriven(engine: Engine, task: Task): boolean {
-  const { tasks } = engine.state
-  const { payload, operation } = task
-  if (engine.preparingBatches.has(task.id) || payload.localSegmentOf || payload.alignmentParent) return true
-  if (operation === 'talk' && payload.segmentOf) return true
-  const isBatch = (other: Task) => other.operation === 'autopilot-batch' && other.payload.batchId === payload.batchId
-  if (operation === 'autopilot' && payload.batchId && tasks.some(other => isBatch(other) && isOpen(other))) return true
-  if (tasks.some(other => other.id === task.retryTaskId && other.payload.planningRetryOf === task.id)) return true
-  return tasks.some(other => isOpen(other) && other.talkSegments?.some(part => partTask(part) === task.id))
-}
-
-const partTask = (part: unknown) => (part as { taskId?: string }).taskId
+/** Does another task carry this one on? */
+export const isDriven = (engine: Driver, task: Task): boolean =>
+  !!wholeOf(task) || engine.state.tasks.some(other => isOpen(other) && driven(engine, other).includes(task.id))
 
 /** Does a task build on a result whose charge is still to be settled? */
-export function dependsOn({ tasks }: EngineState, task: Task, record: ChargedRecord): boolean {
+export function dependsOn(engine: Driver, task: Task, record: ChargedRecord): boolean {
   if (record.id === task.id || record.billingOwner !== task.billingOwner) return false
-  const { payload, speechId, mainId, writeId, renderId } = task
-  if ([payload.speechId, payload.mainId, speechId, mainId, writeId, renderId].includes(record.id)) return true
-  const creation = creationOf(record)
+  if ([task.payload.speechId, task.payload.mainId].includes(record.id)) return true
+  const creation = creationOf(record.payload)
   if (!creation) return false
-  if (creationOf(task) === creation) return true
-  const isItem = (other: Task) => other.operation === 'autopilot' && other.payload.batchId === payload.batchId
-  return task.operation === 'autopilot-batch' && tasks.some(other => isItem(other) && creationOf(other) === creation)
+  if (creationOf(task.payload) === creation) return true
+  const items = driven(engine, task)
+  return engine.state.tasks.some(({ id, payload }) => items.includes(id) && creationOf(payload) === creation)
 }

@@ -2,6 +2,7 @@ import type { Character, Material, UserVoice } from '../../shared/library/librar
 import type { Operation, Task } from '../../shared/tasks/task.ts'
 import { hash, stable } from '../base/digest.ts'
 import type { AnalysisRecord } from './analysis.ts'
+import { kindOf, type TaskKinds } from './kinds.ts'
 
 // The library's one document: tasks, presenters, materials, voices and the files behind every media id.
 
@@ -65,22 +66,15 @@ export const freshState = (): EngineState => ({
 })
 
 /** Brings a stored document to where the end of the last process left its work. Nothing here counts as an event. */
-export function repair(state: EngineState): EngineState {
+export function repair(state: EngineState, kinds: TaskKinds): EngineState {
   state.materials ??= []
   state.userVoices ??= []
   for (const material of state.materials) if (material.analysisStatus === 'running') material.analysisStatus = 'pending'
-  for (const task of state.tasks) repairTask(task)
-  return state
-}
-
-function repairTask(task: Task): void {
-  const isRender = task.operation === 'render'
-  if (isRender && !task.plan && task.stage === 'planning')
-    task.planningAttempt ??= { state: 'unknown', startedAt: task.updatedAt ?? task.createdAt }
-  task.fingerprint = hash(stable({ operation: task.operation, ...task.payload }))
-  if (['queued', 'running', 'downloading'].includes(task.status)) {
-    task.status = isRender && task.plan ? 'interrupted' : 'unknown'
-    task.message = isRender ? '上次合成已中断，可继续原方案' : '上次任务尚未确认，请查询原任务'
+  for (const task of state.tasks) {
+    task.fingerprint = hash(stable({ operation: task.operation, ...task.payload }))
+    const wasRunning = ['queued', 'running', 'downloading'].includes(task.status)
+    if (wasRunning) Object.assign(task, { status: 'unknown', message: '上次任务尚未确认，请查询原任务' })
+    kindOf(kinds, task).repair?.(task, wasRunning)
   }
-  if (isRender && task.plan) task.payload.requestedMaterials ??= task.payload.materials ?? []
+  return state
 }

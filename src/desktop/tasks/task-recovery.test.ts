@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import test from 'node:test'
 import { openWorkshop } from '../../../dev/stand-ins/account/workshop.ts'
 import type { Operation, Task } from '../../shared/tasks/task.ts'
+import { taskKinds } from '../task-kinds.ts'
 import type { TaskKinds } from './kinds.ts'
 import { canRecover, canRecoverLocalBilling, dependsOn, isDriven } from './recovery-rules.ts'
 import { TaskRecovery } from './task-recovery.ts'
@@ -135,6 +136,7 @@ test('how a detached task ended, as far as anybody can tell', async t => {
     [{ localBilling: { phase: 'completing' } }, { executionMode: 'local' }, undefined],
     [{ talkSegments: talkSegments as never }, { quality: 'high' }, 'archived'],
   ]
+  Object.assign(engine.kinds, { talk: taskKinds.talk })
   for (const [fields, payload, outcome] of cases) {
     const task = await store('talk', { detached: true, ...fields }, payload)
     await Promise.all(recovery.tick())
@@ -159,9 +161,9 @@ test('work waits for the charge of what it builds on, and for whoever drives it'
   speech.localBilling!.completion = { status: 'FAILED', request_key: speech.id, device_id: 'd' }
   assert.equal(canRecoverLocalBilling(engine, speech), true)
 
-  const { state } = engine
+  Object.assign(engine.kinds, taskKinds)
   const depends = async (payload: object, fields: Partial<Task> = {}) =>
-    dependsOn(state, await store('talk', fields, payload), speech)
+    dependsOn(engine, await store('talk', fields, payload), speech)
   assert.deepEqual(
     [
       await depends({ speechId: speech.id }),
@@ -175,7 +177,7 @@ test('work waits for the charge of what it builds on, and for whoever drives it'
   const batch = await store('autopilot-batch', { status: 'running' }, { batchId: 'b' })
   const item = await store('autopilot', {}, { batchId: 'b', creationId: 'c' })
   assert.deepEqual(
-    [dependsOn(state, batch, speech), isDriven(engine, item), isDriven(engine, batch)],
+    [dependsOn(engine, batch, speech), isDriven(engine, item), isDriven(engine, batch)],
     [true, true, false],
   )
   batch.status = 'failed'
@@ -183,5 +185,5 @@ test('work waits for the charge of what it builds on, and for whoever drives it'
   const part = await store('talk')
   const whole = await store('talk', { talkSegments: [{ taskId: part.id }] as never })
   assert.deepEqual([isDriven(engine, part), isDriven(engine, whole)], [true, false])
-  assert.deepEqual([canRecover({}, whole), canRecover({}, part)], [true, false])
+  assert.deepEqual([canRecover(taskKinds, whole), canRecover(taskKinds, part)], [true, false])
 })

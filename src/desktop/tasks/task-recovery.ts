@@ -64,7 +64,7 @@ export class TaskRecovery {
     const unsettled = records.filter(record => canRecoverLocalBilling(engine, record))
     for (const record of unsettled) started.push(this.#settle(record))
 
-    const waits = (task: Task) => unsettled.some(record => record === task || dependsOn(engine.state, task, record))
+    const waits = (task: Task) => unsettled.some(record => record === task || dependsOn(engine, task, record))
     for (const task of tasks)
       if (
         this.#hasRoom &&

@@ -1,11 +1,28 @@
 import { spawn } from 'node:child_process'
+import { dirname } from 'node:path'
+import { pathToFileURL } from 'node:url'
 
 const openers: { [platform in NodeJS.Platform]?: string } = { win32: 'explorer.exe', darwin: 'open' }
 
 /** Shows a folder in the system's file manager or a web address in its browser; answers why not, else nothing. */
-export function openOutside(target: string): Promise<string> {
+export const openOutside = (target: string): Promise<string> => start(openers[process.platform] ?? 'xdg-open', [target])
+
+/** Shows a file in its folder, selected where the file manager can do that; answers why not, else nothing. */
+export async function showInFolder(file: string): Promise<string> {
+  if (process.platform === 'win32') return start('explorer.exe', [`/select,${file}`])
+  if (process.platform === 'darwin') return start('open', ['-R', file])
+  const manager = ['--session', '--print-reply', '--dest=org.freedesktop.FileManager1', '/org/freedesktop/FileManager1']
+  const items = ['org.freedesktop.FileManager1.ShowItems', `array:string:${pathToFileURL(file)}`, 'string:']
+  const selected = await new Promise(resolve => {
+    const child = spawn('dbus-send', [...manager, ...items], { stdio: 'ignore' })
+    child.once('exit', resolve).once('error', resolve)
+  })
+  return selected === 0 ? '' : openOutside(dirname(file))
+}
+
+function start(program: string, args: string[]): Promise<string> {
   return new Promise(resolve => {
-    const child = spawn(openers[process.platform] ?? 'xdg-open', [target], { stdio: 'ignore', detached: true })
+    const child = spawn(program, args, { stdio: 'ignore', detached: true })
     child.once('spawn', () => resolve('')).once('error', error => resolve(error.message))
     child.unref()
   })

@@ -18,11 +18,30 @@ export function isReadable(file: string | null): boolean {
   }
 }
 
+interface Finished {
+  version: number
+  works: Job[]
+  configs: Map<string, WorkConfig | undefined>
+}
+
+/** Of each store the project that was asked for last: it is asked for again and again. */
+const lastRead = new WeakMap<Store, Finished & { projectId: string }>()
+
+function finishedWorks(store: Store, projectId: string): Finished {
+  const known = lastRead.get(store)
+  if (known?.version === store.version && known.projectId === projectId) return known
+  const finished = "project_id = ? AND status = 'success' AND type <> 'preview' ORDER BY created_at DESC, rowid DESC"
+  const works = store.rawRows<Job>(`SELECT * FROM tasks WHERE ${finished}`, projectId)
+  const configs = new Map(works.map(({ id, config }) => [id, parsed<WorkConfig>(config)]))
+  const read = { projectId, version: store.version, works, configs }
+  lastRead.set(store, read)
+  return read
+}
+
 /** What the user sees of a project and can publish: finished works whose video is there, newest first. */
 export function visibleWorks(store: Store, projectId: string, owner: string): Job[] {
-  const finished = "project_id = ? AND status = 'success' AND type <> 'preview' ORDER BY created_at DESC, rowid DESC"
-  const works = store.rows<Job>(`SELECT * FROM tasks WHERE ${finished}`, projectId)
-  const configs = new Map(works.map(({ id, config }) => [id, parsed<WorkConfig>(config)]))
+  if (!store.ownsProject(projectId)) return []
+  const { works, configs } = finishedWorks(store, projectId)
   const isOwn = (config: WorkConfig | undefined) => !!owner && !!config && (config.owner ?? owner) === owner
   const candidates = works.filter(({ id, output_path }) => isOwn(configs.get(id)) && isReadable(output_path))
   const hidden = new Set([...archivedWorks(store), ...replaced(candidates, configs)])

@@ -1,6 +1,6 @@
+import type { MusicInput } from '../../shared/library/music.ts'
 import type { LibrarySettings } from '../../shared/library/preferences.ts'
 import type { PublishingOperation, PublishingOperations } from '../../shared/publishing/operations.ts'
-import type { MusicInput } from '../../shared/tasks/task.ts'
 import { shell } from '../state/shell-state.ts'
 import { vocaretLocal } from '../state/store.ts'
 import type { Asset, Project, ProjectDraft, WorkspaceSnapshot } from '../state/types.ts'

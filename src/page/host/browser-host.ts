@@ -106,7 +106,8 @@ const operations: Partial<CreatorHost> = {
   deleteLocal: refuse('请在最新版客户端中清理本地文件'),
   publishingSnapshot: async projectId => {
     const works = ofProject(state, projectId)
-    return { tasks: works, works }
+    const none = { drafts: [], deliveries: [] }
+    return { tasks: works, works, publishing: none, publishQueue: none, platformAccounts: [], platformLogins: [] }
   },
   async publishingCall(name, args) {
     const answer = await (publishing[name] ?? refuse('此功能暂不可用，请更新岚音口播后重试'))(...args)

@@ -1,4 +1,5 @@
 import type { DeletionRequest, DeletionResult } from '../../shared/contract.ts'
+import { creationOf } from '../../shared/tasks/links.ts'
 import { mergeCleanup } from '../state/merge.ts'
 import { vocaretLocal } from '../state/store.ts'
 import { sameUser } from './account.ts'
@@ -26,9 +27,7 @@ export async function deleteLocal(
   const { resources } = vocaretLive
   const { deletedCreationIds } = vocaretLocal.state
   if (kind === 'material') resources.materials = resources.materials.filter(material => material.id !== id)
-  resources.tasks = resources.tasks.filter(
-    ({ payload }) => !deletedCreationIds.includes(payload.creationId ?? payload.projectId ?? ''),
-  )
+  resources.tasks = resources.tasks.filter(({ payload }) => !deletedCreationIds.includes(creationOf(payload)))
   reread().catch(() => {
     for (const listener of staleListeners) listener()
   })

@@ -244,7 +244,7 @@ function renewAddresses(tasks: TaskView[]): void {
         url: task.url,
         outputId: task.outputId,
         artifacts: task.artifacts ?? {},
-        quality: task.quality,
+        quality: task.operation === 'render' ? task.quality : undefined,
       })
   }
 }

@@ -103,3 +103,21 @@ export interface BatchCounts {
   failed: number
   pending: number
 }
+
+/** The tasks that a one-click creation has made so far. */
+export interface AutopilotRecord {
+  writeId?: string
+  speechId?: string
+  mainId?: string
+  renderId?: string
+  script?: string
+  durationValidation?: DurationValidation
+  batchContextFrozen?: boolean // it knows which scripts of its batch came before it
+}
+
+/** How far a batch is. */
+export interface BatchRecord {
+  jobs?: BatchJob[]
+  current?: number // from 1
+  pauseRequested?: boolean
+}

@@ -63,3 +63,21 @@ export interface AvatarReferenceView {
   height: number
   ratio: string
 }
+
+/** What a task of digital people keeps. */
+export interface AvatarRecord {
+  submitAcknowledged?: boolean // the service has said that it holds the task
+  cloud_submitted_at_ms?: number
+  cloud_completed_at_ms?: number
+}
+
+export interface AvatarVideoRecord extends AvatarRecord {
+  voiceExtraction?: VoiceExtraction
+  voiceId?: string // the own voice that was taken from the video
+  savedCharacterId?: string // the presenter that the video became
+}
+
+export interface AvatarProfileRecord extends AvatarRecord {
+  person?: PersonProfile // that was suggested
+  name?: string
+}

@@ -94,3 +94,15 @@ export interface UserVoice {
   avatarPadding?: 0 | 1
   avatarSaved?: boolean
 }
+
+/** A look at a presenter's video, charged by its seconds. */
+export interface PresenterAnalysisInput {
+  characterId: string
+  assetUnits: Record<string, number>
+  analysisVersion: 1
+}
+
+/** What its task keeps. */
+export interface PresenterAnalysisRecord {
+  analysisAttempt?: boolean // its question may have been sent
+}

@@ -1,3 +1,4 @@
+import type { TalkRange } from './talk-cuts.ts'
 /** When each piece of a narration is spoken, in milliseconds. */
 export interface AlignmentUnit {
   text: string
@@ -28,4 +29,10 @@ export interface AlignmentInput {
   segmentIndex?: number
   start?: number
   end?: number
+}
+
+/** What the task of an alignment keeps. */
+export interface AlignmentRecord {
+  alignment?: AlignmentResult
+  alignmentSegments?: TalkRange[]
 }

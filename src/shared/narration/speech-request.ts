@@ -1,4 +1,6 @@
+import type { PlanningAttempt } from '../video/render-plan.ts'
 import { isEmotionText, isShare, speechRateFields } from './speech-emotion.ts'
+import type { TalkPlan } from './talk-cuts.ts'
 
 /** What a caller asks the narration for. */
 export interface SpeechRequest {
@@ -71,4 +73,12 @@ export interface SpeechSegment {
   emotion?: string
   emotionStrength?: number
   taskId?: string
+}
+
+/** What the task of a narration keeps. */
+export interface SpeechRecord {
+  segments?: SpeechSegment[]
+  planningAttempt?: PlanningAttempt // the question for its segments
+  /** Where a high-quality talk of it would be cut, as long as the sound stays the same. */
+  highQualityPlanCache?: { version: string; audioHash: string; plan: TalkPlan }
 }

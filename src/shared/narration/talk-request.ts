@@ -1,3 +1,5 @@
+import type { Head } from '../face/head.ts'
+import type { TalkRange } from './talk-cuts.ts'
 import { type TalkRatio, type TalkResolution, validateTalkFormat } from './talk-format.ts'
 import type { HighTalkRatio, HighTalkResolution, TalkQuality } from './talk-quality-plan.ts'
 
@@ -46,4 +48,16 @@ export function talkInput(request: TalkRequest): TalkInput {
     ...(creationId && { creationId }),
     ...(resolution && { resolution, aspectRatio }),
   }
+}
+
+/** What the task of a talking video keeps. */
+export interface TalkRecord {
+  talkSegments?: TalkRange[]
+  referenceCycleVersion?: 1 // the presenter's movement goes on from part to part
+  segmentIndex?: number
+  segmentCount?: number
+  previewScriptIds?: string[] // files that its live previews load
+  presenterHead?: Head | null // where its video has the presenter's; null: it can't be made out
+  replacedBy?: string
+  cancelledBeforeSubmission?: boolean
 }

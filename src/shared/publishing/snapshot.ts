@@ -1,3 +1,4 @@
+import type { Work } from '../page-state.ts'
 import type { AccountCheckProgress, GlobalPublishDefaults, PendingPlatformLogin, PlatformAccount } from './account.ts'
 import type { Delivery } from './delivery.ts'
 import type { GeneratedDraft, PublishDraft } from './draft.ts'
@@ -22,26 +23,11 @@ export interface PublishingRecords {
   generations?: GenerationView[]
 }
 
-/** A finished work as its store keeps it, with the project named as the page knows it. */
-export interface WorkRow {
-  id: string
-  project_id: string
-  type: string
-  status: string
-  config: string // JSON
-  progress: number
-  phase: string
-  output_path: string
-  outputBytes: number | null
-  created_at: string
-  finished_at: string | null
-  [column: string]: unknown
-}
-
 /** Signed out, only the lists are there, and they are empty. */
 export interface PublishingSnapshot {
-  tasks: WorkRow[]
-  works: WorkRow[]
+  /** The finished works, as their store keeps them and with what the page has saved of them; twice the same. */
+  tasks: Work[]
+  works: Work[]
   publishing: PublishingRecords
   publishQueue: PublishingRecords
   platformAccounts: PlatformAccount[]

@@ -1,34 +1,25 @@
-import type { AutopilotInput, BatchInput, BatchJob, DurationValidation } from '../creation/autopilot.ts'
+import type { AutopilotInput, AutopilotRecord, BatchInput, BatchRecord } from '../creation/autopilot.ts'
 import type { OutputFrame } from '../creation/output-frame.ts'
 import type { TextResult, WritingPayload } from '../creation/writing-request.ts'
-import type { Head } from '../face/head.ts'
-import type { AvatarImageInput, AvatarProfileInput, AvatarVideoInput, VoiceExtraction } from '../library/avatar.ts'
-import type { PersonProfile } from '../library/avatar-profile.ts'
+import type {
+  AvatarImageInput,
+  AvatarProfileInput,
+  AvatarProfileRecord,
+  AvatarRecord,
+  AvatarVideoInput,
+  AvatarVideoRecord,
+} from '../library/avatar.ts'
+import type { PresenterAnalysisInput, PresenterAnalysisRecord } from '../library/library.ts'
 import type { MediaInfo } from '../library/media.ts'
-import type { AlignmentInput, AlignmentResult } from '../narration/alignment.ts'
-import type { SpeechInput, SpeechSegment } from '../narration/speech-request.ts'
-import type { TalkPlan, TalkRange } from '../narration/talk-cuts.ts'
-import type { TalkInput } from '../narration/talk-request.ts'
-import type { RenderInput } from '../video/render-config.ts'
-import type { PlanningAttempt, QualityReport, RenderPlan } from '../video/render-plan.ts'
-import type { ChatRequest, LocalStoryboardChunk, StoryboardChunk } from '../video/storyboard-chunks.ts'
+import type { MusicInput, MusicRecord } from '../library/music.ts'
+import type { AlignmentInput, AlignmentRecord } from '../narration/alignment.ts'
+import type { SpeechInput, SpeechRecord } from '../narration/speech-request.ts'
+import type { TalkInput, TalkRecord } from '../narration/talk-request.ts'
+import type { PublishCopyInput, PublishCopyRecord } from '../publishing/copy-task.ts'
+import type { RenderInput, RenderRecord } from '../video/render-config.ts'
+import type { QualityReport, RenderPlan } from '../video/render-plan.ts'
 
 // One long operation of the back end, as the task store keeps it and as the page sees it.
-
-export type Operation =
-  | 'write'
-  | 'speech'
-  | 'talk'
-  | 'align'
-  | 'render'
-  | 'music'
-  | 'avatar-image'
-  | 'avatar-video'
-  | 'avatar-profile'
-  | 'character-analysis'
-  | 'autopilot'
-  | 'autopilot-batch'
-  | 'publish-copy'
 
 export type TaskStatus =
   | 'new'
@@ -75,44 +66,6 @@ export interface TaskLinks {
   batchId?: string
 }
 
-/** A piece of instrumental music for a project. */
-export interface MusicInput {
-  name: string
-  prompt: string
-  duration: number // seconds
-}
-
-/** A look at a presenter's video, charged by its seconds. */
-export interface PresenterAnalysisInput {
-  characterId: string
-  assetUnits: Record<string, number>
-  analysisVersion: 1
-}
-
-/** A question for the words that a finished work is published with. */
-export interface PublishCopyInput {
-  purpose: 'publish-metadata'
-  publishingOperation: string
-  messages: { role: string; content: unknown }[]
-}
-
-/** The input of each operation, as its caller gives it. */
-export interface TaskInputs {
-  write: WritingPayload & TaskLinks
-  speech: SpeechInput & TaskLinks
-  talk: TalkInput & TaskLinks
-  align: AlignmentInput & TaskLinks
-  render: RenderInput
-  music: MusicInput & TaskLinks
-  'avatar-image': AvatarImageInput & TaskLinks
-  'avatar-video': AvatarVideoInput & TaskLinks
-  'avatar-profile': AvatarProfileInput & TaskLinks
-  'character-analysis': PresenterAnalysisInput & TaskLinks
-  autopilot: AutopilotInput & TaskLinks
-  'autopilot-batch': BatchInput & TaskLinks
-  'publish-copy': PublishCopyInput & TaskLinks
-}
-
 /** A charge as the account server settled it, or as it still stands open. */
 export interface Billing {
   pending?: boolean
@@ -139,10 +92,9 @@ export interface ServerResult {
   [field: string]: unknown
 }
 
-export interface Task<O extends Operation = Operation> {
+/** What every task has, whatever it does. */
+export interface TaskBase {
   id: string // also the key of its charge
-  operation: O
-  payload: TaskInputs[O] & TaskLinks & ExecutionRoute
   fingerprint: string
   businessFingerprint?: string // the key of reuse: route and charging mode left out
   status: TaskStatus
@@ -154,89 +106,67 @@ export interface Task<O extends Operation = Operation> {
   stage?: string
   progress?: number | null
   message?: string
-  generationStartedAt?: number
-  estimate?: TimeEstimate | null
-  queuePosition?: number
   recovering?: boolean
   recoveryPaused?: boolean
 
   submitted?: boolean // on disk before anything is sent
   remoteId?: string
+  generationStartedAt?: number
+  estimate?: TimeEstimate | null
+  queuePosition?: number
   serverResult?: ServerResult
   outputId?: string
   media?: MediaInfo
+  artifacts?: Record<string, string> // media id of each kind
+  warnings?: string[]
 
   billingOwner?: string
   billing?: Billing
   billingContext?: BillingContext
   callContext?: CallContext
+  localJob?: LocalJob
+  localBilling?: LocalBilling
 
   detached?: boolean // its creation was deleted while it was open
   detachedAt?: number
   detachedShared?: boolean
   detachedOutcome?: string
   artifactOnly?: boolean // what is left for a saved work whose creation was deleted
-  textResult?: TextResult
   retryTaskId?: string // the task that repeated this one at the user's wish
-
-  presenterHead?: Head | null // where a talk has it; null: it couldn't be found
-  segments?: SpeechSegment[]
-  talkSegments?: TalkRange[]
-  alignmentSegments?: TalkRange[]
-  alignment?: AlignmentResult
-  highQualityPlanCache?: { version: string; audioHash: string; plan: TalkPlan }
-  referenceCycleVersion?: 1 // the presenter's movement goes on from part to part
-  segmentIndex?: number
-  segmentCount?: number
-  replacedBy?: string
-  cancelledBeforeSubmission?: boolean
-  localJob?: LocalJob
-  localBilling?: LocalBilling
-
-  localPlanningExhausted?: boolean
-  plan?: RenderPlan
-  planningAttempt?: PlanningAttempt
-  storyboardChunks?: StoryboardChunk[]
-  localStoryboardChunks?: LocalStoryboardChunk[]
-  modelRequest?: ChatRequest
-  modelResponse?: { model: string; content?: string; usage?: unknown }
-  renderIntent?: 'plan' | 'render'
-  renderAttemptStartedAt?: number
-  renderReceipt?: { bytes: number; sha256: string; completedAt: number }
-  previewScriptIds?: string[]
-  artifacts?: Record<string, string> // media id of each kind
-  warnings?: string[]
-  quality?: QualityReport
-  lastProgressAt?: number
-  progressSavedAt?: number
-
-  // the tasks that a one-click creation has made so far
-  writeId?: string
-  speechId?: string
-  mainId?: string
-  renderId?: string
-  script?: string
-  durationValidation?: DurationValidation
-  batchContextFrozen?: boolean // it knows which scripts of its batch came before it
-
-  // of a batch of one-click creations
-  jobs?: BatchJob[]
-  current?: number // from 1
-  pauseRequested?: boolean
-
-  analysisAttempt?: boolean // its question may have been sent
-  assetId?: string // the material that generated music became
-
-  // of digital people
-  submitAcknowledged?: boolean // the service has said that it holds the task
-  cloud_submitted_at_ms?: number
-  cloud_completed_at_ms?: number
-  voiceExtraction?: VoiceExtraction
-  voiceId?: string // the own voice that was taken from the video
-  savedCharacterId?: string // the presenter that the video became
-  person?: PersonProfile // that was suggested
-  name?: string
 }
+
+/** What an operation is asked for, and what its task keeps of its own. */
+interface Kind<Input, Own> {
+  input: Input
+  own: Own
+}
+
+/** Every kind of task. A new one brings a line here, and its row of behaviour in the back end. */
+export interface TaskTypes {
+  write: Kind<WritingPayload, { textResult?: TextResult }>
+  speech: Kind<SpeechInput, SpeechRecord>
+  talk: Kind<TalkInput, TalkRecord>
+  align: Kind<AlignmentInput, AlignmentRecord>
+  render: Kind<RenderInput, RenderRecord>
+  music: Kind<MusicInput, MusicRecord>
+  'avatar-image': Kind<AvatarImageInput, AvatarRecord>
+  'avatar-video': Kind<AvatarVideoInput, AvatarVideoRecord>
+  'avatar-profile': Kind<AvatarProfileInput, AvatarProfileRecord>
+  'character-analysis': Kind<PresenterAnalysisInput, PresenterAnalysisRecord>
+  autopilot: Kind<AutopilotInput, AutopilotRecord>
+  'autopilot-batch': Kind<BatchInput, BatchRecord>
+  'publish-copy': Kind<PublishCopyInput, PublishCopyRecord>
+}
+
+export type Operation = keyof TaskTypes
+export type TaskInputs = { [O in Operation]: TaskTypes[O]['input'] & TaskLinks }
+
+type Tasks = {
+  [O in Operation]: TaskBase & { operation: O; payload: TaskInputs[O] & ExecutionRoute } & TaskTypes[O]['own']
+}
+
+/** A stored task. Once its operation is known, so is all that it holds. */
+export type Task<O extends Operation = Operation> = Tasks[O]
 
 /** The work of a run on this machine. */
 export interface LocalJob {
@@ -275,7 +205,7 @@ export interface CallContext {
   character_name?: string
 }
 
-export interface TaskView extends Task {
+interface Shown {
   executing: boolean
   attentionRequired: boolean
   renderStalled: boolean
@@ -286,6 +216,9 @@ export interface TaskView extends Task {
   artifacts: Record<string, string>
   artifactURLs: Record<string, string>
 }
+
+/** A task as the page sees it. */
+export type TaskView<O extends Operation = Operation> = Task<O> & Shown
 
 /** The answer of a finished media task. */
 export interface TaskResult extends Partial<MediaInfo> {

@@ -1,6 +1,7 @@
 import type { OutputFrame } from '../creation/output-frame.ts'
 import type { TaskLinks } from '../tasks/task.ts'
-import type { RenderPlan } from './render-plan.ts'
+import type { PlanningAttempt, QualityReport, RenderPlan } from './render-plan.ts'
+import type { ChatRequest, LocalStoryboardChunk, StoryboardChunk } from './storyboard-chunks.ts'
 import type { VisualElementSelection } from './visual-elements.ts'
 
 /** What the page asks to have composed. */
@@ -75,4 +76,22 @@ export interface OptionPreviewRequest {
   value: string
   materials?: string[]
   subtitlePreset?: string
+}
+
+/** What the task of a render keeps. */
+export interface RenderRecord {
+  plan?: RenderPlan
+  planningAttempt?: PlanningAttempt
+  localPlanningExhausted?: boolean
+  storyboardChunks?: StoryboardChunk[]
+  localStoryboardChunks?: LocalStoryboardChunk[]
+  modelRequest?: ChatRequest
+  modelResponse?: { model: string; content?: string; usage?: unknown }
+  renderIntent?: 'plan' | 'render'
+  renderAttemptStartedAt?: number
+  renderReceipt?: { bytes: number; sha256: string; completedAt: number }
+  previewScriptIds?: string[] // files that its live previews load
+  quality?: QualityReport
+  lastProgressAt?: number
+  progressSavedAt?: number
 }

@@ -1,4 +1,4 @@
-import { type Canvas, createCanvas } from '@napi-rs/canvas'
+import { createCanvas } from '@napi-rs/canvas'
 import { type Context, type Sheet, shadow, sheet, stamp } from './brush.ts'
 import { drawEye } from './eye.ts'
 import { headSheet, paintBrow, paintFace, paintNose } from './face.ts'
@@ -27,8 +27,23 @@ export const frames: Record<Ratio, { x: number; y: number; width: number; height
   '4:3': { x: -90, y: 387, width: 1260, height: 945 },
   '16:9': { x: -225, y: 387, width: 1680, height: 945 },
 }
-/** Nothing moves outside of this. */
-const STAGE = { left: 20, top: 440, right: 1060, bottom: 1920 }
+/** Where a pose can change the portrait: anywhere on the stage, and what moves most in two small parts of it. */
+const AREAS = {
+  picture: { left: -500, top: 0, right: 1600, bottom: 1920 },
+  stage: { left: 20, top: 440, right: 1060, bottom: 1920 },
+  head: { left: 270, top: 470, right: 810, bottom: 1170 },
+  hand: { left: 20, top: 1420, right: 540, bottom: 1920 },
+}
+export type AreaName = keyof typeof AREAS
+export const areaNames = Object.keys(AREAS) as AreaName[]
+
+/** A part of the picture in whole even pixels. */
+export interface Area {
+  left: number
+  top: number
+  width: number
+  height: number
+}
 
 /** Everything about a presenter that can move; 0 is at rest unless said otherwise. */
 export interface Pose {
@@ -66,13 +81,19 @@ const still: Pose = {
 export interface Presenter {
   width: number
   height: number
-  room: Canvas
-  /** The part of the picture that a pose can change, in whole even pixels. */
-  stage: { left: number; top: number; width: number; height: number }
   draw(ctx: Context, pose: Partial<Pose>): void
 }
 
 const even = (value: number) => Math.round(value / 2) * 2
+
+export function areaIn(name: AreaName, width: number, ratio: Ratio): Area {
+  const { left, top, right, bottom } = AREAS[name]
+  const frame = frames[ratio]
+  const zoom = width / frame.width
+  const across = (x: number) => Math.min(width, Math.max(0, even((x - frame.x) * zoom)))
+  const down = (y: number) => Math.min(even(frame.height * zoom), Math.max(0, even((y - frame.y) * zoom)))
+  return { left: across(left), top: down(top), width: across(right) - across(left), height: down(bottom) - down(top) }
+}
 
 /** Paints everything that only moves as a whole once; `draw` then puts the pieces together. */
 export function loadPresenter(id: PresenterId, width = 1080, ratio: Ratio = '9:16'): Presenter {
@@ -153,11 +174,7 @@ export function loadPresenter(id: PresenterId, width = 1080, ratio: Ratio = '9:1
     ctx.restore()
   }
 
-  const across = (x: number) => Math.min(width, Math.max(0, even((x - frame.x) * zoom)))
-  const down = (y: number) => Math.min(height, Math.max(0, even((y - frame.y) * zoom)))
-  const [left, top] = [across(STAGE.left), down(STAGE.top)]
-  const stage = { left, top, width: across(STAGE.right) - left, height: down(STAGE.bottom) - top }
-  return { width, height, room, stage, draw }
+  return { width, height, draw }
 }
 
 /** The face with its lower half stretched by a falling jaw. */

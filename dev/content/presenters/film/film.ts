@@ -1,8 +1,8 @@
-import { availableParallelism } from 'node:os'
 import { ffmpeg } from '../../../../src/desktop/base/media.ts'
-import type { Pose, PresenterId, Ratio } from '../drawing/presenter.ts'
+import { type Area, areaIn, type Pose, type PresenterId, type Ratio } from '../drawing/presenter.ts'
 import { start } from '../run.ts'
-import { heightOf, hire, release } from './painter.ts'
+import { changes } from './changes.ts'
+import { crew, heightOf, hire, release } from './painter.ts'
 
 export const FPS = 25
 
@@ -36,7 +36,7 @@ export async function film({ id, frames, poseAt, sound, out, onFrame, ...picture
   const { ratio = '9:16', width = 1080, size, backdrop, preset = 'veryfast' } = picture
   const subject = { id, ratio, width }
   const height = heightOf(subject)
-  const painters = hire(subject, Math.max(1, Math.min(3, availableParallelism() - 2, Math.ceil(frames / 60))))
+  const painters = hire(subject, Math.min(crew, Math.ceil(frames / 60)))
 
   const scaled = size ? `scale=${size.width}:${size.height}:flags=bicubic` : 'null'
   const around = backdrop ? '[0][shown]overlay=(W-w)/2:(H-h)/2:shortest=1' : '[shown]null'
@@ -50,17 +50,25 @@ export async function film({ id, frames, poseAt, sound, out, onFrame, ...picture
     ...(sound ? ['-map', `${backdrop ? 2 : 1}:a`, '-c:a', 'aac', '-b:a', '128k'] : []),
     ...['-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709', '-movflags', '+faststart', out],
   ])
-  const drawn: Promise<Uint8Array>[] = []
+  const frame = new Uint8Array(width * height * 1.5)
+  const next = changes()
+  const drawn: Promise<() => void>[] = []
   const ask = (i: number) => {
     if (i >= frames) return
-    drawn[i] = painters[i % painters.length]!.draw(poseAt(i / FPS), Math.floor(i / painters.length))
+    const { pose, areas } = next(poseAt(i / FPS))
+    const turn = Math.floor(i / painters.length)
+    drawn[i] = painters[i % painters.length]!.draw(pose, areas, turn).then(drawing => () => {
+      for (const name of areas) copy(drawing, frame, width, areaIn(name, width, ratio))
+    })
     drawn[i].catch(() => {}) // heard when its turn comes
   }
   try {
     const ahead = painters.length * 2
     for (let i = 0; i < ahead; i++) ask(i)
     for (let i = 0; i < frames; i++) {
-      await written(encoder, await drawn[i]!)
+      const update = await drawn[i]!
+      update()
+      await written(encoder, frame)
       delete drawn[i]
       ask(i + ahead)
       onFrame?.(i + 1)
@@ -73,6 +81,21 @@ export async function film({ id, frames, poseAt, sound, out, onFrame, ...picture
     for (const painter of painters) painter.end()
     throw error
   }
+}
+
+/** Copies an area of one planar 4:2:0 frame into another. */
+function copy(from: Uint8Array, to: Uint8Array, width: number, area: Area): void {
+  const size = to.length / 1.5
+  const planes: [start: number, shrunk: number][] = [
+    [0, 1],
+    [size, 2],
+    [size * 1.25, 2],
+  ]
+  for (const [start, shrunk] of planes)
+    for (let y = 0; y < area.height / shrunk; y++) {
+      const at = start + (area.top / shrunk + y) * (width / shrunk) + area.left / shrunk
+      to.set(from.subarray(at, at + area.width / shrunk), at)
+    }
 }
 
 /** Resolves when a frame can be drawn over; when the encoder has stopped, its own words say why. */

@@ -1,26 +1,34 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { type Canvas, createCanvas } from '@napi-rs/canvas'
-import { loadPresenter, type Pose } from '../drawing/presenter.ts'
+import { type AreaName, areaIn, areaNames, loadPresenter, type Pose } from '../drawing/presenter.ts'
 import type { Subject } from './painter.ts'
 
-// Draws the poses it is sent and leaves each frame, as the encoder wants it, in shared memory.
+// Draws areas of the poses it is sent and leaves them, as the encoder wants them, in shared memory.
 
 const { id, ratio, width, slots } = workerData as Subject & { slots: Uint8Array[] }
 const presenter = loadPresenter(id, width, ratio)
-const { room, stage } = presenter
-// Only the part where somebody moves is drawn again; the room around it stays in the slot.
-const canvas = createCanvas(stage.width, stage.height)
-const ctx = canvas.getContext('2d')
-ctx.translate(-stage.left, -stage.top)
-const furnished = new Set<number>()
 
-parentPort!.on('message', ({ slot, pose }: { slot: number; pose: Partial<Pose> }) => {
-  if (!furnished.has(slot)) toYuv(room, 0, 0, slots[slot]!)
-  furnished.add(slot)
-  presenter.draw(ctx, pose)
-  toYuv(canvas, stage.left, stage.top, slots[slot]!)
+function easel(name: AreaName) {
+  const area = areaIn(name, width, ratio)
+  const canvas = createCanvas(Math.max(1, area.width), Math.max(1, area.height))
+  const ctx = canvas.getContext('2d')
+  ctx.translate(-area.left, -area.top)
+  return { area, canvas, ctx }
+}
+const easels = new Map(areaNames.map(name => [name, easel(name)]))
+
+parentPort!.on('message', ({ slot, pose, areas }: { slot: number; pose: Partial<Pose>; areas: AreaName[] }) => {
+  for (const name of areas) {
+    const { area, canvas, ctx } = easels.get(name)!
+    if (!area.width || !area.height) continue
+    presenter.draw(ctx, pose)
+    toYuv(canvas, area.left, area.top, slots[slot]!)
+  }
   parentPort!.postMessage(slot)
 })
+const { canvas: stage, ctx } = easels.get('stage')!
+presenter.draw(ctx, { hand: 1 }) // what is painted once is painted when it is first seen
+stage.data()
 parentPort!.postMessage('ready')
 
 /** Writes a canvas into a frame at its place: planar 4:2:0, BT.709, studio range; all sides are even. */

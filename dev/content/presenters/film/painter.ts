@@ -1,6 +1,7 @@
 import { once } from 'node:events'
+import { availableParallelism } from 'node:os'
 import { Worker } from 'node:worker_threads'
-import { frames, type Pose, type PresenterId, type Ratio } from '../drawing/presenter.ts'
+import { type AreaName, frames, type Pose, type PresenterId, type Ratio } from '../drawing/presenter.ts'
 
 /** What one thread draws: a presenter in one size. */
 export interface Subject {
@@ -33,12 +34,12 @@ export class Painter {
     this.#ready = once(this.#worker, 'message')
   }
 
-  /** The frame of a pose, as the encoder wants it; the next but one is written over it. */
-  async draw(pose: Partial<Pose>, turn: number): Promise<Uint8Array> {
+  /** Areas of a pose in a frame as the encoder wants it; the next but one is written over it. */
+  async draw(pose: Partial<Pose>, areas: AreaName[], turn: number): Promise<Uint8Array> {
     const slot = turn % 2
     const before = this.#ready
     this.#ready = before.then(() => {
-      this.#worker.postMessage({ slot, pose })
+      this.#worker.postMessage({ slot, pose, areas })
       return once(this.#worker, 'message')
     })
     await this.#ready
@@ -50,9 +51,11 @@ export class Painter {
   }
 }
 
+/** As many painters as draw faster than a film is encoded. */
+export const crew = Math.max(1, Math.min(4, availableParallelism() - 2))
+
 // Painting somebody for the first time takes longer than many frames, so the last painters wait for more.
 const idle: Painter[] = []
-const MOST_IDLE = 3
 
 export function hire(subject: Subject, count: number): Painter[] {
   const wanted = JSON.stringify(subject)
@@ -64,5 +67,8 @@ export function hire(subject: Subject, count: number): Painter[] {
 
 export function release(painters: Painter[]): void {
   idle.unshift(...painters)
-  for (const painter of idle.splice(MOST_IDLE)) painter.end()
+  for (const painter of idle.splice(crew)) painter.end()
 }
+
+/** Lets painters paint somebody who will soon be filmed. */
+export const expect = (subject: Subject) => release(hire(subject, crew))

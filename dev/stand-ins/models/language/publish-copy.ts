@@ -1,6 +1,6 @@
 import { meets } from '../faults.ts'
 import type { QuestionKind } from './chat.ts'
-import { SUBJECTS } from './script-texts.ts'
+import { scriptsOn } from './library.ts'
 
 // What a work says where it is published: a title by its subject, and the work's own sentences below.
 
@@ -29,12 +29,11 @@ export const publishCopyQuestion: QuestionKind = {
     const { brief, captions, duration, videoAnalysis } = asked as unknown as Asked
     const said =
       brief || captions.map(({ text }) => text).join('') || videoAnalysis?.description || '分享生活中的一个片段。'
-    const subject = SUBJECTS.find(({ words }) => words.test(said))
-    const heading = plain(subject?.openings[0]?.heading ?? beginning(said, 16))
-    const topics =
-      subject?.thoughts.map(({ heading }) => plain(heading.split('：').at(-1)!)) ?? videoAnalysis?.tags ?? []
+    const script = scriptsOn(said)?.about[0]
+    const heading = plain(script?.title ?? beginning(said, 16))
+    const topics = script?.words ?? videoAnalysis?.tags ?? []
     return {
-      title: meets('longTitle') ? `${heading}看完这一条你就全都明白了` : heading.slice(0, 20),
+      title: meets('longTitle') ? `${heading}看完这一条你就全都明白了记得收藏起来慢慢看` : heading.slice(0, 20),
       shortTitle: heading.slice(0, 10),
       description: beginning(said, 160),
       tags: [...new Set([...topics.map(plain), '知识分享'])].filter(Boolean).slice(0, 4),

@@ -1,90 +1,141 @@
 import type { QuestionKind } from './chat.ts'
-import { GENERAL, parts, SUBJECTS, type Thought } from './script-texts.ts'
+import { countIn, factsIn, topicOf } from './idea.ts'
+import { anything, type Script, scriptsOn, type Thought, TOPIC } from './library.ts'
 
-// Narration scripts: whole sentences on the asked subject, chosen so that their length is the asked one.
+// Narration scripts: what the model knows of a subject, told in as many characters as were asked for.
+
+interface Asked {
+  创作描述: string
+  正文字数: string
+  批量创作?: { 当前条目: number }
+  时长校正?: { 上一版正文: string }
+}
+
+/** Whoever asks again wants to read something else. */
+const told = new Map<string, number>()
 
 export const scriptQuestion: QuestionKind = {
   recognises: ({ asked }) => '创作描述' in asked && '正文字数' in asked,
   answer({ asked }) {
-    const direction = String(asked.创作描述)
-    const [min = 100, max = 120] = (String(asked.正文字数).match(/\d+/g) ?? []).map(Number)
-    const batch = asked.批量创作 as { 当前条目: number; 本条角度: string } | undefined
-    return writeScript({ direction, min, max, variant: (batch?.当前条目 ?? 1) - 1, angle: batch?.本条角度 })
+    const { 创作描述: direction, 正文字数, 批量创作: batch, 时长校正 } = asked as unknown as Asked
+    const [min = 100, max = 120] = (正文字数.match(/\d+/g) ?? []).map(Number)
+    const again = 时长校正?.上一版正文
+    if (batch) return writeScript({ direction, min, max, variant: batch.当前条目 - 1 })
+    const variant = (told.get(direction) ?? 0) - (again ? 1 : 0)
+    if (!again) told.set(direction, variant + 1)
+    return writeScript({ direction, min, max, variant: Math.max(0, variant) })
   },
 }
 
-interface ScriptRequest {
-  direction: string
+interface Length {
   min: number
   max: number
+}
+
+interface ScriptRequest extends Length {
+  direction: string
+  /** Counts the scripts on one idea: no two are the same. */
   variant?: number
-  angle?: string
 }
 
-export function writeScript({ direction, min, max, variant = 0, angle }: ScriptRequest): string {
-  const subject = SUBJECTS.find(({ words }) => words.test(direction))
-  const { openings, closings } = subject ?? GENERAL
-  const opening = sentences(openings[variant % openings.length]!)
-    .join('')
-    .replace('{主题}', topicOf(direction))
-  const closing = sentences(closings[variant % closings.length]!).join('')
-  const intro = angle ? [`这一次，我们从${angle}说起。`] : []
-  const own = subject?.thoughts.map(sentences) ?? []
-  const more = subject?.more?.flatMap(sentences) ?? []
-  const general = turned(GENERAL.thoughts, (subject ? LOOSE : 0) + variant * 3).flatMap(sentences)
-  const room = size(opening) + size(closing)
-  const wanted = [...intro, ...beginningsFirst(own), ...more]
-  const chosen = choose(wanted, general, min - room, max - room)
-  const body = [...intro, ...own.flat(), ...more, ...general].filter(sentence => chosen.has(sentence))
-  return [opening, ...body, closing].join('')
+export function writeScript({ direction, variant = 0, ...length }: ScriptRequest): string {
+  const { scripts, others, links } = shelfFor(direction)
+  const first = variant % scripts.length
+  const turn = Math.floor(variant / scripts.length)
+  const order = [...scripts.slice(first), ...scripts.slice(0, first), ...others]
+  const telling = { ...length, turn, count: countIn(direction) }
+  let best = ''
+  for (let more = 1; more <= Math.min(MOST, order.length) && misses(size(best), length); more++) {
+    const text = tellAll(order.slice(0, more), links, telling)
+    if (!best || misses(size(text), length) < misses(size(best), length)) best = text
+  }
+  return best
 }
 
-const sentences = ({ says }: Thought) => says.map(said => parts(said)[0])
+const MOST = 9 // scripts in one narration
+const LINKS = [
+  '再说一件常有人问的。',
+  '还有一件，也值得说说。',
+  '顺便再说一件。',
+  '这件事，很多人不知道。',
+  '再来一件身边的小事。',
+]
 
-/** The first sentence of each thought, then the second of each, and so on. */
-const beginningsFirst = (thoughts: string[][]): string[] =>
-  Array.from({ length: Math.max(0, ...thoughts.map(({ length }) => length)) }, (_, depth) =>
-    thoughts.flatMap(thought => thought[depth] ?? []),
-  ).flat()
-
-/** From here on the general thoughts can follow a subject's own. */
-const LOOSE = GENERAL.thoughts.findIndex(({ heading }) => heading === '当成一点乐趣')
+/** The scripts on an idea; whatever the model doesn't know, it can still speak of. */
+function shelfFor(direction: string): { scripts: Script[]; others: Script[]; links: string[] } {
+  const known = scriptsOn(direction)
+  if (known) return { scripts: known.about, others: known.near, links: LINKS }
+  const topic = topicOf(direction)
+  const facts = factsIn(direction).map(says => ({ says, shows: '' }))
+  const own: Thought[] = facts.length ? [{ type: 'features', heading: topic, lines: facts }] : []
+  const scripts = anything.map((script, i) => {
+    const about = JSON.parse(JSON.stringify(script).replaceAll(TOPIC, topic)) as Script
+    return i ? about : { ...about, thoughts: [...own, ...about.thoughts] }
+  })
+  return { scripts, others: [], links: [] }
+}
 
 const size = (text: string) => [...text.replace(/\s/g, '')].length
+const misses = (length: number, { min, max }: Length) => Math.max(0, min - length, length - max)
+const textOf = (thought: Thought, count = thought.lines.length) =>
+  thought.lines
+    .slice(0, count)
+    .map(({ says }) => says)
+    .join('')
 
-const turned = <T>(list: T[], by: number) => [...list.slice(by % list.length), ...list.slice(0, by % list.length)]
-
-/** What the description is about, as a phrase that fits behind "聊聊". */
-function topicOf(direction: string): string {
-  const clause = direction
-    .replace(/^(请|帮我|帮忙)?(写|做|来)?(一[段篇条个])?/, '')
-    .replace(/^(给|为|向|和|对)[^，。,]{1,10}?(讲讲|讲解|介绍|分享|聊聊|说说|讲)[，,]?/, '')
-    .replace(/^(关于|有关|介绍|分享|讲讲|讲解|聊聊|说说)/, '')
-    .split(/[，。；！？,.;!?\n]/)[0]!
-    .replace(/的?(口播|文案|视频|脚本|内容)+$/, '')
-    .trim()
-  return clause && size(clause) <= 22 ? clause : '这个话题'
+interface Telling extends Length {
+  turn: number
+  count?: number
 }
 
-/** Takes what is wanted as long as it fits, and as much of the rest as is needed, so that the length is right. */
-function choose(wanted: string[], rest: string[], min: number, max: number): Set<string> {
-  const sentences = [...wanted, ...rest]
-  const sizes = sentences.map(size)
-  const known = new Map<number, boolean>()
-  const reachable = (at: number, sum: number): boolean => {
-    if (sum >= min || at === sizes.length) return sum >= min && sum <= max
-    const key = at * (max + 1) + sum
-    if (!known.has(key)) known.set(key, reachable(at + 1, sum + sizes[at]!) || reachable(at + 1, sum))
-    return known.get(key)!
-  }
-  const chosen = new Set<string>()
-  let sum = 0
-  for (const [at, sentence] of sentences.entries()) {
-    const fits = reachable(at + 1, sum + sizes[at]!)
-    if (sum >= min && (!fits || at >= wanted.length)) break
-    if (!fits) continue
-    sum += sizes[at]!
-    chosen.add(sentence)
-  }
-  return chosen
+/** Several scripts, one after the other, as one narration. */
+function tellAll(scripts: Script[], links: string[], { min, max, ...telling }: Telling): string {
+  let text = ''
+  scripts.forEach((script, i) => {
+    const left = scripts.length - i
+    const share = (min + max) / 2 / scripts.length
+    const link = i ? (links[i - 1] ?? '') : ''
+    const spent = size(text) + size(link)
+    const length = left > 1 ? { min: share - 8, max: share + 8 } : { min: min - spent, max: max - spent }
+    text += link + tell(script, left > 1 ? [] : scripts[0]!.endings, { ...telling, ...length })
+  })
+  return text
+}
+
+/** One way to tell a script, and how good it is. */
+interface Way {
+  text: string
+  worth: number
+  thoughts: number
+}
+
+/** Tells the thoughts that fit, each from its beginning and as whole as possible. */
+function tell({ openings, thoughts }: Script, endings: Thought[], { turn, count, ...length }: Telling): string {
+  const opening = openings[turn % openings.length]!
+  // Whoever tells a script again begins with another thought.
+  const rank = (at: number) => (at + thoughts.length - (turn % thoughts.length)) % thoughts.length
+  let ways: Way[] = [{ text: textOf(opening), worth: 0, thoughts: 0 }]
+  thoughts.forEach((thought, at) => {
+    const { type, lines } = thought
+    const least = type === 'comparison' ? 2 : 1
+    const untold = at === opening.leadsTo ? -30 : 0
+    ways = ways.flatMap(way => [
+      { ...way, worth: way.worth + untold },
+      ...lines.slice(least - 1).map((_, more) => ({
+        text: way.text + textOf(thought, least + more),
+        worth: way.worth + (least + more === lines.length ? 10 : 5) - rank(at),
+        thoughts: way.thoughts + 1,
+      })),
+    ])
+  })
+  const [ending, other] = endings.map((_, i) => textOf(endings[(turn + i) % endings.length]!))
+  if (ending && other)
+    ways = ways.flatMap(way => [
+      way,
+      { ...way, text: way.text + ending, worth: way.worth + 8 },
+      { ...way, text: way.text + ending + other, worth: way.worth + 7 },
+    ])
+  const cost = (way: Way) =>
+    100 * misses(size(way.text), length) + (count ? 12 * Math.abs(way.thoughts - count) : 0) - way.worth
+  return ways.reduce((best, way) => (cost(way) < cost(best) ? way : best)).text
 }

@@ -1,6 +1,7 @@
 import { colorThemes } from '../../../../src/shared/video/color-themes.ts'
+import { breaths } from '../../../content/presenters/voice/reading.ts'
 import type { QuestionKind } from './chat.ts'
-import { GENERAL, parts, type SceneType, SUBJECTS, type Thought } from './script-texts.ts'
+import { anything, fields, type SceneType, type Thought, TOPIC } from './library.ts'
 
 // Plans the pictures of a narration. The model knows what to show with its own sentences; in any other text the first
 // phrase of a thought becomes the heading, and what follows becomes its points.
@@ -19,51 +20,85 @@ interface Material {
   description?: string
 }
 
+/** What a picture adds when certain words of a segment are said. */
+interface Point {
+  text: string
+  segment: number
+  words?: string
+}
+
 /** What a picture says, and the segments with which it is shown. */
 interface Picture {
   heading: string
   type: SceneType
-  points: { text: string; segment: number }[]
+  points: Point[]
   first: number
   last: number
+  theme?: string
 }
 
 const SHORTEST = 1.8 // seconds
 const LONGEST = 12.5
+const READ = 2 // to read a note
 
 const spoken = (text: string) => text.replace(/[\p{P}\p{S}\s]/gu, '')
 
-const THOUGHTS = [...SUBJECTS, { ...GENERAL, more: [] }].flatMap(({ openings, thoughts, more = [], closings }) => [
-  ...openings,
-  ...thoughts,
-  ...more,
-  ...closings,
-])
+/** The longest stretch that two texts have in common. */
+function shared(one: string, other: string): string {
+  let longest = ''
+  for (let at = 0; at < one.length; at++)
+    while (at + longest.length < one.length && other.includes(one.slice(at, at + longest.length + 1)))
+      longest = one.slice(at, at + longest.length + 1)
+  return longest
+}
+
+/** What a narration speaks of, when it is one that can speak of anything. */
+function topicIn(whole: string): string | undefined {
+  for (const { says } of anything.flatMap(({ openings }) => openings.flatMap(({ lines }) => lines))) {
+    const [before, after] = says.split(TOPIC).map(spoken)
+    const match = after && new RegExp(`${before}(.{1,40}?)${after}`).exec(whole)
+    if (match) return match[1]
+  }
+}
 
 /** Pictures of the model's own sentences, where the narration has them. */
 function knownPictures(segments: Segment[]): Picture[] {
   const texts = segments.map(({ text }) => spoken(text))
   const whole = texts.join('')
   const owners = texts.flatMap((text, index) => Array<number>(text.length).fill(index))
-  const locate = ({ heading, type, says }: Thought): Picture[] => {
-    const found = says.map(parts).flatMap(([sentence, note]) => {
-      const match = whole.match(new RegExp(spoken(sentence).replace('主题', '(.{1,22})')))
-      if (!match) return []
-      const end = match.index! + match[0].length
-      return { note, subject: match[1], first: owners[match.index!]!, last: owners[end - 1]! }
+  const topic = topicIn(whole)
+  const told = (text: string) => text.replaceAll(TOPIC, topic ?? '')
+
+  /** A note comes with the words of its sentence that it repeats, unless that leaves no time to read it. */
+  const pointOf = (note: string, first: number, last: number, end: number): Point => {
+    const said = breaths(note).flatMap(({ tokens }) => tokens.flatMap(({ say }) => say))
+    let point: Point = { text: note, segment: first }
+    for (let segment = first; segment <= last; segment++) {
+      const words = shared(said.join(''), texts[segment]!)
+      if (words.length > (point.words ?? '.').length) point = { text: note, segment, words }
+    }
+    const { start, end: stop } = segments[point.segment]!
+    const text = texts[point.segment]!
+    const at = start + ((stop - start) * text.indexOf(point.words ?? '')) / text.length
+    return end - at < READ ? { text: note, segment: point.segment } : point
+  }
+
+  const locate = ({ heading, type, lines }: Thought, theme: string): Picture[] => {
+    const found = lines.flatMap(({ says, shows }) => {
+      const text = spoken(told(says))
+      const at = whole.indexOf(text)
+      return at < 0 ? [] : [{ shows: told(shows), first: owners[at]!, last: owners[at + text.length - 1]! }]
     })
     if (!found.length) return []
-    return [
-      {
-        heading: heading.replace('{主题}', found[0]!.subject ?? ''),
-        type,
-        points: found.flatMap(({ note, first }) => (note ? { text: note, segment: first } : [])),
-        first: found[0]!.first,
-        last: found.at(-1)!.last,
-      },
-    ]
+    const { last } = found.at(-1)!
+    const points = found.map(line => pointOf(line.shows, line.first, line.last, segments[last]!.end))
+    return [{ heading: told(heading), type, points, first: found[0]!.first, last, theme }]
   }
-  return THOUGHTS.flatMap(locate).sort((a, b) => a.first - b.first)
+  return [...fields.flat(), ...(topic ? anything : [])]
+    .flatMap(({ openings, thoughts, endings, theme }) =>
+      [...openings, ...thoughts, ...endings].flatMap(thought => locate(thought, theme)),
+    )
+    .sort((a, b) => a.first - b.first)
 }
 
 const LEADS =
@@ -86,7 +121,6 @@ const KINDS: [says: RegExp, type: SceneType][] = [
   [/不是.*(而是|是)|相比|区别|反而|更好|却/, 'comparison'],
   [/第[一二三四]|首先|然后|接着|先.*再|步/, 'process'],
   [/早上|晚上|每天|每周|过去|后来|天后/, 'timeline'],
-  [/和.*和|包括|连接|一起/, 'network'],
 ]
 
 /** Pictures of sentences that the model has never seen; where the voice pauses, a sentence ends. */
@@ -111,7 +145,7 @@ function newPictures(segments: Segment[]): Picture[] {
 
 /** Every part of the narration has its picture, or the presenter alone where there is little to show. */
 function picturesOf(segments: Segment[]): Picture[] {
-  const known = joined(knownPictures(segments), segments)
+  const known = knownPictures(segments)
   const isNew = ({ index }: Segment) => !known.some(({ first, last }) => first <= index && index <= last)
   const runs: Segment[][] = []
   for (const segment of segments.filter(isNew)) {
@@ -123,41 +157,20 @@ function picturesOf(segments: Segment[]): Picture[] {
   return all.map(picture => {
     let { first, last } = picture
     while (segments[last]!.end - segments[first]!.start > LONGEST && last > first) last--
-    return { ...picture, last, points: picture.points.filter(({ segment }) => segment <= last) }
+    const points = picture.points.filter(({ segment }) => segment <= last)
+    // A figure alone doesn't tell what it counts.
+    if (picture.type === 'price' && points.length === 1) points.push({ ...points[0]!, text: picture.heading })
+    return { ...picture, last, points }
   })
-}
-
-const NUMERALS = '零一两三四'
-
-/** Thoughts of which only the name is said become the points of one picture. */
-function joined(pictures: Picture[], segments: Segment[]): Picture[] {
-  const result: Picture[] = []
-  const follows = (i: number, end: number) => end === i || pictures[end]!.first === pictures[end - 1]!.last + 1
-  for (let i = 0; i < pictures.length; ) {
-    let end = i
-    while (end < pictures.length && end < i + 4 && !pictures[end]!.points.length && follows(i, end)) end++
-    const named = pictures.slice(i, end)
-    if (named.length > 1)
-      result.push({
-        heading: `就是这${NUMERALS[named.length]}点`,
-        type: 'process',
-        points: named.map(({ first }) => ({ text: core(segments[first]!.text, 12), segment: first })),
-        first: named[0]!.first,
-        last: named.at(-1)!.last,
-      })
-    else if (!named.length) result.push(pictures[i]!)
-    i = Math.max(end, i + 1)
-  }
-  return result
 }
 
 const MOVES: Record<SceneType, [layout: string, animation: string]> = {
   process: ['stack', 'flow'],
   features: ['grid', 'build'],
   comparison: ['split', 'reveal'],
+  price: ['center', 'count'],
   statement: ['center', 'reveal'],
   closing: ['center', 'pulse'],
-  network: ['grid', 'pulse'],
   timeline: ['stack', 'flow'],
 }
 
@@ -177,15 +190,25 @@ function placeMaterials(pictures: Picture[], segments: Segment[], materials: Mat
   return places
 }
 
+/** A figure and two sides need the frame; otherwise the presenter comes back to it after every such picture. */
+function standingIn(pictures: Picture[]): ('full' | 'circle')[] {
+  const standing: ('full' | 'circle')[] = []
+  for (const { type } of pictures) {
+    const needsFrame = type === 'price' || type === 'comparison'
+    const speaks = type === 'statement' || type === 'closing'
+    standing.push(speaks || (!needsFrame && standing.at(-1) === 'circle') ? 'full' : 'circle')
+  }
+  return standing
+}
+
 function planStoryboard({ segments, materials }: { segments: Segment[]; materials: Material[] }): object {
   const pictures = picturesOf(segments).filter(
     ({ first, last, points }) => points.length && segments[last]!.end - segments[first]!.start >= SHORTEST,
   )
   const places = placeMaterials(pictures, segments, materials)
-  const opens = ({ heading }: Thought) => heading === pictures[0]?.heading
-  const theme = SUBJECTS.find(({ openings }) => openings.some(opens))?.theme ?? 'sage'
+  const standing = standingIn(pictures)
   return {
-    title: core(segments[0]?.text ?? '', 12),
+    title: pictures[0]?.heading ?? '',
     emphasis: [],
     inserts: materials.slice(0, 6).map(({ id, duration }, i) => ({
       cueIndex: 2 + i * 4,
@@ -203,20 +226,19 @@ function planStoryboard({ segments, materials }: { segments: Segment[]; material
         triggerSegment: first,
         triggerText: segments[first]!.text,
         itemSegments: points.map(({ segment }) => segment),
-        itemTriggers: points.map(({ segment }) => segments[segment]!.text),
+        itemTriggers: points.map(({ segment, words }) => words ?? segments[segment]!.text),
         type: material ? 'material' : type,
         goal: `让观众看懂：${heading}`,
         heading,
         items: points.map(point => point.text),
         layout,
         animation,
-        // The presenter opens and closes the video, and comes forward now and then.
-        presenter: first === 0 || last === segments.length - 1 || i % 3 === 2 ? 'full' : 'circle',
+        presenter: standing[i],
         materialId: material?.id ?? '',
         sourceStart: 0,
       }
     }),
-    visualTheme: colorThemes[theme],
+    visualTheme: colorThemes[pictures[0]?.theme ?? 'sage'],
   }
 }
 

@@ -27,7 +27,7 @@ async function begin<O extends Operation>(engine: Engine, operation: O, input: T
   task.billingOwner = billingOwner
   await engine.save()
   resume(engine, task.id).catch(() => {}) // stands on the task
-  return engine.taskView(task)
+  return engine.taskView(task) as TaskView
 }
 
 export async function suggest(engine: Engine, input: AvatarProfileInput): Promise<TaskView> {

@@ -1,7 +1,8 @@
 import type { TaskKind, TaskKinds } from '../../tasks/kinds.ts'
+import { FOREIGN } from './ownership.ts'
 import { resume } from './resume.ts'
 
-const made = { resume: (engine, { id }) => resume(engine, id) } satisfies TaskKind
+const made = { refusal: FOREIGN, resume: (engine, { id }) => resume(engine, id) } satisfies TaskKind
 
 export const avatarKinds = {
   'avatar-image': { ...made, capability: () => 'AVATAR_IMAGE', statusRoute: '/api/vocaret/avatar/tasks/' },

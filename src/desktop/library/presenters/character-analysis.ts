@@ -73,7 +73,7 @@ export async function analyze(engine: Engine, { id, projectId }: { id: string; p
 
 const folderOf = (engine: Engine, { id }: Task) => join(engine.root, 'character-analysis', id)
 
-async function storedQuestion(engine: Engine, task: Task, character: Character): Promise<Buffer> {
+async function storedQuestion(engine: Engine, task: Task<'character-analysis'>, character: Character): Promise<Buffer> {
   const folder = folderOf(engine, task)
   const file = join(folder, 'request.json')
   const analysisRequest = `character-request-${task.id}`

@@ -72,7 +72,7 @@ test('a long narration is heard in chunks, each once, and laid on the script as 
   await assert.rejects(align(engine, 's', TEXT), { message: 'connection lost' })
   await engine.save()
   const again = reopen()
-  assert.equal(again.state.tasks.find(task => task.alignmentSegments)!.status, 'unknown')
+  assert.equal(again.state.tasks.find(task => 'alignmentSegments' in task)!.status, 'unknown')
   answers['/v1/audio/tasks/'] = service
   const { units } = await align(again, 's', TEXT)
   assert.deepEqual(units, [

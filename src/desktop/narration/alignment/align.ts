@@ -69,6 +69,10 @@ export const alignKind: TaskKind<'align'> = {
       },
       restart: () => align(engine, task.payload.speechId, task.payload.text),
     }),
+  recoverable: ({ alignmentSegments, status }, active) =>
+    alignmentSegments ? active || status === 'interrupted' : undefined,
+  holdsEnough: ({ alignmentSegments }) => (alignmentSegments ? true : undefined),
+  answer: ({ alignment }) => alignment,
   complete: (_engine, { status, alignment }) => status === 'succeeded' && !!alignment,
   statusRoute: '/v1/audio/tasks/',
   resultPath: '/result',

@@ -1,4 +1,5 @@
 import type { SpeechInput } from '../../../shared/narration/speech-request.ts'
+import { divide } from './breaks.ts'
 
 // A high-quality talk is animated in pieces of at most 15 seconds. A narration spoken in segments of some 10 seconds
 // can be cut where one of them ends, and real speech still has room to last longer than its estimate.
@@ -25,24 +26,12 @@ export function estimate(text: string, { durationFactor = 1 }: Pace): number {
   return seconds * durationFactor
 }
 
-export const clauses = (text: string): string[] =>
-  text.match(/[^，,。！？!?；;\n]+[，,。！？!?；;\n]*|[，,。！？!?；;\n]+/g) ?? [text]
-
-const segmenter = new Intl.Segmenter('zh-CN', { granularity: 'word' })
-
-function words(text: string): string[] {
-  const found: string[] = []
-  for (const { segment } of segmenter.segment(text)) {
-    if (found.length && !segment.trim()) found[found.length - 1] += segment
-    else found.push(segment)
-  }
-  return found
-}
-
 /** Cuts segments into pieces that fit the budget; a piece keeps the other fields of the segment it came from. */
 export function apply<S extends { text: string }>(segments: S[], pace: Pace): S[] {
   const seconds = (text: string) => estimate(text, pace)
-  const pieces = segments.flatMap(segment => split(segment.text, seconds).map(text => ({ ...segment, text })))
+  const pieces = segments.flatMap(segment =>
+    divide(segment.text, seconds, { usual: TARGET + 1, most: MAX }).map(text => ({ ...segment, text })),
+  )
   for (let index = 0; index < pieces.length; ) {
     const { text } = pieces[index]!
     const before = pieces[index - 1]
@@ -61,34 +50,3 @@ export function apply<S extends { text: string }>(segments: S[], pace: Pace): S[
 }
 
 export const joined = (segments: { text: string }[]): string => segments.map(({ text }) => text).join('')
-
-function split(text: string, seconds: (text: string) => number): string[] {
-  const atoms = clauses(text).flatMap(clause => (seconds(clause) <= MAX ? [clause] : words(clause)))
-  const pieces: string[] = []
-  let piece = ''
-  for (const atom of atoms) {
-    if (piece && seconds(piece + atom) > MAX) {
-      pieces.push(piece)
-      piece = ''
-    }
-    piece += atom
-    if (seconds(piece) >= TARGET) {
-      pieces.push(piece)
-      piece = ''
-    }
-  }
-  if (piece) pieces.push(piece)
-  const tail = pieces.at(-1) ?? ''
-  if (pieces.length < 2 || seconds(tail) >= MIN) return pieces
-  return [...pieces.slice(0, -2), ...lengthenTail(pieces.at(-2)!, tail, seconds)]
-}
-
-/** A last piece too short to stand alone joins the one before it, or takes words from its end. */
-function lengthenTail(previous: string, tail: string, seconds: (text: string) => number): string[] {
-  if (seconds(previous + tail) <= MAX) return [previous + tail]
-  const rest = words(previous)
-  let longer = tail
-  while (rest.length > 1 && seconds(longer) < MIN) longer = rest.pop() + longer
-  const shorter = rest.join('')
-  return seconds(shorter) >= MIN && seconds(longer) <= MAX ? [shorter, longer] : [previous, tail]
-}

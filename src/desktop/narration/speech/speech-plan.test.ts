@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { SpeechInput } from '../../../shared/narration/speech-request.ts'
+import { sentences } from './breaks.ts'
 import * as budget from './semantic-speech-budget.ts'
-import { localSegments, plannedUnits, speechUnits, validatePlan } from './speech-plan.ts'
+import { localSegments, plannedUnits, validatePlan } from './speech-plan.ts'
 import { spokenText } from './speech-pronunciation.ts'
 
 const texts = (segments: { text: string }[]) => segments.map(({ text }) => text)
@@ -51,7 +52,7 @@ const reply = (...ends: number[]) => ({ segments: ends.map(end => ({ end, emotio
 
 test("a model's plan has to cover the script once, in order, with usable emotions", () => {
   const script = payload('一。二！三？', { emotionPolicy: 'semantic' })
-  const units = speechUnits(script.text)
+  const units = sentences(script.text)
   assert.deepEqual(units, ['一。', '二！', '三？'])
   assert.deepEqual(validatePlan(reply(1, 2), units, script), [
     { text: '一。二！', emotion: '平静', emotionStrength: 0.5 },
@@ -75,13 +76,22 @@ test("a model's plan has to cover the script once, in order, with usable emotion
   assert.ok(validatePlan({ segments: [{ end: 2 }] }, units, { ...plain, emotionStrength: 0.3 }))
 })
 
-test('long segments are divided evenly, by code points', () => {
-  const text = '𠮷'.repeat(170)
-  const lengths = (segments: { text: string }[]) => segments.map(segment => [...segment.text].length)
-  assert.deepEqual(lengths(validatePlan(reply(0), [text], payload(text))), [56, 57, 57])
-  assert.deepEqual(lengths(localSegments(payload(`${'字'.repeat(79)}，好。${text}。`))), [80, 2, 57, 57, 57])
-  assert.equal(texts(localSegments(payload(words(60), { segmentBudget: 'high-talk-v1' }))).join(''), words(60))
-  assert.equal(plannedUnits(payload(words(60), { segmentBudget: 'high-talk-v1' })).join(''), words(60))
+test('a long text is divided evenly where a speaker would pause, and never inside a word', () => {
+  const cases: [text: string, parts: string[]][] = [
+    // Whole sentences first, then clauses, lists and words.
+    [`${words(30)}。${words(8)}，好。${words(20)}。`, [`${words(30)}。`, `${words(8)}，好。${words(20)}。`]],
+    [`${words(30)}，${words(25)}。`, [`${words(30)}，`, `${words(25)}。`]],
+    [`${words(20)}、${words(20)}、${words(20)}。`, [`${words(20)}、`, `${words(20)}、`, `${words(20)}。`]],
+    [words(60), [words(30), words(60).slice(60)]],
+  ]
+  for (const [text, parts] of cases) {
+    assert.deepEqual(texts(localSegments(payload(text))), parts)
+    assert.deepEqual(texts(validatePlan(reply(0), [text], payload(text))), parts)
+  }
+  const lengths = localSegments(payload('𠮷'.repeat(170))).map(({ text }) => [...text].length)
+  assert.deepEqual(lengths, [57, 56, 57])
+  const long = payload(`只要${words(60)}`, { segmentBudget: 'high-talk-v1' })
+  assert.ok(plannedUnits(long).every(text => /^(只要|今天|我们|学习|表达)+$/.test(text)))
 })
 
 test('only the spoken text gets pronunciation hints', () => {

@@ -1,5 +1,6 @@
 import { isEmotionText, isShare } from '../../../shared/narration/speech-emotion.ts'
 import type { SpeechInput, SpeechSegment } from '../../../shared/narration/speech-request.ts'
+import { divide, sentences } from './breaks.ts'
 import * as budget from './semantic-speech-budget.ts'
 
 // A long script is spoken in segments that each carry their own emotion. A language model groups the script's units;
@@ -10,14 +11,9 @@ export interface SpeechPlanReply {
   segments?: { end?: number; emotion?: unknown; strength?: unknown }[]
 }
 
-const LONGEST = 80 // code points of a segment without a budget
-
-export const speechUnits = (text: string): string[] =>
-  text.match(/[^。！？!?\n]+[。！？!?\n]*|[。！？!?\n]+/g) ?? [text]
-
 /** The units that the model may group. */
 export const plannedUnits = (payload: SpeechInput): string[] =>
-  payload.segmentBudget ? localSegments(payload).map(({ text }) => text) : speechUnits(payload.text)
+  payload.segmentBudget ? localSegments(payload).map(({ text }) => text) : sentences(payload.text)
 
 export function validatePlan(reply: SpeechPlanReply, units: string[], payload: SpeechInput): SpeechSegment[] {
   const entries = reply.segments
@@ -32,7 +28,7 @@ export function validatePlan(reply: SpeechPlanReply, units: string[], payload: S
   })
   if (start !== units.length || budget.joined(segments) !== payload.text) throw new Error('配音分段未完整保留文案')
   if (payload.segmentBudget) return budget.apply(segments, payload)
-  return segments.flatMap(segment => divide(segment.text).map(text => ({ ...segment, text })))
+  return segments.flatMap(segment => divided(segment.text).map(text => ({ ...segment, text })))
 }
 
 function expression(
@@ -50,25 +46,8 @@ function expression(
 /** Segments by fixed rules, for a machine that speaks by itself. */
 export function localSegments(payload: SpeechInput): SpeechSegment[] {
   if (payload.segmentBudget) return budget.apply([{ text: payload.text }], payload)
-  const texts: string[] = []
-  let current = ''
-  const close = () => {
-    if (current) texts.push(current)
-    current = ''
-  }
-  for (const clause of budget.clauses(payload.text)) {
-    if ([...current, ...clause].length > LONGEST) close()
-    if ([...clause].length > LONGEST) texts.push(...divide(clause))
-    else current += clause
-  }
-  close()
-  return texts.map(text => ({ text }))
+  return divided(payload.text).map(text => ({ text }))
 }
 
-/** Nearly equal pieces, none above the longest. */
-function divide(text: string): string[] {
-  const points = [...text]
-  const count = Math.ceil(points.length / LONGEST)
-  const at = (k: number) => Math.floor((points.length * k) / count)
-  return Array.from({ length: count }, (_, k) => points.slice(at(k), at(k + 1)).join(''))
-}
+/** Short enough for a voice to keep one manner, in code points. */
+const divided = (text: string): string[] => divide(text, part => [...part].length, { usual: 70, most: 80 })

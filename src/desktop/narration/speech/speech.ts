@@ -58,6 +58,8 @@ export const speechKind: TaskKind<'speech'> = {
       },
       restart: () => speech(engine, task.payload),
     }),
+  holdsEnough: ({ payload, segments, planningAttempt }) =>
+    payload.segmentation ? !!segments || !planningAttempt : undefined,
   recoverable({ payload, status, segments, remoteId }, active) {
     if (payload.segmentOf) return false // the whole narration goes on with it, under its own charge
     if (payload.executionMode === 'local') return active

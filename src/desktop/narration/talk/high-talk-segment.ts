@@ -5,6 +5,7 @@ import { ratioValue } from '../../../shared/narration/talk-format.ts'
 import type { Billing, ServerResult } from '../../../shared/tasks/task.ts'
 import { hash, packagingDigest } from '../../base/digest.ts'
 import { probe } from '../../base/media.ts'
+import type { RemoteRequest } from '../../tasks/kinds.ts'
 import { writePart } from '../outputs.ts'
 import { isUnheardOf } from '../remote-job.ts'
 import type { HighRun, HighTalkSegment } from './high-talk.ts'
@@ -16,6 +17,13 @@ import { avatarCapabilities, tierFor } from './talk-capabilities.ts'
 const ASK_EVERY = 15_000
 const ASK_FOR = 60 * 60_000
 const TASKS = '/api/vocaret/avatar/tasks/'
+
+export const segmentRequest = ({ requestId, submitted, status }: HighTalkSegment): RemoteRequest => ({
+  route: TASKS,
+  id: requestId,
+  submitted,
+  status,
+})
 
 /** The files that a segment is generated from. */
 export interface SegmentMedia {

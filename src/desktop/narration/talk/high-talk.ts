@@ -8,7 +8,7 @@ import type { Engine } from '../../tasks/engine.ts'
 export type HighRatio = Exclude<HighTalkRatio, 'source'>
 
 /** A talk of high quality, as its task keeps it: every input is fixed by its digest before it is paid for. */
-export interface HighTalk extends Task<'talk'> {
+export type HighTalk = Omit<Task<'talk'>, 'talkSegments'> & {
   highQualityPlan?: TalkPlan
   highQualityAudioHash?: string
   highQualityRatio?: HighRatio

@@ -1,5 +1,6 @@
 import type { Character } from '../../../shared/library/library.ts'
 import type { TalkRequest } from '../../../shared/narration/talk-request.ts'
+import { creationOf } from '../../../shared/tasks/links.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import type { Engine } from '../../tasks/engine.ts'
 
@@ -12,8 +13,7 @@ export function finishedSpeech(
 ): Task<'speech'> | undefined {
   const speech = engine.find('speech', speechId)
   if (speech?.status !== 'succeeded' || speech.payload.projectId !== projectId) return undefined
-  const own = speech.payload.creationId ?? speech.payload.projectId
-  return !creationId || creationId === own ? speech : undefined
+  return !creationId || creationId === creationOf(speech.payload) ? speech : undefined
 }
 
 export function talkSources(

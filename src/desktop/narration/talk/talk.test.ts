@@ -102,7 +102,10 @@ test('a submission whose answer got lost goes on at the user’s word, and is ne
   engine.gateway.cancelUnsubmitted = async () => ({})
   answers['/musetalk/tasks'] = service
   const both = await Promise.all([1, 2].map(() => talk(engine, request, { retryUnsubmitted: true })))
-  assert.deepEqual([lost!.status, lost!.replacedBy, both[0]!.id], ['cancelled', both[1]!.id, both[1]!.id])
+  assert.deepEqual(
+    [lost!.status, (lost as Task<'talk'>).replacedBy, both[0]!.id],
+    ['cancelled', both[1]!.id, both[1]!.id],
+  )
   assert.equal(uploads.length, 1)
 })
 
@@ -116,7 +119,7 @@ test('a long talk is made in parts, stays open with an open part, and has the wh
   await assert.rejects(talk(engine, request), { message: 'connection lost' })
   await engine.save()
   const again = reopen()
-  const root = again.state.tasks.find(task => task.talkSegments) as Task<'talk'>
+  const root = again.state.tasks.find(task => 'talkSegments' in task) as Task<'talk'>
   assert.equal(root.status, 'unknown')
   assert.deepEqual(
     root.talkSegments!.map(({ end }) => end),

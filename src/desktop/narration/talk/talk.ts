@@ -11,6 +11,8 @@ import { reusableTask } from '../../tasks/local-routing.ts'
 import { hasMedia } from '../outputs.ts'
 import { poll } from '../remote-job.ts'
 import { highQualityTalk } from './high-quality-talk.ts'
+import type { HighTalkSegment } from './high-talk.ts'
+import { segmentRequest } from './high-talk-segment.ts'
 import { longTalk } from './long-video.ts'
 import { prepare } from './talk-segmentation.ts'
 import { finishedSpeech, talkSources } from './talk-sources.ts'
@@ -75,8 +77,15 @@ export const talkKind: TaskKind<'talk'> = {
       restart: () => talk(engine, task.payload, options),
     })
   },
+  recoverable: ({ talkSegments, status }, active) => (talkSegments ? active || status === 'interrupted' : undefined),
+  holdsEnough: ({ talkSegments }) => (talkSegments ? true : undefined),
+  driven: ({ talkSegments = [] }) => talkSegments.flatMap(({ taskId }) => taskId ?? []),
+  requests: ({ payload, talkSegments }) =>
+    payload.quality === 'high' ? (talkSegments as HighTalkSegment[] | undefined)?.map(segmentRequest) : undefined,
   complete: hasMedia,
-  frame: ({ payload, media }) => (payload.resolution && media ? mediaFrame(media) : undefined),
+  accepts: ({ video, duration }, { video_seconds: told }) =>
+    video && (told === undefined || Math.abs(duration - told) <= 0.35 + Number.EPSILON * 100),
+  result: ({ payload, media }) => (payload.resolution && media ? { outputFrame: mediaFrame(media) } : {}),
   statusRoute: '/musetalk/tasks/',
   resultPath: '/download',
 }

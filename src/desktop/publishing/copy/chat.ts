@@ -1,4 +1,4 @@
-import type { ExecutionRoute, PublishCopyInput, Task } from '../../../shared/tasks/task.ts'
+import type { ExecutionRoute, Task } from '../../../shared/tasks/task.ts'
 import { hash } from '../../base/digest.ts'
 import { answerText, askLanguageModel, parseJSON } from '../../models/language-model.ts'
 import type { Engine } from '../../tasks/engine.ts'
@@ -18,6 +18,8 @@ export const publishCopyKind: TaskKind<'publish-copy'> = {
   complete: (_, { status, textResult }) => status === 'succeeded' && !!textResult,
 }
 
+type Copy = Task<'publish-copy'>
+
 /** The parsed answer. */
 export async function chat(engine: Engine, question: TextQuestion): Promise<unknown> {
   const { account } = engine
@@ -25,7 +27,7 @@ export async function chat(engine: Engine, question: TextQuestion): Promise<unkn
   if (!account || !user) throw new Error('请先登录岚音')
   const assertSame = account.guard(CHANGED)
   const task = await taskOf(engine, question, user)
-  if (task.billingOwner !== user || (task.payload as PublishCopyInput).purpose !== 'publish-metadata')
+  if (task.billingOwner !== user || task.payload.purpose !== 'publish-metadata')
     throw new Error('原发布信息属于其他账号或用途，请继续原任务')
   return once(engine, task, async () => {
     assertSame()
@@ -49,12 +51,12 @@ export async function chat(engine: Engine, question: TextQuestion): Promise<unkn
   })
 }
 
-async function taskOf(engine: Engine, { key, projectId, mode, messages }: TextQuestion, user: string): Promise<Task> {
+async function taskOf(engine: Engine, { key, projectId, mode, messages }: TextQuestion, user: string): Promise<Copy> {
   const id = hash(key + JSON.stringify(messages)).slice(0, 32)
-  const known = engine.state.tasks.find(task => task.id === id)
+  const known = engine.find('publish-copy', id)
   if (known) return known
   const input = { projectId, purpose: 'publish-metadata' as const, publishingOperation: key, messages }
-  const task: Task<'publish-copy'> = {
+  return engine.add<'publish-copy'>({
     id,
     operation: 'publish-copy',
     payload: { ...input, ...routeOf(engine, mode, 'publish-copy', input) },
@@ -62,10 +64,7 @@ async function taskOf(engine: Engine, { key, projectId, mode, messages }: TextQu
     fingerprint: fingerprint('publish-copy', input),
     status: 'new',
     createdAt: Date.now(),
-  }
-  engine.state.tasks.unshift(task as unknown as Task)
-  await engine.save()
-  return task as unknown as Task
+  })
 }
 
 /** Where a request was begun, there it goes on. */

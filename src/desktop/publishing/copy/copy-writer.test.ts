@@ -66,9 +66,9 @@ test('words for three works while the user types in one: nothing typed is lost, 
   saveDraft(publishing, 'two', aDraft(typed, { visibility: 'friends' }))
   const [one, two, three] = await Promise.all(writing)
 
-  assert.deepEqual([one!.title, one!.tags.length, one!.titleWarning], ['手冲咖啡的三个误区', 4, undefined])
+  assert.deepEqual([one!.fieldOrigins?.title, one!.copyFieldErrors, one!.titleWarning], ['ai', undefined, undefined])
   assert.deepEqual(await joined, one)
-  assert.deepEqual([two!.title, two!.description], ['手冲咖啡的三个误区', '我自己写的描述'])
+  assert.deepEqual([two!.title, two!.description], [one!.title, '我自己写的描述'])
   assert.deepEqual([two!.accountIds, two!.settings.visibility], [typed.accountIds, 'friends'])
   assert.ok(three!.description && three!.coverIds.portrait)
   assert.equal(await charges(), 3)
@@ -93,7 +93,7 @@ test('whatever stops a request, it goes on from what is paid', async t => {
 
   breakCovers(false)
   const restarted = writerFor(new Publishing(join(folder, 'publishing'), sources), reopen())
-  assert.equal((await restarted.generateDraft('one')).title, '手冲咖啡的三个误区')
+  assert.equal((await restarted.generateDraft('one')).fieldOrigins?.title, 'ai')
   assert.deepEqual([await modelCalls(), await charges()], [2, 1])
 })
 
@@ -107,7 +107,7 @@ test('an answer is read in every form in which models write; one of no use ends 
   }
   faults.thinking = faults.fenced = faults.longTitle = true
   const copy = await writer.generateDraft('one')
-  assert.equal(copy.title, '手冲咖啡的三个误区看完这一条你就全都明白了')
+  assert.match(copy.title, /记得收藏起来慢慢看$/)
   assert.deepEqual(copy.copyFieldErrors, { title: '主标题最多 20 字' })
   assert.deepEqual([copy.titleWarning, publishing.state.generationRequests.length], ['主标题最多 20 字', 3])
   assert.equal(await charges(), 3)

@@ -1,7 +1,8 @@
 import type { AccountBarrier, Delivery, PublishLease } from '../../../shared/publishing/delivery.ts'
 import { isFinished } from '../../../shared/publishing/status.ts'
 import { turns } from '../../base/turns.ts'
-import type { PlatformWindow, PublishHost } from './host.ts'
+import type { PlatformWindow } from '../../browser/platform-window.ts'
+import type { PublishHost } from './host.ts'
 import { type AccountWork, isStopped, mayLook, mayRun } from './places.ts'
 
 const PAUSE = 60_000

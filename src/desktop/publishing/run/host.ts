@@ -2,37 +2,10 @@ import type { PlatformAccount } from '../../../shared/publishing/account.ts'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import type { CoverAspect } from '../../../shared/publishing/draft.ts'
 import type { PlatformId } from '../../../shared/publishing/platforms.ts'
+import type { PlatformWindow } from '../../browser/platform-window.ts'
 import type { PlatformSite, Publishers, PublishRun, SeenIdentity } from '../../platforms/publish-run.ts'
 
 // What running deliveries stands on: the records, the accounts with their browsers, credits and the platforms.
-
-/** A window of an account's browser, as the browser makes it. */
-export interface PlatformWindow {
-  readonly id: string
-  readonly url: string
-  readonly closed: boolean
-  readonly shown: boolean
-  /** The window and all that its page has opened, the newest popup first. */
-  readonly family: PlatformWindow[]
-  /** Runs around everything that is done in the window and its popups, and may refuse it. */
-  guard?: <T>(work: () => Promise<T>, readOnly: boolean) => Promise<T>
-  navigate(url: string, options?: { force?: boolean }): Promise<void>
-  call<R>(script: string, argument?: unknown, options?: { readOnly?: boolean; limit?: number }): Promise<R>
-  setFile(selector: string, file: string, options?: { pierce?: boolean }): Promise<void>
-  point(kind: 'move' | 'click', x: number, y: number): Promise<void>
-  type(text: string): Promise<void>
-  press(key: string): Promise<void>
-  picture(width: number): Promise<Buffer>
-  show(): Promise<void>
-  hide(): Promise<void>
-  /** While it is held, a window that the user closes is only hidden. */
-  hold(on: boolean): Promise<void>
-  sound(on: boolean): Promise<void>
-  close(): Promise<void>
-  on(event: 'info', listener: (line: string) => void): unknown
-  off(event: 'info', listener: (line: string) => void): unknown
-  once(event: 'closed', listener: () => void): unknown
-}
 
 export interface DeliveryRecords {
   /** The signed-in account's deliveries in the order they were made; none while nobody is signed in. */

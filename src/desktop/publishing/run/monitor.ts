@@ -2,7 +2,8 @@ import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import type { PublishPreviewFrame } from '../../../shared/publishing/operations.ts'
 import { kestoMedia } from '../../../shared/publishing/publishing-media.ts'
 import { statusRule } from '../../../shared/publishing/status.ts'
-import type { PlatformWindow, PublishHost } from './host.ts'
+import type { PlatformWindow } from '../../browser/platform-window.ts'
+import type { PublishHost } from './host.ts'
 import type { PublishQueue } from './queue.ts'
 
 const WIDTH = 320

@@ -55,8 +55,7 @@ export class PublishQueue {
 
   /** The user, or a login that came back, lets a delivery go on. It waits for its turn in its account only. */
   async resume(id: string): Promise<void> {
-    const { records, credits } = this.#host
-    await credits.guard(id)
+    const { records } = this.#host
     const delivery = records.delivery(id)
     if (delivery.status === 'login_required' ? !(await this.#logIn(delivery)) : isPastSending(delivery)) return
     const labels = unsupportedLabels(delivery)

@@ -5,9 +5,10 @@ import type { Delivery, PublishAttempt, PublishSubmission } from '../../../share
 import type { CoverAspect } from '../../../shared/publishing/draft.ts'
 import { statusRule } from '../../../shared/publishing/status.ts'
 import { turns } from '../../base/turns.ts'
+import type { PlatformWindow } from '../../browser/platform-window.ts'
 import type { PlatformSite, PublishPage, PublishRun, SeenIdentity } from '../../platforms/publish-run.ts'
 import type { DeliveryWindows } from './delivery-windows.ts'
-import type { PlatformWindow, PublishHost } from './host.ts'
+import type { PublishHost } from './host.ts'
 
 const CLOSE_LIMIT = 5000
 const oneTypist = turns<'keyboard'>()

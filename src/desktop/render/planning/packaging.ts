@@ -1,4 +1,5 @@
 import type { Material } from '../../../shared/library/library.ts'
+import { creationOf } from '../../../shared/tasks/links.ts'
 import type { CueEdit, PlanEdit } from '../../../shared/video/packaging-edit.ts'
 import type { EmphasisMark, MaterialInsert, PlanCue, RenderPlan } from '../../../shared/video/render-plan.ts'
 import { packagingDigest as digest } from '../../base/digest.ts'
@@ -80,10 +81,9 @@ interface Configured {
 
 /** May a stored plan serve this configuration? Lists must agree in their order too. */
 export function configMatches(payload: Configured, config: Configured): boolean {
-  const creation = ({ creationId, projectId }: Configured) => creationId ?? projectId
   const same = ['projectId', 'mainId', 'subtitlePreset', 'musicId', 'volume', 'style'] as const
   return (
-    creation(payload) === creation(config) &&
+    creationOf(payload) === creationOf(config) &&
     same.every(field => payload[field] === config[field]) &&
     (payload.soundMode ?? 'off') === (config.soundMode ?? 'off') &&
     Number(payload.soundVolume ?? 50) === Number(config.soundVolume ?? 50) &&

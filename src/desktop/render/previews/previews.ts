@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { creationOf } from '../../../shared/tasks/links.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import { enabled } from '../../../shared/video/generated-motion.ts'
 import type { OptionPreviewRequest, RenderConfig, StylePreview } from '../../../shared/video/render-config.ts'
@@ -12,7 +13,7 @@ import { preparePackaging } from '../compose.ts'
 import { animationLibrary, posterFont } from '../composition/document.ts'
 import { usable } from '../materials.ts'
 import { presenterHead } from '../presenter-head.ts'
-import { captionPresets, creationOf, findSpeech, presentPlan } from '../sources.ts'
+import { captionPresets, findSpeech, presentPlan } from '../sources.ts'
 import { musicFactor, musicFileId } from '../staging.ts'
 import { pacedSample, type Sample, withOption } from './option-sample.ts'
 import { externalizePreviewScripts, PREVIEW_SECONDS, previewHTML } from './style-preview.ts'
@@ -27,7 +28,7 @@ const talkSources = (engine: Engine, talk: Task<'talk'>): Record<string, string>
 })
 
 /** Moves a document's scripts into files that the page may load, noted on the task that they go away with. */
-async function externalized(engine: Engine, owner: Task, html: string): Promise<string> {
+async function externalized(engine: Engine, owner: Task<'render'> | Task<'talk'>, html: string): Promise<string> {
   const folder = join(engine.root, 'previews')
   const scripts = new Map<string, string>()
   const text = externalizePreviewScripts(html, script => {
@@ -79,9 +80,9 @@ export async function previewOption(engine: Engine, request: OptionPreviewReques
     throw new Error('效果选项无效')
 
   const selection = withOption(request.visualElements, key, value)
-  const example = engine.state.tasks.find(
-    ({ operation, payload, plan }) => operation === 'render' && payload.mainId === mainId && plan,
-  )
+  const example = engine.state.tasks
+    .filter(task => task.operation === 'render')
+    .find(({ payload, plan }) => payload.mainId === mainId && plan)
   const materials = usable(engine, request.materials ?? [], projectId)
   const sample: Sample = {
     selection,

@@ -21,6 +21,8 @@ export class Store {
   ownerProvider: OwnerProvider | undefined
   /** Why nothing may be written at the moment. */
   readOnly: string | undefined
+  /** Changes with everything that is written, so that what was read before can be kept until then. */
+  version = 0
   private statements = new Map<string, ReturnType<Database['prepare']>>()
 
   constructor(file: string) {
@@ -82,6 +84,7 @@ export class Store {
 
   /** One statement that changes something, inside a transaction. Answers how many rows it changed. */
   run(sql: string, ...values: Value[]): number {
+    this.version++
     return Number(this.prepared(sql).run(...values).changes)
   }
 
@@ -105,6 +108,7 @@ export class Store {
       return result
     } catch (error) {
       if (this.db.isTransaction) this.db.exec(rollback!)
+      this.version++
       throw error
     }
   }
@@ -124,6 +128,7 @@ export class Store {
     rmSync(`${this.file}-journal`, { force: true })
     renameSync(`${this.file}.tmp`, this.file)
     this.db = open(this.file)
+    this.version++
   }
 
   close(): void {

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
+import { cleanShots, type Shot, shotCount } from '../../../shared/creation/creation.ts'
 import { ratioParts } from '../../../shared/creation/output-format.ts'
 import { subtitleStyle } from '../../../shared/video/subtitle-styles.ts'
 import { videoTemplate } from '../../../shared/video/template-catalog.ts'
 import { assets } from '../assets/assets.ts'
 import { now, parsed } from '../database/records.ts'
 import type { Store } from '../database/store.ts'
-import { cleanShots, type Shot, shotCount } from './shots.ts'
 
 // Who speaks in a project's videos, and the storyboard that was written for them. A plan lives as long as its persona
 // and its materials stay as they were.

@@ -41,12 +41,12 @@ const STALLED = '较长时间未收到新帧，正在核对原合成进程'
 const PATIENCE = 120_000
 
 /** No event tells that events stay away. */
-const isStalled = ({ operation, stage = '', lastProgressAt, renderStalled }: TaskView) =>
-  renderStalled ||
-  (operation === 'render' &&
-    ['capture', 'encode', 'encoding'].includes(stage) &&
-    !!lastProgressAt &&
-    Date.now() - lastProgressAt > PATIENCE)
+const isStalled = (task: TaskView) =>
+  task.renderStalled ||
+  (task.operation === 'render' &&
+    ['capture', 'encode', 'encoding'].includes(task.stage ?? '') &&
+    !!task.lastProgressAt &&
+    Date.now() - task.lastProgressAt > PATIENCE)
 
 /** What a task is doing right now, in words. */
 export function phaseLabel(task: TaskView): string {
@@ -76,7 +76,8 @@ export function percentOf(own: CreatorSession): number | undefined {
 
 /** How long it has taken so far. */
 export function elapsedLabel(own: CreatorSession, now = Date.now()): string {
-  const started = activeTask(own)?.renderAttemptStartedAt ?? own.generationStartedAt
+  const task = activeTask(own)
+  const started = (task?.operation === 'render' && task.renderAttemptStartedAt) || own.generationStartedAt
   const seconds = Math.max(0, Math.floor((now - started) / 1000))
   return `本次处理 ${seconds >= 60 ? `${Math.floor(seconds / 60)}分` : ''}${seconds % 60}秒`
 }

@@ -158,8 +158,10 @@ export const needsUser = (task: TaskView) =>
  * The render that belongs to a talking video. The one that the draft names is it whatever was added to the library
  * since; any other must have been made for today's choices.
  */
-function packagingOf(mainId: string, planId: string): TaskView | undefined {
-  const renders = liveTasks().filter(({ operation, payload }) => operation === 'render' && payload.mainId === mainId)
+function packagingOf(mainId: string, planId: string): TaskView<'render'> | undefined {
+  const renders = liveTasks()
+    .filter(task => task.operation === 'render')
+    .filter(({ payload }) => payload.mainId === mainId)
   const wanted = renderConfig(mainId)
   return renders.find(({ id }) => id === planId) ?? renders.find(task => packagingMatches(task, wanted))
 }

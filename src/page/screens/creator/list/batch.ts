@@ -18,7 +18,7 @@ import { addCreation, showList } from './opening.ts'
 const LIST = 5
 
 /** What becomes of a batch next, for each way it may stand. */
-function wayOn({ status, pauseRequested }: TaskView) {
+function wayOn({ status, pauseRequested }: TaskView<'autopilot-batch'>) {
   if (status === 'paused') return { action: 'creation-batch-resume', label: '继续' }
   if (status === 'failed' || status === 'unknown') return { action: 'creation-batch-resume', label: '重试未完成' }
   return { action: 'creation-batch-pause', label: pauseRequested ? '暂停中' : '暂停', disabled: pauseRequested }
@@ -29,14 +29,12 @@ const MARKS: Partial<Record<TaskView['status'], string>> = { paused: 'waiting', 
 /** The batches of the open project that are not done. */
 export const batchCards = () =>
   liveTasks()
-    .filter(
-      ({ operation, status, payload }) =>
-        operation === 'autopilot-batch' && status !== 'succeeded' && payload.projectId === shell.projectId,
-    )
+    .filter(task => task.operation === 'autopilot-batch')
+    .filter(({ status, payload }) => status !== 'succeeded' && payload.projectId === shell.projectId)
     .slice(0, LIST)
     .map(batch => {
       const { action, label, disabled } = wayOn(batch)
-      const { count = batch.jobs?.length ?? 0 } = batch.payload as { count?: number }
+      const { count = batch.jobs?.length ?? 0 } = batch.payload
       return html`<div class="batch"><span class="status" data-status=${MARKS[batch.status] ?? 'running'}>批量创作 ${count} 条</span>
         <small>${batch.message || '等待开始'}</small><button type="button" class="plain end" data-creator=${action} data-id=${batch.id}
           ?disabled=${disabled}>${label}</button></div>`

@@ -34,11 +34,11 @@ export const follow = (own: CreatorSession, { id }: TaskView, busy: Busy): Creat
   Object.assign(own, { busy, autoAttached: true, activeTaskId: id, error: '', generationStartedAt: Date.now() })
 
 /** Has the work begun at a service, or in parts that have? */
-const hasBegun = ({ operation, remoteId, segments, talkSegments, renderIntent }: TaskView) =>
-  !!remoteId ||
-  (operation === 'speech' && !!segments) ||
-  (operation === 'talk' && !!talkSegments) ||
-  (operation === 'render' && renderIntent === 'render')
+const hasBegun = (task: TaskView) =>
+  !!task.remoteId ||
+  (task.operation === 'speech' && !!task.segments) ||
+  (task.operation === 'talk' && !!task.talkSegments) ||
+  (task.operation === 'render' && task.renderIntent === 'render')
 
 /** Finds the work that is under way for the open creation when no call of this page waits for it. */
 export function attachPending(): void {

@@ -55,9 +55,9 @@ export async function generateVoice(): Promise<void> {
   if (session().voiceURL && !(await confirmNewCall())) return
   const wanted = spoken()
   const { error, voiceURL } = session()
-  const isUnanalysed = liveTasks().some(
-    task => speechMatches(task, wanted) && task.status === 'unknown' && task.planningAttempt && !task.segments,
-  )
+  const isUnanalysed = liveTasks()
+    .filter(task => task.operation === 'speech')
+    .some(task => speechMatches(task, wanted) && task.status === 'unknown' && task.planningAttempt && !task.segments)
   const request = {
     ...owner(),
     text: draft().script,

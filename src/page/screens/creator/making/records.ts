@@ -2,6 +2,7 @@ import type { WritingPayload } from '../../../../shared/creation/writing-request
 import type { SpeechInput } from '../../../../shared/narration/speech-request.ts'
 import type { TalkCapabilities } from '../../../../shared/narration/talk-capabilities.ts'
 import type { TalkInput } from '../../../../shared/narration/talk-request.ts'
+import { creationOf } from '../../../../shared/tasks/links.ts'
 import type { Operation, TaskLinks, TaskStatus, TaskView } from '../../../../shared/tasks/task.ts'
 import type { RenderInput } from '../../../../shared/video/render-config.ts'
 import { vocaretTaskState } from '../../../state/task-state.ts'
@@ -31,7 +32,7 @@ const UNFINISHED: TaskStatus[] = ['new', ...UNDER_WAY]
 const CAPTURING = ['capture', 'encoding', 'assemble', 'checking', 'rendering']
 
 /** Tasks from when a project was one creation name only the project. */
-export const ownerOf = ({ payload: { creationId, projectId } }: TaskView) => creationId ?? projectId ?? ''
+export const ownerOf = ({ payload }: TaskView) => creationOf(payload)
 
 export const isSegment = ({ payload }: TaskView) => !!(payload.segmentOf || payload.localSegmentOf)
 

@@ -39,16 +39,20 @@ const rows = () =>
       task.status !== 'planned',
   )
 
-function wayOn({ operation, plan, planningAttempt, submitted }: TaskView): string {
-  if (operation === 'render') return !plan && planningAttempt ? '查看原结果' : '继续合成'
-  return submitted ? '查询原任务' : '继续任务'
+/** Was its plan asked for, and never came? */
+const lacksPlan = (task: TaskView) => task.operation === 'render' && !task.plan && !!task.planningAttempt
+
+function wayOn(task: TaskView): string {
+  if (task.operation === 'render') return lacksPlan(task) ? '查看原结果' : '继续合成'
+  return task.submitted ? '查询原任务' : '继续任务'
 }
 
 /** May the user ask for something new in its place? Only where the first call can't come to an end of its own. */
-const mayBeNew = ({ operation, status, remoteId, plan, planningAttempt }: TaskView) =>
-  (status === 'failed' && !!remoteId) ||
-  (operation === 'render' && ((!plan && !!planningAttempt) || !!plan?.generatedArtworkFallback)) ||
-  (operation === 'write' && status === 'unknown')
+const mayBeNew = (task: TaskView) =>
+  (task.status === 'failed' && !!task.remoteId) ||
+  lacksPlan(task) ||
+  (task.operation === 'render' && !!task.plan?.generatedArtworkFallback) ||
+  (task.operation === 'write' && task.status === 'unknown')
 
 type Answer = Partial<{ text: string }>
 

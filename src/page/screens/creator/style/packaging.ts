@@ -92,6 +92,9 @@ const STORYBOARD = 2
 /** The task whose plan the next composition goes on from; planning anew costs. */
 export function reusablePlan(mainId = '', planTaskId = ''): string {
   const task = liveTasks().find(({ id }) => id === planTaskId)
-  const usable = task?.plan?.storyboardVersion === STORYBOARD && packagingMatches(task, renderConfig(mainId))
+  const usable =
+    task?.operation === 'render' &&
+    task.plan?.storyboardVersion === STORYBOARD &&
+    packagingMatches(task, renderConfig(mainId))
   return usable ? planTaskId : ''
 }

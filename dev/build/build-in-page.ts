@@ -1,0 +1,18 @@
+// Bundles the scripts that the back end runs in the platforms' own pages.
+import { fileURLToPath } from 'node:url'
+import { build } from 'esbuild'
+
+const root = fileURLToPath(new URL('../..', import.meta.url))
+
+export async function buildInPage(): Promise<void> {
+  await build({
+    absWorkingDir: root,
+    entryPoints: { platforms: 'src/desktop/platforms/in-page/main.ts' },
+    outdir: 'build/in-page',
+    bundle: true,
+    format: 'iife',
+    globalName: 'pageScripts',
+    target: 'chrome135',
+    logLevel: 'warning',
+  })
+}

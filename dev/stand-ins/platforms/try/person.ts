@@ -1,0 +1,54 @@
+import { execFileSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { TestContext } from 'node:test'
+import { type BrowserContext, chromium, type Page } from 'playwright-core'
+import { findBrowser } from '../../../../src/desktop/browser/find-browser.ts'
+import type { StandIns } from '../server/start.ts'
+
+/** A browser as one person has it: its profile stays when it is closed and opened again. */
+export async function browserOf(t: TestContext, { browserArguments }: StandIns) {
+  const profile = mkdtempSync(join(tmpdir(), 'person-'))
+  let context: BrowserContext | undefined
+  t.after(async () => {
+    await context?.close()
+    rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
+  })
+  return async () => {
+    await context?.close()
+    context = await chromium.launchPersistentContext(profile, {
+      executablePath: findBrowser(),
+      args: browserArguments,
+      viewport: { width: 1180, height: 820 },
+      chromiumSandbox: process.getuid?.() !== 0,
+    })
+    context.setDefaultTimeout(10_000)
+    await context.addInitScript('globalThis.__name = named => named') // tsx leaves calls of it in functions
+    return context.pages()[0]!
+  }
+}
+
+export function makeVideo(t: TestContext) {
+  const folder = mkdtempSync(join(tmpdir(), 'video-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const path = join(folder, '手冲咖啡.mp4')
+  const source = ['-f', 'lavfi', '-i', 'testsrc2=size=540x960:rate=25:duration=2']
+  execFileSync('ffmpeg', ['-v', 'error', ...source, '-pix_fmt', 'yuv420p', path])
+  return path
+}
+
+/** Clicks where it says so, and chooses a file. */
+export async function choose(page: Page, text: string, path: string) {
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), page.getByText(text).click()])
+  await chooser.setFiles(path)
+}
+
+export const digest = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
+
+/** Three hours from now, to the minute, and as a field for local time shows it. */
+export function later() {
+  const time = new Date(Math.ceil(Date.now() / 60_000) * 60_000 + 3 * 3600_000)
+  return { time, local: new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, 19) }
+}

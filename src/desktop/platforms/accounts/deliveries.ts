@@ -1,0 +1,20 @@
+import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import { isFinished, statusRule } from '../../../shared/publishing/status.ts'
+
+/** What accounts ask of the deliveries that go through them. Publishing stands above, and brings it. */
+export interface AccountDeliveries {
+  of(accountId: string): Delivery[]
+  /** The platform wants the account to wait; the same window tells later whether that is over. */
+  pause(accountId: string, windowSession: string): void
+}
+
+/** Until publishing looks after somebody, nothing is under way. */
+export const noDeliveries: AccountDeliveries = { of: () => [], pause() {} }
+
+/** Refuses while a publication needs the account as it is; one that waits for a login is no hindrance to that. */
+export function assertIdle(deliveries: Delivery[], { toLogIn = false } = {}): void {
+  const hinders = ({ status }: Delivery) => statusRule(status).busy && !(toLogIn && status === 'login_required')
+  if (deliveries.some(hinders)) throw new Error('此账号有待处理的发布，请先继续或取消发布记录')
+}
+
+export const hasOpen = (deliveries: Delivery[]): boolean => deliveries.some(delivery => !isFinished(delivery))

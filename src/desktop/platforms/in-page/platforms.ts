@@ -1,0 +1,16 @@
+import type { PlatformSettings } from '../settings.ts'
+
+// What the settings say of the platforms. It comes with the scripts into every page.
+declare const PLATFORMS: PlatformSettings
+
+export const platforms: PlatformSettings = PLATFORMS
+
+export const originOf = (host: string): string => `https://${host}`
+/** Finds what the settings name by its class. */
+export const named = (name: string): string => `.${CSS.escape(name)}`
+
+/** The page's address belongs to one of the hosts, and holds no login of its own. */
+export function isAt(...hosts: string[]): boolean {
+  const { origin, username, password } = new URL(location.href)
+  return hosts.some(host => originOf(host) === origin) && !username && !password
+}

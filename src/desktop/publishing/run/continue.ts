@@ -1,0 +1,65 @@
+import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import { type Approval, approvePublishReview } from '../../platforms/publish-review.ts'
+import { reconcile } from '../records/outcome.ts'
+import type { Publishing } from '../records/publishing.ts'
+import type { PublishHost } from './host.ts'
+import type { PublishQueue } from './queue.ts'
+import type { Recovery } from './recovery.ts'
+
+// What the user decides about a delivery that waits.
+
+export interface Deliveries {
+  publishing: Publishing
+  credits: PublishHost['credits']
+  queue: PublishQueue
+  recovery: Recovery
+}
+
+/** The user has looked at the filled page, and lets it go out. */
+export async function approve({ publishing, credits, queue }: Deliveries, id: string, approval?: object) {
+  await credits.guard(id)
+  const approved = approvePublishReview(publishing.delivery(id), approval as Partial<Approval>)
+  publishing.update(id, { ...approved, ...again })
+  await queue.resume(id)
+  return true as const
+}
+
+export async function resume({ publishing, credits, queue }: Deliveries, id: string) {
+  const { status } = publishing.delivery(id)
+  if (status === 'verification_required') throw new Error('请打开发布画面完成验证，不能重复发布')
+  if (status === 'unknown' || status === 'published' || status === 'submitting')
+    throw new Error('请先检查平台作品列表，不能重复发布')
+  await credits.guard(id)
+  const now = publishing.delivery(id)
+  if (now.status === 'interrupted' || now.status === 'review') publishing.update(id, again)
+  await queue.resume(id)
+  return true as const
+}
+
+const again = { status: 'queued', explicitResumeRequested: true, message: '等待继续发布' } as const
+
+/** Whether the platform has the post, as the user found it. Before a "no" counts, the platform is asked once more. */
+export async function settle(deliveries: Deliveries, id: string, published: unknown): Promise<Delivery> {
+  const { publishing, queue, recovery } = deliveries
+  if (published === false) {
+    const before = binding(publishing.delivery(id))
+    await recovery.check(id)
+    const now = publishing.delivery(id)
+    if (now.status === 'published') return now
+    if (binding(now) !== before) throw new Error('发布任务已变化，请重新核对当前结果')
+  }
+  const wasCanceled = publishing.delivery(id).status === 'canceled'
+  const delivery = reconcile(publishing, id, published)
+  if (delivery.status === 'published') await queue.windows.windowOf(delivery)?.close()
+  // What the user has cancelled is not taken up again by itself.
+  else if (!wasCanceled) recovery.prepareAgain(id).catch(() => {}) // it stays where the user can continue it
+  queue.wake()
+  return delivery
+}
+
+/** Another attempt, or one in another window, would be another question. */
+const binding = (delivery: Delivery): string => {
+  const { owner, platform, accountId, workId, uploadSession, publishAttempt } = delivery
+  const submissions = Object.entries(delivery).filter(([key]) => key.endsWith('Submission'))
+  return JSON.stringify([owner, platform, accountId, workId, uploadSession, publishAttempt, submissions])
+}

@@ -1,0 +1,226 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
+import type { Account } from '../account/account.ts'
+import { clean } from '../deletion/local-cleanup.ts'
+import { readPageState } from '../library/page-state.ts'
+import { preferences as openPreferences } from '../library/preferences.ts'
+import type { Publishers } from '../platforms/publish-run.ts'
+import type { Engine } from '../tasks/engine.ts'
+import type { Dialogs } from '../window/dialogs.ts'
+import { libraryItemBusy } from '../works/bin/busy.ts'
+import { type CoverRecords, PublishCovers } from '../works/covers/publish-covers.ts'
+import { bindOwner, openStore } from '../works/database/open-store.ts'
+import { openProjectStorage } from '../works/folders/open-project-storage.ts'
+import { WorkImport } from '../works/import/work-import.ts'
+import { probe } from '../works/media.ts'
+import { WorkNameSync } from '../works/names/work-name-sync.ts'
+import { MediaPreviews } from '../works/previews/media-previews.ts'
+import { chat } from './copy/chat.ts'
+import { CopyWriter } from './copy/copy-writer.ts'
+import { watch } from './copy/watch.ts'
+import { PublishCredits } from './credits/credits.ts'
+import { mediaResponses } from './media.ts'
+import { nameRecords } from './name-records.ts'
+import { deliveryOperations, publishingOperations } from './operations.ts'
+import type { PlatformService } from './platform-service.ts'
+import { coverFile, isCoverUsed, registerCover } from './records/covers.ts'
+import { cancelMany } from './records/outcome.ts'
+import { Publishing } from './records/publishing.ts'
+import type { Clock, DeliveryRecords, PublishHost } from './run/host.ts'
+import { Monitor } from './run/monitor.ts'
+import { PublishQueue } from './run/queue.ts'
+import { Recovery } from './run/recovery.ts'
+import { publishingSnapshot, signedOut } from './snapshot.ts'
+import { projectKey, WorkSync } from './work-sync.ts'
+
+export interface PublishingOptions {
+  /** Keeps everything of publishing. */
+  folder: string
+  engine: Engine
+  account: Account
+  accounts: PlatformService
+  dialogs: Dialogs
+  publishers: Publishers
+  clock?: Clock
+}
+
+/** The key of a signed-in person's records, or nothing. */
+type Owner = () => string | undefined
+
+const clockOfDay: Clock = {
+  now: () => performance.now(),
+  wait: (time, signal) => sleep(time, undefined, { signal, ref: false }).catch(() => {}),
+}
+
+/**
+ * Everything of publishing, for as long as the application runs: it serves whoever is signed in. What was damaged on
+ * disk is left alone, and nothing is opened then.
+ */
+export async function openPublishing(options: PublishingOptions) {
+  const { folder, engine, account, accounts, dialogs, publishers, clock = clockOfDay } = options
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const owner: Owner = () => accounts.owner()
+
+  const store = openStore(folder)
+  bindOwner(store, owner)
+  const preferences = openPreferences(folder)
+  const publishing = new Publishing(join(folder, 'publishing'), { works: store, owner, account: accounts.account })
+  const busy = (): boolean => queue.active.size > 0 || works.active.size > 0
+  const defaultRoot = join(folder, 'Projects')
+  const storage = openProjectStorage({ store, preferences, directory: folder, defaultRoot, busy })
+  const works = new WorkImport({ store, storage, owner, probe })
+  const credits = new PublishCredits(publishing, account)
+  const covers = new PublishCovers(coverRecords(publishing, account))
+
+  const records = deliveryRecords(publishing, covers)
+  const host: PublishHost = { records, accounts, credits, publishers, clock, site: accounts.site }
+  const queue = new PublishQueue(host, () => recovery.schedule())
+  const recovery = new Recovery(host, queue)
+  const monitor = new Monitor(host, queue)
+
+  const use = { deliveries: () => publishing.deliveries(), publishing: queue.active }
+  const sources = new WorkSync({
+    ...{ folder, engine, store, storage, publishing, owner },
+    isBusy: id => libraryItemBusy(store, 'work', id, use),
+    clearSource,
+  })
+  async function clearSource(id: string): Promise<void> {
+    const page = await readPageState(engine)
+    if (sources.map.value.works[id]?.owner !== owner() || !page?.works.some(work => work.id === id)) return
+    await clean(engine, { kind: 'work', id, frontendState: page })
+  }
+
+  const mode = () => preferences.get().mode
+  const copy = new CopyWriter(publishing, {
+    mode: () => 'cloud',
+    chat: question => chat(engine, question),
+    watch: question => watch(engine, question),
+    captureCover: (id, seconds, aspect) => covers.captureCover(id, seconds, aspect),
+    bilibiliLists: () => accounts.bilibiliLists(),
+  })
+  const names = new WorkNameSync(folder, {
+    ...{ store, storage },
+    records: nameRecords(publishing, account, id => copy.isWriting(id)),
+  })
+  const services = {
+    ...{ account, accounts, publishing, credits, queue, recovery, monitor },
+    ...{ covers, copy, names, store, works, dialogs, mode },
+    projectKey: (projectId: string) => projectKey(publishing.owner(), projectId),
+    clearSource,
+  }
+  const operations: Record<string, (...args: never[]) => unknown> = publishingOperations(services)
+  const ofDeliveries = deliveryOperations(services)
+  const previews = new MediaPreviews({ directory: join(folder, 'previews') })
+
+  /** Whoever has signed in: what they left half done is finished before they see anything. */
+  let serving: { owner: string; ready: Promise<void> } | undefined
+  function serve(whose: string): Promise<void> {
+    if (serving?.owner === whose) return serving.ready
+    const next = { owner: whose, ready: begin(whose) }
+    next.ready.catch(() => {
+      if (serving === next) serving = undefined
+    })
+    serving = next
+    return next.ready
+  }
+  async function begin(whose: string): Promise<void> {
+    await closeAll()
+    await names.recover()
+    await credits.recover()
+    accounts.start({
+      of: id => publishing.deliveries().filter(({ accountId }) => accountId === id),
+      pause: (accountId, window) => {
+        const { platform } = accounts.account(accountId)
+        queue.windows.pause({ owner: whose, platform, accountId }, window)
+      },
+    })
+    queue.open()
+    recovery.schedule()
+  }
+  async function closeAll(): Promise<void> {
+    recovery.stop()
+    const ends = await Promise.allSettled([queue.close(), accounts.stop()])
+    const failed = ends.find(end => end.status === 'rejected')
+    if (failed) throw failed.reason
+  }
+
+  let refreshing: Promise<unknown> | undefined
+  const refresh = () => {
+    refreshing ??= account.refresh().finally(() => {
+      refreshing = undefined
+    })
+    return refreshing
+  }
+
+  return {
+    publisher: { active: queue.active },
+
+    /** Runs an operation by its name, for the account that asked. */
+    async call(name: string, args: unknown[]): Promise<unknown> {
+      if (!Object.hasOwn(operations, name) || !Array.isArray(args)) throw new Error('发布操作无效')
+      const assertSame = account.guard('账号已变化，请在当前账号重新操作')
+      await refresh()
+      assertSame()
+      const whose = owner()
+      if (whose) await serve(whose)
+      if (!Object.hasOwn(ofDeliveries, name)) await sources.sync()
+      assertSame()
+      return operations[name]!(...(args as never[]))
+    },
+
+    async snapshot(projectId: string): Promise<PublishingSnapshot> {
+      const whose = owner()
+      if (!whose) return signedOut()
+      await sources.sync()
+      await serve(whose)
+      if (owner() !== whose) return signedOut()
+      const from = { engine, store, publishing, accounts, names, sources: () => sources.map.value }
+      return publishingSnapshot(from, whose, projectId)
+    },
+
+    mediaResponse: mediaResponses(
+      {
+        picture: id => monitor.picture(id),
+        cover: id => coverFile(publishing, id),
+        avatar: id => accounts.avatar(id),
+        work: id => publishing.work(id).file,
+        preview: (id, signal) => previews.file(publishing.work(id).stamp, { signal }),
+      },
+      () => (account.token ? accounts.sameSession() : undefined),
+    ),
+
+    /** Ends every window and everything that works behind the user's back, until somebody is served again. */
+    async stop(): Promise<void> {
+      serving = undefined
+      await closeAll()
+    },
+  }
+}
+
+function coverRecords(publishing: Publishing, account: Account): CoverRecords {
+  const { pendingCovers } = publishing
+  return {
+    folder: join(publishing.folder, 'covers'),
+    owner: () => publishing.owner(),
+    guard: message => account.guard(message),
+    workFile: id => publishing.work(id).file,
+    coverFile: id => coverFile(publishing, id),
+    register: id => registerCover(publishing, id),
+    isPending: id => pendingCovers.get(id) === publishing.owner(),
+    isUsed: id => isCoverUsed(publishing, id),
+    forget: id => pendingCovers.delete(id),
+  }
+}
+
+const deliveryRecords = (publishing: Publishing, covers: PublishCovers): DeliveryRecords => ({
+  deliveries: () => publishing.deliveries(),
+  delivery: id => publishing.delivery(id),
+  update: (id, values) => publishing.update(id, values),
+  cancel: ids => cancelMany(publishing, ids),
+  work: id => publishing.work(id),
+  coverFile: id => coverFile(publishing, id),
+  captureCover: (workId, seconds, aspect) => covers.captureCover(workId, seconds, aspect),
+  stopAll: () => publishing.stopAll(),
+})

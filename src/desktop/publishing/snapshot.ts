@@ -1,0 +1,107 @@
+import type { Work } from '../../shared/page-state.ts'
+import type { Delivery } from '../../shared/publishing/delivery.ts'
+import { fields, platforms } from '../../shared/publishing/extra-settings.ts'
+import { platformMetadata } from '../../shared/publishing/platforms.ts'
+import { kestoMedia } from '../../shared/publishing/publishing-media.ts'
+import type { PublishingRecords, PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
+import { readPageState } from '../library/page-state.ts'
+import type { Engine } from '../tasks/engine.ts'
+import { listBin } from '../works/bin/recycle-bin.ts'
+import { parsed, type WorkConfig } from '../works/database/records.ts'
+import type { Store } from '../works/database/store.ts'
+import type { WorkNameSync } from '../works/names/work-name-sync.ts'
+import { outputInfo, visibleWorks } from '../works/visible-works.ts'
+import type { PlatformService } from './platform-service.ts'
+import type { Publishing } from './records/publishing.ts'
+import { projectKey, type SourceMap } from './work-sync.ts'
+
+export interface SnapshotSources {
+  engine: Engine
+  store: Store
+  publishing: Publishing
+  accounts: PlatformService
+  names: WorkNameSync
+  sources: () => SourceMap
+}
+
+const nothing = { drafts: [], deliveries: [] }
+
+export const signedOut = (): PublishingSnapshot => ({
+  tasks: [],
+  works: [],
+  platformAccounts: [],
+  platformLogins: [],
+  publishing: nothing,
+  publishQueue: nothing,
+})
+
+/** Everything that the screens of one project read of publishing. */
+export async function publishingSnapshot(from: SnapshotSources, owner: string, projectId: string) {
+  const { store, publishing, accounts, names, sources } = from
+  const key = projectKey(owner, projectId)
+  const isKnown = store.ownsProject(key)
+  const works = isKnown ? await worksOf(from, owner, key, projectId) : []
+  const records = (list: PublishingRecords) => asPageKnows(list, store, sources().projects)
+  return {
+    ...accounts.snapshot(),
+    tasks: works,
+    works,
+    publishing: records(publishing.list(isKnown ? key : '')),
+    publishQueue: records(publishing.list()),
+    workNameSync: names.public(),
+    publishPlatformMetadata: platformMetadata,
+    publishDefaultsCatalog: { fields, platforms },
+    trash: { works: isKnown ? listBin(store, key).filter(({ kind }) => kind === 'work') : [], assets: [], sounds: [] },
+  } satisfies PublishingSnapshot
+}
+
+/** The finished works, with what the page has saved of them: their creation, their parts, their title. */
+async function worksOf({ engine, store }: SnapshotSources, owner: string, key: string, projectId: string) {
+  const saved = new Map((await readPageState(engine))?.works.map(work => [work.id, work]))
+  return visibleWorks(store, key, owner).map((job): Work => {
+    const { id, type, status, config, progress, phase, created_at, finished_at } = job
+    const work = saved.get(id)
+    const { workName, media, sourceKind } = parsed<WorkConfig>(config) ?? {}
+    const cover = work?.artifacts?.cover
+    return {
+      ...work,
+      ...{ id, type, status, config, progress, phase, finished_at },
+      title: workName || work?.title || '',
+      projectId,
+      project_id: projectId,
+      created_at: Date.parse(created_at),
+      output_path: job.output_path!,
+      outputBytes: outputInfo(job).outputBytes ?? null,
+      ...(media?.duration && { media: { ...media, duration: media.duration } }),
+      ...(sourceKind === 'talk' && { sourceKind }),
+      url: kestoMedia('output-preview', id),
+      poster: cover ? engine.url(cover) : '',
+    }
+  })
+}
+
+/** With the page's own names of its projects, which the store knows by a key for each person. */
+function asPageKnows(
+  { drafts, deliveries, generations }: PublishingRecords,
+  store: Store,
+  projects: SourceMap['projects'],
+): PublishingRecords {
+  const known = new Map<string, string>()
+  const projectOf = (workId: string) => {
+    if (!known.has(workId)) {
+      const [row] = store.rawRows<{ project_id: string }>('SELECT project_id FROM tasks WHERE id = ?', workId)
+      known.set(workId, row?.project_id ?? '')
+    }
+    return known.get(workId)!
+  }
+  const named = <Row extends { workId: string; projectId?: string }>(rows: Row[]): Row[] =>
+    rows.map(row => {
+      const key = row.projectId || projectOf(row.workId)
+      return { ...row, projectId: projects[key] ?? key }
+    })
+  return {
+    drafts: named(drafts),
+    deliveries: named(deliveries as Delivery[]),
+    ...(generations && { generations: named(generations) }),
+  }
+}

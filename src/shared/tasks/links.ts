@@ -1,0 +1,11 @@
+import type { TaskLinks } from './task.ts'
+
+// How a piece of work hangs together with others.
+
+/** The creation that something was made for, or the project when it was made for none. */
+export const creationOf = ({ creationId, projectId }: Pick<TaskLinks, 'creationId' | 'projectId'>): string =>
+  creationId || projectId || ''
+
+/** The task that carries this one on as a part of its own work. */
+export const wholeOf = ({ payload }: { payload: TaskLinks }): string | undefined =>
+  payload.segmentOf || payload.localSegmentOf || payload.alignmentParent

@@ -1,0 +1,69 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { buildInPage } from '../../dev/build/build-in-page.ts'
+import type { Platform, Scenario } from '../../dev/stand-ins/platforms/scenario.ts'
+import { startPlatforms } from '../../dev/stand-ins/platforms/server/start.ts'
+import { AccountBrowser } from '../../src/desktop/browser/account-browser.ts'
+import { addresses, isTrusted } from '../../src/desktop/platforms/addresses.ts'
+import { pageScripts } from '../../src/desktop/platforms/page-scripts.ts'
+import { readPlatformSettings } from '../../src/desktop/platforms/settings.ts'
+
+// Browsers of accounts on the stand-in platforms.
+
+/** Where a login ends when the home only leads on. */
+const HOMES: Partial<Record<Platform, string>> = {
+  douyin: '/creator-micro/home',
+  kuaishou: '/profile',
+  channels: '/platform/home',
+}
+export const PEOPLE = ['1001', '1002'] as const
+
+let built: Promise<void> | undefined
+
+export async function openPlatforms(scenario: Partial<Record<Platform, Partial<Scenario>>> = {}) {
+  if (!process.env.LANYIN_PAGE_BUILT) await (built ??= buildInPage())
+  const standIns = await startPlatforms(scenario)
+  const settings = readPlatformSettings(standIns.settingsFile)
+  const folder = mkdtempSync(join(tmpdir(), 'accounts-'))
+  const browsers: AccountBrowser[] = []
+  const pages = addresses(settings)
+
+  /** A browser in which nobody is logged in. */
+  function account(name = `account-${browsers.length}`): AccountBrowser {
+    const scripts = pageScripts(settings)
+    const args = settings.browserArguments
+    const browser = new AccountBrowser({ profile: join(folder, name), headless: true, args, scripts: () => scripts })
+    browsers.push(browser)
+    return browser
+  }
+
+  /** A browser logged in on a platform, and its unseen window on the platform's home. */
+  async function loggedIn(platform: Platform, person: string = PEOPLE[0]) {
+    const browser = account()
+    const trusts = (url: string) => isTrusted(settings, platform, url)
+    const window = await browser.open(pages[platform].login, { shown: false, trusts })
+    await window.navigate(pages[platform].login)
+    while (platform === 'xiaohongshu' && !(await window.call('enterScanMode'))) await pause(50)
+    // Whichever page shows a code is logged in, so one after the other.
+    standIns.world.scan(platform, person)
+    const { pathname } = new URL(pages[platform].home)
+    while (!window.url.endsWith(pathname === '/' ? HOMES[platform]! : pathname)) await pause(50)
+    return { browser, window }
+  }
+
+  return {
+    ...standIns,
+    settings,
+    folder,
+    pages,
+    account,
+    loggedIn,
+    async end() {
+      await Promise.all(browsers.map(browser => browser.end()))
+      await standIns.stop()
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    },
+  }
+}
