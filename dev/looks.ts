@@ -13,13 +13,16 @@ const folder = resolve(name)
 async function photograph(page: Page, look: Look): Promise<void> {
   const { width, height, times } = look
   await openLook(page, folder, look)
+  const across = times.length > 30 ? 13 : times.length > 10 ? 8 : times.length === 5 ? 5 : 4
+  const shown = Math.round((height > width ? 1728 : 3072) / across)
+  const clip = { x: 0, y: 0, width, height, scale: Math.min(1, (1.5 * shown) / width) }
+  const browser = await page.context().newCDPSession(page)
   const pictures: string[] = []
   for (const time of times) {
     await seek(page, time)
-    pictures.push((await page.screenshot({ type: 'jpeg', quality: 88 })).toString('base64'))
+    const { data } = await browser.send('Page.captureScreenshot', { format: 'jpeg', quality: 88, clip })
+    pictures.push(data)
   }
-  const across = times.length > 30 ? 13 : times.length > 10 ? 8 : times.length === 5 ? 5 : 4
-  const shown = Math.round((height > width ? 1728 : 3072) / across)
   await page.setViewportSize({ width: Math.min(across, times.length) * (shown + 8), height: 400 })
   const frames = pictures.map(
     (data, i) => `<div>${times[i]} s<br><img width="${shown}" src="data:image/jpeg;base64,${data}"></div>`,

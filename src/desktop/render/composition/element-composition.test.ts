@@ -79,7 +79,8 @@ test('strips keep clear of the face wherever it is, of the subtitles and of each
   ]
   for (const [width, height] of FRAMES)
     for (const face of faces) {
-      const { heading, words, face: head, floor, window } = gridOf({ width, height }, 0.85 * height, face)
+      const { heading, words, face: whole, floor, window } = gridOf({ width, height }, 0.85 * height, face)
+      const head = { ...whole, top: whole.top + 0.2 * whole.height, height: 0.8 * whole.height } // without the hair
       const where = JSON.stringify({ width, height, face })
       assert.ok(!overlap(heading, words) && !overlap(heading, head) && !overlap(words, head), where)
       for (const box of [heading, words]) {

@@ -34,6 +34,9 @@ const USUAL: Record<Shape, Head> = {
 /** Now and then the picture comes so much nearer to the face. Its sides stay whole numbers of pixels. */
 export const NEARER = 1.1
 
+/** So much of a head is hair and air, over which a strip may lie. */
+const HAIR = 0.12
+
 const shapeOf = ({ width, height }: Size): Shape =>
   height > 1.2 * width ? 'upright' : width > 1.2 * height ? 'wide' : 'square'
 
@@ -93,13 +96,13 @@ function aboveAndBelow(head: Box, frame: Size, unit: number, floor: number): Pla
   const highest = (upright ? 0.045 : 0.035) * height
   const lowest = floor - 0.5 * unit
   const chin = Math.max((upright ? 0.585 : 0.62) * height, Math.min(bottomOf(face), 0.95 * height))
-  const above = face.top - highest
+  const above = face.top + HAIR * face.height - highest
   const below = lowest - chin
   const usual = Math.min(above, (upright ? 0.115 : 0.09) * height)
   if (below >= 12 * unit && usual >= 5 * unit)
     return { heading: place(highest, highest + usual), words: place(chin, lowest) }
   // A low or very large face leaves room on one side only: both stand there.
-  const [top, bottom] = below >= above ? [chin, lowest] : [highest, face.top]
+  const [top, bottom] = below >= above ? [chin, lowest] : [highest, highest + above]
   const room = Math.max(12 * unit, bottom - top)
   const from = below >= above ? lowest - room : highest
   return { heading: place(from, from + 0.28 * room), words: place(from + 0.3 * room, from + room) }

@@ -29,7 +29,7 @@ function material({ insert, position, end }: Panel): Element {
   return element('video', { class: 'clip asset', ...attributes })
 }
 
-const MOVING: Motion[] = ['pan', 'parallax', 'focus', 'frame']
+const MOVING: Motion[] = ['pan', 'parallax', 'focus']
 
 const slides = ({ insert, gallery, style }: Panel): string[] =>
   style === 'gallery' ? gallery.slice(0, Math.max(1, Math.floor((insert.end - insert.start) / 2.2))) : []
@@ -68,10 +68,10 @@ export function animate(panel: Panel): Step[] {
     ease: 'none',
   })
   if (style === 'gallery') return galleryTurns(panel)
-  // A picture that nothing moves comes nearer once, in a cut.
-  const rests = style !== 'zoom' && !MOVING.includes(motion) && insert.kind === 'image' && length > 3.5
-  if (rests) return [{ target: asset, to: { scale: 1.12 }, at: at + 0.55 * length }]
   const steps: Step[] = style === 'zoom' ? [drift({ scale: 1 }, { scale: 1.18 })] : []
+  // A picture that nothing moves comes nearer once, in a cut.
+  if (style !== 'zoom' && !MOVING.includes(motion) && insert.kind === 'image' && length > 3.5)
+    steps.push({ target: asset, to: { scale: 1.12 }, at: at + 0.55 * length })
   if (style !== 'zoom' && motion === 'pan')
     steps.push(drift({ xPercent: -1.5, scale: 1.04 }, { xPercent: 1.5, scale: 1.04 }))
   if (style !== 'zoom' && motion === 'parallax')

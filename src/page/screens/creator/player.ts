@@ -1,3 +1,5 @@
+import { shownSubtitles } from '../../../shared/video/large-texts.ts'
+import type { RenderPlan } from '../../../shared/video/render-plan.ts'
 import { captionOf as drawnCaption } from '../../../shared/video/subtitle-track.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import type { Taker } from '../../frame/dispatch.ts'
@@ -25,6 +27,15 @@ export function paintSubtitle(
   const rules = Object.entries({ ...place, ...style }).map(([name, value]) => `${name}:${value}`)
   element.style.cssText = rules.join(';')
   element.textContent = lines.join('\n')
+}
+
+const shown = new WeakMap<RenderPlan, SubtitleCue[]>()
+
+/** The subtitles that a finished video doesn't already say in large. */
+function shownIn(plan?: RenderPlan): SubtitleCue[] {
+  if (!plan) return []
+  if (!shown.has(plan)) shown.set(plan, shownSubtitles(plan))
+  return shown.get(plan)!
 }
 
 export const cueAt = (cues: SubtitleCue[] = [], time = 0) => cues.find(({ start, end }) => start <= time && time < end)
@@ -150,7 +161,7 @@ function mount(stage: HTMLElement, video: HTMLVideoElement, bar: HTMLElement): M
     seek.value = String(share)
     fillTo(seek, share)
     const subtitle = frame.querySelector<HTMLElement>('[data-live-subtitle]')
-    if (subtitle) paintSubtitle(subtitle, cueAt(session().plan?.subtitleCues, currentTime), frame)
+    if (subtitle) paintSubtitle(subtitle, cueAt(shownIn(session().plan), currentTime), frame)
   }
   const refresh = () => {
     const { videoWidth, videoHeight } = video
