@@ -1,63 +1,76 @@
-// Holds the layers apart: a file may import only from its own layer and from those further down its list.
+// Holds the folders apart: each imports from itself, from src/shared, and from what stands in its line here.
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, resolve } from 'node:path'
 
-const desktop = [
-  'launch.ts',
-  'main.ts',
-  'application.ts',
-  'bridge',
-  'task-kinds.ts',
-  'publishing',
-  'platforms',
-  'works',
-  'opening',
-  'autopilot',
-  'deletion',
-  'library',
-  'local',
-  'render',
-  'narration',
-  'tasks',
-  'models',
-  'account',
-  'window',
-  'browser',
-  'base',
-].map(name => `src/desktop/${name}`)
-const page = ['main.ts', 'wiring.ts', 'globals.ts', 'screens', 'player', 'frame', 'host', 'state', 'kit'].map(
-  name => `src/page/${name}`,
-)
-const lists = [
-  [...desktop, 'src/shared'],
-  [...page, 'src/shared'],
-]
+/** Folders and files of src/desktop and src/page, or packages; "node" stands for all that comes with Node. */
+const desktop: Record<string, string> = {
+  'launch.ts': 'node config main.ts',
+  'main.ts': 'node config application.ts bridge window browser',
+  'application.ts': 'node config bridge task-kinds.ts publishing platforms works opening library tasks account window',
+  bridge:
+    'node ws publishing platforms works opening autopilot deletion library local render narration tasks account window browser base',
+  'task-kinds.ts': 'publishing autopilot library render narration tasks',
+  publishing: 'node platforms works deletion library tasks models account window browser base',
+  platforms: 'node config account browser base',
+  works: 'node undici @photostructure/sqlite narration models base',
+  opening: 'node deletion library tasks base',
+  autopilot: 'local render narration tasks models base',
+  deletion: 'node library tasks base',
+  library: 'node narration tasks models window base',
+  local: 'node tasks',
+  render: 'node narration tasks models browser base',
+  narration: 'node tasks models account base',
+  tasks: 'node models account base',
+  models: 'node account',
+  account: 'node base',
+  window: 'node devtools-protocol browser base',
+  browser: 'node devtools-protocol base',
+  base: 'node undici',
+}
+const page: Record<string, string> = {
+  'main.ts': 'globals.ts wiring.ts frame kit',
+  'globals.ts': 'screens frame host state kit',
+  'wiring.ts': 'screens player frame state kit',
+  screens: 'lit-html player frame host state kit',
+  player: 'lit-html frame host state kit',
+  frame: 'lit-html host state kit',
+  host: 'state',
+  state: '',
+  kit: 'lit-html lucide-static',
+}
+const lines: Record<string, string> = { 'src/shared': '' }
+for (const [name, allowed] of Object.entries(desktop)) lines[`src/desktop/${name}`] = allowed
+for (const [name, allowed] of Object.entries(page)) lines[`src/page/${name}`] = allowed
 
-const layerOf = (file: string, list: string[]) =>
-  list.findIndex(layer => file === layer || file.startsWith(`${layer}/`))
-const isTest = (file: string) => file.endsWith('.test.ts')
+const folderOf = (file: string) => Object.keys(lines).find(name => file === name || file.startsWith(`${name}/`))
+
+/** What an import is called in the table. */
+function nameOf(file: string, from: string): string {
+  if (!from.startsWith('.')) return from.startsWith('node:') ? 'node' : from.match(/^(@[^/]+\/)?[^/]+/)![0]
+  const target = relative('.', resolve(dirname(file), from)).replaceAll('\\', '/')
+  if (target.startsWith('config/') || target === 'package.json') return 'config'
+  return folderOf(target) ?? target
+}
+
+const IMPORTS = /(?:^(?:import|export|\}) .*\bfrom |^import |\bimport\()'([^'\n]+)'/gm
 
 const faults: string[] = []
 for (const name of readdirSync('src', { recursive: true, encoding: 'utf8' })) {
   const file = join('src', name).replaceAll('\\', '/')
-  if (!file.endsWith('.ts') || isTest(file)) continue
-  const list = lists.find(layers => layerOf(file, layers) >= 0)
-  if (!list) {
-    faults.push(`${file}: no layer holds this file`)
+  if (!file.endsWith('.ts') || file.endsWith('.test.ts')) continue
+  const own = folderOf(file)
+  if (!own) {
+    faults.push(`${file}: give its folder a line in dev/check-imports.ts`)
     continue
   }
-  for (const [, from] of readFileSync(file, 'utf8').matchAll(/(?:from|import)\s*\(?\s*'([^']+)'/g)) {
-    if (!from!.startsWith('.')) {
-      if (file.startsWith('src/shared/') && from!.startsWith('node:'))
-        faults.push(`${file}: src/shared is pure, not ${from}`)
-      continue
-    }
-    const target = relative('.', resolve(dirname(file), from!)).replaceAll('\\', '/')
-    const to = layerOf(target, list)
-    if (target.startsWith('src/') && (to < 0 || to < layerOf(file, list)))
-      faults.push(`${file} must not import ${target}`)
-    if (/^(dev|bench|test)\//.test(target)) faults.push(`${file} must not import ${target}`)
+  const side = own.startsWith('src/page/') ? 'src/page/' : 'src/desktop/'
+  const allowed = lines[own]!.split(' ').filter(Boolean)
+  for (const [, from] of readFileSync(file, 'utf8').matchAll(IMPORTS)) {
+    const used = nameOf(file, from!)
+    if (used === own || used === 'src/shared' || allowed.includes(used.replace(side, ''))) continue
+    const may = allowed.length ? `only ${allowed.join(', ')} and src/shared` : 'nothing but src/shared'
+    faults.push(`${file} must not import ${from}: ${own} uses ${may}`)
   }
 }
-console.log(faults.length ? faults.join('\n') : 'imports: every layer keeps its place')
+console.log(faults.length ? faults.join('\n') : 'imports: every folder keeps to its own')
 process.exit(faults.length ? 1 : 0)

@@ -2,7 +2,7 @@
 // play one for as long as the application runs.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import configuration from '../config/cloud-services.json' with { type: 'json' }
@@ -11,6 +11,7 @@ import { buildPage } from './build/build-page.ts'
 import { startServices } from './stand-ins/account/start.ts'
 import { DEMO_USER } from './stand-ins/account/store.ts'
 import { rememberIn } from './stand-ins/models/memory.ts'
+import { startPlatforms } from './stand-ins/platforms/server/start.ts'
 
 const { env, platform } = process
 if (platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
@@ -22,19 +23,30 @@ const root = fileURLToPath(new URL('..', import.meta.url))
 const kept = join(root, 'build', 'services')
 mkdirSync(kept, { recursive: true })
 rememberIn(join(kept, 'models')) // so that jobs outlive the application
-const [services] = await Promise.all([
-  configuration.server ? undefined : startServices({ file: join(kept, 'store.json') }),
+const [services, platforms] = await Promise.all([
+  configuration.server ? undefined : startAtHome(),
+  env.LANYIN_PLATFORMS ? undefined : startPlatforms(),
   buildPage(),
   buildDesktop(),
 ])
 if (services) console.log(`本机演示服务已启动，登录账号 ${DEMO_USER.email}，密码 ${DEMO_USER.password}`)
 
+/** Always at the same address: a person of another server is somebody else, without works and accounts. */
+async function startAtHome() {
+  const file = join(kept, 'store.json')
+  const home = join(kept, 'port')
+  const port = existsSync(home) ? Number(readFileSync(home, 'utf8')) : 0
+  const started = await startServices({ file, port }).catch(() => startServices({ file }))
+  writeFileSync(home, new URL(started.origin).port)
+  return started
+}
+
 const application = spawn(process.execPath, [join(root, 'build/desktop/launch.js')], {
-  env: { ...env, LANYIN_SERVER: services?.origin },
+  env: { LANYIN_PLATFORMS: platforms?.settingsFile, ...env, LANYIN_SERVER: services?.origin },
   stdio: 'inherit',
 })
 process.on('SIGINT', () => {}) // the terminal has interrupted the application as well, and that still has to save
 process.on('SIGTERM', () => application.kill())
 const [status] = await once(application, 'exit')
-await services?.stop()
+await Promise.all([services?.stop(), platforms?.stop()])
 process.exit(status ?? 1)

@@ -13,8 +13,9 @@ import { confirmMaterialImport } from './library/materials/import-estimate.ts'
 import { mediaFile } from './library/media-file.ts'
 import { openLibrary } from './opening/open-library.ts'
 import { seedLibrary } from './opening/seeding.ts'
+import { openPlatformAccounts } from './platforms/accounts/service.ts'
 import { publishers } from './platforms/publishers.ts'
-import { noPlatforms } from './publishing/no-platforms.ts'
+import { readPlatformSettings } from './platforms/settings.ts'
 import { openPublishing } from './publishing/runtime.ts'
 import { taskKinds } from './task-kinds.ts'
 import type { Engine } from './tasks/engine.ts'
@@ -29,6 +30,10 @@ export interface BackEndOptions {
   server: string
   website?: string
   dialogs: Dialogs
+  /** Settings to use in place of the shipped ones, for development: then no real platform can be reached. */
+  platforms?: string
+  /** Tests see no windows of the platforms. */
+  headless?: boolean
   /** The address under which the page finds a media id. */
   url(mediaId: string): string
   /** Tells the page something that it did not ask for. */
@@ -63,12 +68,19 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
   engine.confirmMaterialImport = (files, projectId) => confirmMaterialImport(engine, dialogs, files, projectId)
   const libraryReady = seedLibrary(engine)
 
-  const publishing = new OnFirstUse<PublishingRuntime>(() =>
-    openPublishing({
-      ...{ folder: join(folder, 'Publishing'), engine, account, dialogs, publishers },
-      accounts: noPlatforms(account),
-    }),
-  )
+  const publishing = new OnFirstUse<PublishingRuntime>(async () => {
+    const accounts = openPlatformAccounts({
+      folder: join(folder, 'Publishing', 'platforms'),
+      profiles: join(folder, 'Partitions'),
+      settings: readPlatformSettings(options.platforms),
+      ...{ account, storage, headless: options.headless },
+    })
+    if (accounts.movedAside)
+      dialogs.showError('平台账号需要重新添加', `账号记录已损坏，原文件保留在 ${accounts.movedAside}`).catch(() => {})
+    return openPublishing({
+      ...{ folder: join(folder, 'Publishing'), engine, account, accounts, dialogs, publishers },
+    })
+  })
   const background = new BackgroundWork(engine)
   const { version } = application
   const services = { engine, account, dialogs, publishing, background, libraryReady, version, website, quit }

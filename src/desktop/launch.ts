@@ -21,6 +21,7 @@ const application = await start({
   server: services.server || env.LANYIN_SERVER || '',
   website: services.website,
   // For development only.
+  platforms: env.LANYIN_PLATFORMS,
   headless: env.LANYIN_HEADLESS === '1',
   debuggingPort: env.LANYIN_DEBUGGING_PORT === undefined ? undefined : Number(env.LANYIN_DEBUGGING_PORT),
 })

@@ -17,6 +17,8 @@ export interface StartOptions {
   /** The maker's web site. */
   website?: string
   dialogs?: Dialogs
+  /** A file that takes the place of the shipped settings of the platforms. */
+  platforms?: string
   headless?: boolean
   debuggingPort?: number
 }
@@ -35,6 +37,7 @@ export async function start({
   server,
   website,
   dialogs,
+  platforms,
   ...launch
 }: StartOptions): Promise<Application | undefined> {
   goDirectly()
@@ -56,6 +59,8 @@ export async function start({
       server,
       website,
       dialogs: asks,
+      platforms,
+      headless: launch.headless,
       url: id => page!.mediaURL(id),
       push: (name, value) => page?.push(name, value),
       quit,

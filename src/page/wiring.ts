@@ -5,15 +5,19 @@ import { newProject, openProject, redrawManager } from './frame/projects.ts'
 import { drawing } from './frame/screens.ts'
 import { shellAction, tickWorks } from './frame/works.ts'
 import { $ } from './kit/html.ts'
+import { mountPreview, playBySpace } from './player/player.ts'
 import { accountAction, enterAccount, renderAccount } from './screens/account/account-page.ts'
 import { changeField, pressAction, typeScript } from './screens/creator/actions.ts'
 import { creatorScreen, keepUp, prepareCreation, startCreator } from './screens/creator/creator.ts'
-import { mountPreview, playBySpace } from './screens/creator/player.ts'
 import { openLegal } from './screens/login/legal.ts'
 import { renderAccountLogin, signIn, togglePassword } from './screens/login/login-page.ts'
 import { openPasswordRecovery } from './screens/login/recovery.ts'
 import { openRegistration } from './screens/login/registration.ts'
-import { workAction, worksScreen } from './screens/works/works-page.ts'
+import { publishingAction } from './screens/publishing/actions.ts'
+import { redrawDialogs } from './screens/publishing/dialogs.ts'
+import { keepScopes } from './screens/publishing/scope.ts'
+import { startSync } from './screens/publishing/sync.ts'
+import { worksScreen } from './screens/works/works-page.ts'
 import { shell } from './state/shell-state.ts'
 
 // Who draws what, who is asked first, and what runs when: the only module that knows every screen.
@@ -35,8 +39,8 @@ export function connect() {
       enter: enterAccount,
     },
   }
-  drawing.before = [keepChoices, prepareCreation]
-  drawing.after = [redrawManager, keepUp, mountPreview]
+  drawing.before = [keepScopes, keepChoices, prepareCreation]
+  drawing.after = [redrawManager, keepUp, mountPreview, redrawDialogs]
 
   dispatch.direct = {
     'startup-retry': startProduct,
@@ -44,7 +48,7 @@ export function connect() {
     'account-register': openRegistration,
     'account-forgot-password': () => openPasswordRecovery($<HTMLInputElement>('#account-username')?.value),
   }
-  dispatch.actions = [loginAction, accountAction, workAction, shellAction]
+  dispatch.actions = [loginAction, accountAction, publishingAction, shellAction]
   dispatch.click = [openLegal, pressAction, target => !!target.closest('[data-vc="project-new"]') && newProject()]
   dispatch.input = [typeScript]
   dispatch.keydown = [playBySpace]
@@ -55,4 +59,5 @@ export function connect() {
   ]
 
   startCreator()
+  startSync()
 }

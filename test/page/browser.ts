@@ -18,6 +18,13 @@ const TYPES: Record<string, string> = {
   '.m4a': 'audio/mp4',
 }
 
+/** What publishing shows lies under other names. */
+const SHOWN: Record<string, string> = {
+  cover: 'finished.jpg',
+  'publish-preview': 'trim.jpg',
+  'output-preview': 'finished.mp4',
+}
+
 /** Builds the page from one entry and serves it to a browser without the application around it. */
 export async function openBrowser(entry?: string) {
   const folder = await mkdtemp(join(tmpdir(), 'lanyin-page-'))
@@ -25,7 +32,9 @@ export async function openBrowser(entry?: string) {
   const browser: Browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] })
   let media: Promise<string> | undefined
   const server = createServer(async ({ url = '/', headers }, answer) => {
-    const { pathname } = new URL(url, 'http://page')
+    const asked = new URL(url, 'http://page').pathname
+    const [, area, kind = ''] = asked.split('/')
+    const pathname = area === 'kesto-media' ? `/media/${SHOWN[kind]}` : asked
     const isMedia = pathname.startsWith('/media/')
     if (isMedia) media ??= demoMedia(browser)
     const file = isMedia

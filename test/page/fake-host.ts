@@ -3,12 +3,14 @@ import type { CharacterView, FrontendState } from '../../src/page/state/types.ts
 import type { AccountSnapshot } from '../../src/shared/account/account.ts'
 import type { HostFailure, ProgressEvent, WindowState } from '../../src/shared/contract.ts'
 import { mediaFrame } from '../../src/shared/narration/talk-format.ts'
+import type { PublishingOperation } from '../../src/shared/publishing/operations.ts'
 import type { Operation, TaskResult, TaskView } from '../../src/shared/tasks/task.ts'
 import { isOrdered as motionIsGenerated } from '../../src/shared/video/generated-motion.ts'
 import type { RenderConfig } from '../../src/shared/video/render-config.ts'
 import type { SubtitleCue } from '../../src/shared/video/subtitle-types.ts'
 import { demoData } from './demo-data.ts'
 import { character, FRAME, material, outcome, planOf, secondsOf, stepsOf, task } from './demo-work.ts'
+import { fakePublishing } from './fake-publishing.ts'
 
 // Stands in for the back end, so that the whole page runs in any browser and in tests: it keeps what is saved, takes
 // its time, tells of progress, and fails on request.
@@ -33,9 +35,9 @@ interface Edits {
   cues?: SubtitleCue[]
 }
 
-type Name = keyof {
-  [N in keyof CreatorHost as CreatorHost[N] extends (...args: never[]) => Promise<unknown> ? N : never]: 1
-}
+type Name =
+  | keyof { [N in keyof CreatorHost as CreatorHost[N] extends (...args: never[]) => Promise<unknown> ? N : never]: 1 }
+  | PublishingOperation
 
 export interface FakeOptions {
   /** Milliseconds between two steps of long work. */
@@ -160,6 +162,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     return Object.assign(batch, { counts: { total, completed: 0, failed: 0, pending: total } })
   }
 
+  const publishing = fakePublishing(() => resources.frontendState?.works ?? [])
   const operations: Record<string, (...args: never[]) => unknown> = {
     account: () => account,
     accountLogin: ({ username, password }: { username: string; password: string }) => {
@@ -205,10 +208,12 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
         const { media, artifactURLs } = find(work.id)
         return work.projectId === projectId ? { ...work, media, poster: artifactURLs.cover ?? '' } : []
       })
-      return { tasks: works, works, platformAccounts: [], platformLogins: [] }
+      return publishing.snapshot(projectId, works ?? [])
     },
-    publishingCall: (name: string) => {
-      throw new Error(name === 'importWorks' ? '请先登录岚音口播账号' : '发布操作无效')
+    publishingCall: (name: keyof typeof publishing.operations, args: never[]) => {
+      const operation = publishing.operations[name] as ((...args: never[]) => unknown) | undefined
+      if (!operation) throw new Error('发布操作无效')
+      return operation(...args)
     },
 
     videoCapabilities: () => ({
@@ -340,7 +345,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
   /** Every operation takes its turn: it waits, refuses or stays open as asked for, and answers with a copy. */
   async function call(name: string, args: unknown[]): Promise<unknown> {
     calls.push({ name, args })
-    const turn = turns.get(name)?.shift() ?? {}
+    const turn = turns.get(name === 'publishingCall' ? String(args[0]) : name)?.shift() ?? {}
     await pause(turn.delay ?? 0)
     await turn.released
     if (turn.refuse) throw Object.assign(new Error(turn.refuse.message), turn.refuse)
@@ -373,6 +378,8 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     calls,
     /** What the back end holds; change it freely. */
     resources,
+    /** Accounts, drafts and deliveries. */
+    publishing,
     next(name: Name, turn: Turn): void {
       const released = turn.hold ? new Promise<void>(resolve => held.set(name, resolve)) : undefined
       turns.set(name, [...(turns.get(name) ?? []), { ...turn, released }])

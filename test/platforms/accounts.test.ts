@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict'
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -95,3 +98,82 @@ for (const platform of ['douyin', 'kuaishou', 'channels', 'xiaohongshu', 'bilibi
     const lost = await accounts.check(id)
     assert.deepEqual([lost.loginStatus, lost.loginMessage], ['not_logged_in', '登录已失效，请主动打开登录窗口重新登录'])
   })
+
+test('two accounts of one platform never mix, and one that is removed leaves nothing behind', async t => {
+  const accounts = await openAccounts(t)
+  const { folder, service, world } = accounts
+  const first = await accounts.add('douyin', '1001')
+  const second = await accounts.add('douyin', '1002')
+  assert.deepEqual(
+    accounts.view().map(({ name }) => name),
+    ['小满说茶', '山野骑行'],
+  )
+  const avatar = service.avatar(first)!
+  assert.ok(existsSync(avatar) && avatar !== service.avatar(second))
+  const profiles = join(folder, 'profiles')
+  assert.equal(readdirSync(profiles).length, 2)
+  await service.remove(first)
+  assert.ok(!existsSync(avatar))
+  assert.deepEqual(
+    readdirSync(profiles).map(name => name.endsWith(second)),
+    [true],
+  )
+  assert.equal((await accounts.check(second)).name, '山野骑行')
+
+  // Somebody else sees none of it.
+  Object.assign(accounts.account, { user: { id: 'other' }, revision: 2 })
+  assert.deepEqual(service.snapshot().platformAccounts, [])
+  await assert.rejects(service.operations.loginPlatform(second), /不属于当前岚音口播账号/)
+  assert.equal(world.posts.length, 0)
+})
+
+test('a login whose page hangs is led on; the next one has to wait a minute', async t => {
+  const accounts = await openAccounts(t)
+  const { service, world } = accounts
+  for (const platform of ['kuaishou', 'channels', 'bilibili'] as const) {
+    world.scenario[platform].login = 'stalled'
+    const id = await accounts.add(platform)
+    assert.equal(accounts.view().find(one => one.id === id)!.loginStatus, 'logged_in')
+    world.scenario[platform].login = 'scan'
+  }
+  const { id } = accounts.view().find(({ platform }) => platform === 'bilibili')!
+  await assert.rejects(service.operations.loginPlatform(id), /请等待 \d+ 秒后再打开登录/)
+
+  // Its page for posts names nobody.
+  const posts = `${service.site('bilibili').origin}/york/videoup`
+  const window = await service.openWindow(id, posts, { show: false, purpose: 'publishing' })
+  await window.navigate(posts)
+  const { name, platformUserId } = await service.inspect(id, window)
+  assert.deepEqual([name, platformUserId], ['小满说茶', '1001'])
+})
+
+test('a login that is given up leaves no account; the next one goes on with it', async t => {
+  const accounts = await openAccounts(t)
+  const { service, world } = accounts
+  world.scenario.xiaohongshu.trouble = 'verify'
+  await service.operations.addPlatformAccount('xiaohongshu')
+  const state = () => service.snapshot().platformLogins[0]?.message
+  await until(() => state() === '请在小红书窗口完成短信或其他安全验证，完成后自动同步账号', state)
+  assert.deepEqual(accounts.view(), [])
+  const left = service.snapshot().platformLogins[0]!.id
+  await service.stop()
+  assert.deepEqual(service.snapshot().platformLogins, [])
+  await accounts.restart()
+  world.scenario.xiaohongshu.trouble = 'none'
+  await assert.rejects(accounts.service.operations.addPlatformAccount('xiaohongshu'), /请等待/)
+  assert.equal(accounts.service.account(left).pending, true)
+})
+
+test('the browsers end with an application that is killed in the middle of a login', async t => {
+  const { folder, settingsFile, end } = await openPlatforms()
+  t.after(end)
+  const child = spawn(process.execPath, ['--import', 'tsx', 'test/platforms/one-login.ts', folder, settingsFile], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  await once(child.stdout, 'data')
+  const browsers = () =>
+    execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split(`${folder}/profiles`).length - 1
+  assert.ok(browsers() > 0)
+  child.kill('SIGKILL')
+  await until(() => browsers() === 0, browsers)
+})

@@ -24,6 +24,8 @@ export interface Given {
   folder: string
   /** Origin of the development services. */
   server?: string
+  /** Settings of the stand-in platforms. */
+  platforms?: string
   /** Answers in the user's place. */
   dialogs?: Partial<Dialogs>
 }
@@ -31,10 +33,15 @@ export interface Given {
 let built: Promise<unknown> | undefined
 const started: Running[] = []
 
-export async function startApplication({ folder, server = '', dialogs }: Given): Promise<Running | undefined> {
+export async function startApplication({
+  folder,
+  server = '',
+  platforms,
+  dialogs,
+}: Given): Promise<Running | undefined> {
   if (!process.env.LANYIN_PAGE_BUILT) await (built ??= buildPage())
   const answers = Object.assign(Object.create(unexpected), dialogs) as Dialogs
-  const application = await start({ folder, server, dialogs: answers, headless: true, debuggingPort: 0 })
+  const application = await start({ folder, server, platforms, dialogs: answers, headless: true, debuggingPort: 0 })
   if (!application) return undefined
   const [port] = readFileSync(join(folder, 'Browser', 'DevToolsActivePort'), 'utf8').split('\n')
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { setTimeout } from 'node:timers/promises'
 import { shipped } from '../../../src/desktop/base/resources.ts'
 import { importCharacters } from '../../../src/desktop/library/presenters/presenter-import.ts'
 import { narrationKinds } from '../../../src/desktop/narration/kinds.ts'
@@ -26,7 +25,7 @@ test('a high-quality talk of two segments is made and charged once, also when an
 
   const request = { characterId: character!.id, speechId: speechId!, projectId, quality: 'high', resolution: '768p' }
   const confirmed = { ...request, priceVersion: PRICES.version, configVersion: 1, planFingerprint: fingerprint }
-  const make = () => highQualityTalk(engine, confirmed, () => setTimeout(200))
+  const make = () => highQualityTalk(engine, confirmed, 200)
   await fault({ endpoint: '/api/vocaret/avatar/talks', how: 'drop', done: true })
   await assert.rejects(make)
   const made = await make()

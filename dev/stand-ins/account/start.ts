@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
@@ -29,7 +30,7 @@ export async function startServices({ port = 0, faults = false, file }: Services
     serve(store, control, request, response).catch(error => send(response, refusal(error)))
   })
   server.requestTimeout = 0
-  await new Promise<void>(resolve => server.listen(port, '127.0.0.1', resolve))
+  await once(server.listen(port, '127.0.0.1'), 'listening')
   return {
     origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     stop: () =>

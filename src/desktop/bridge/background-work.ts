@@ -2,6 +2,7 @@ import type { Task } from '../../shared/tasks/task.ts'
 import { clean } from '../deletion/local-cleanup.ts'
 import { resume as resumeAvatar } from '../library/digital-people/resume.ts'
 import { queueMaterialAnalysis, resumeMaterialBatch } from '../library/materials/material-analysis.ts'
+import { readPageState } from '../library/page-state.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { TaskRecovery } from '../tasks/task-recovery.ts'
 
@@ -21,8 +22,11 @@ export class BackgroundWork {
     const engine = this.#engine
     const { materialBillings = {}, materials, tasks } = engine.state
     this.#recovery = new TaskRecovery(engine, {
-      remove: (id, frontendState) =>
-        clean(engine, { kind: 'creation', id, archivePending: true, frontendState }, { background: true }),
+      async remove(id) {
+        const frontendState = await readPageState(engine)
+        if (!frontendState) throw new Error('工程记录尚未保存')
+        await clean(engine, { kind: 'creation', id, archivePending: true, frontendState }, { background: true })
+      },
     }).start()
     const user = engine.account?.user?.id
     for (const { id, billing, billingOwner } of Object.values(materialBillings))

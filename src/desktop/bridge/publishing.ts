@@ -1,3 +1,4 @@
+import type { PublishingOperation } from '../../shared/publishing/operations.ts'
 import type { PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
 import type { Account } from '../account/account.ts'
 import type { Engine } from '../tasks/engine.ts'
@@ -5,7 +6,7 @@ import type { OnFirstUse } from './on-first-use.ts'
 
 /** What the application needs of the publishing runtime. */
 export interface PublishingRuntime {
-  call(name: string, args: unknown[]): Promise<unknown>
+  call(name: PublishingOperation, args: unknown[]): Promise<unknown>
   /** What the screens of one project read. */
   snapshot(projectId: string): Promise<PublishingSnapshot>
   mediaResponse(request: Request): Promise<Response>

@@ -4,7 +4,7 @@ import { createServer as createHttpServer, type IncomingMessage, type Server, ty
 import { extname, join, resolve, sep } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import type { ByteRange } from '../publishing/file-response.ts'
+import { rangeFor } from '../base/byte-range.ts'
 
 // Serves the page and its media to the main window, and nothing to anybody else on this machine.
 
@@ -92,7 +92,7 @@ async function sendFile(request: IncomingMessage, response: ServerResponse, file
   const info = await stat(file)
   if (!info.isFile()) return response.writeHead(404).end()
   const { range: asked } = request.headers
-  const range = asked === undefined ? { start: 0, end: info.size - 1 } : pageRange(asked, info.size)
+  const range = asked === undefined ? { start: 0, end: info.size - 1 } : rangeFor(asked, info.size)
   if (!range) return response.writeHead(416, { 'Content-Range': `bytes */${info.size}` }).end()
   const player = ['video', 'audio'].includes(String(request.headers['sec-fetch-dest']))
   if (asked !== undefined && player) range.end = Math.min(range.end, range.start + PLAYER_PIECE - 1)
@@ -110,15 +110,6 @@ async function sendFile(request: IncomingMessage, response: ServerResponse, file
   })
   if (request.method === 'HEAD' || !info.size) return response.end()
   return pipeline(createReadStream(file, range), response)
-}
-
-/** Reads a Range header exactly as browsers write it; `rangeFor` reads those of publishing, more kindly. */
-export function pageRange(header: string, size: number): ByteRange | undefined {
-  const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(header) ?? []
-  if (!first && !last) return undefined
-  const start = first ? Number(first) : Math.max(0, size - Number(last))
-  const end = first && last ? Math.min(Number(last), size - 1) : size - 1
-  return start <= end && start < size ? { start, end } : undefined
 }
 
 const webRequest = ({ method, url, headers }: IncomingMessage): Request =>

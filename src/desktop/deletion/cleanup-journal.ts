@@ -22,35 +22,42 @@ interface Journal {
   pageFile?: FileRecord
   files: FileRecord[]
   directories: string[]
+  /** Both states have it: only files that were in use are left. */
+  isSaved?: true
 }
 
 const journalFile = ({ root }: Pick<Engine, 'root'>) => join(root, 'cleanup-pending.json')
 
-export const isCleanupPending = (engine: Engine): boolean => existsSync(journalFile(engine))
+const pending = (engine: Engine): Journal | undefined =>
+  existsSync(journalFile(engine)) ? JSON.parse(readFileSync(journalFile(engine), 'utf8')) : undefined
 
-/** Carries out a deletion. Nothing else runs between its plan and the moment when the engine's state has it. */
-export async function commit(engine: Engine, deletion: Omit<Journal, 'id' | 'pageFile'>): Promise<DeletionResult> {
-  const journal: Journal = { id: randomUUID(), pageFile: look(pageStateFile(engine)), ...deletion }
-  replaceFileSync(journalFile(engine), JSON.stringify(journal, null, 2))
-  await saveStates(engine, journal)
-  const { files, frontendState } = journal
-  for (const file of files) remove(engine.root, file)
-  finish(engine, journal)
-  return { frontendState, removedBytes: files.reduce((sum, { size }) => sum + size, 0), removedFiles: files.length }
+/** A deletion that the states don't have yet; only a new start can finish it. */
+export function isInterrupted(engine: Engine): boolean {
+  const journal = pending(engine)
+  return !!journal && !journal.isSaved
 }
 
 /**
- * Finishes what the last process left, before any other work. A file that can't be removed now, or is no longer the one
- * that was meant, stays where it is: it must not keep the user out of the application.
+ * Carries out a deletion. Nothing else runs between its plan and the moment when the engine's state has it; then it is
+ * done, though a file may still be in use: that one goes with the next deletion or start.
  */
-export async function resumeCleanup(engine: Engine): Promise<void> {
-  if (!isCleanupPending(engine)) return
-  const journal = JSON.parse(readFileSync(journalFile(engine), 'utf8')) as Journal
+export async function commit(engine: Engine, deletion: Omit<Journal, 'id' | 'pageFile'>): Promise<DeletionResult> {
+  const { files, frontendState } = deletion
+  const waiting = pending(engine)?.files ?? []
+  const whole = { ...deletion, files: [...files, ...waiting] }
+  const journal: Journal = { id: randomUUID(), pageFile: look(pageStateFile(engine)), ...whole }
+  replaceFileSync(journalFile(engine), JSON.stringify(journal, null, 2))
   await saveStates(engine, journal)
-  for (const file of journal.files)
-    try {
-      remove(engine.root, file)
-    } catch {}
+  finish(engine, journal)
+  const gone = files.filter(({ path }) => !existsSync(path))
+  return { frontendState, removedBytes: gone.reduce((sum, { size }) => sum + size, 0), removedFiles: gone.length }
+}
+
+/** Finishes what was left, before any other work. */
+export async function resumeCleanup(engine: Engine): Promise<void> {
+  const journal = pending(engine)
+  if (!journal) return
+  if (!journal.isSaved) await saveStates(engine, journal)
   finish(engine, journal)
 }
 
@@ -67,17 +74,22 @@ function look(path: string): FileRecord | undefined {
   return now && recordOf(path, now)
 }
 
-function remove(library: string, file: FileRecord): void {
-  if (!isRemovable(library, file.path)) throw new Error('清理文件不属于岚音素材目录')
-  const now = look(file.path)
-  if (!now) return
-  if (!isDeepStrictEqual(now, file)) throw new Error('待清理文件已发生变化，请重新检查')
-  rmSync(file.path)
+/** Answers false for a file that is in use. One that is no longer the file that was meant stays for good. */
+function remove(library: string, file: FileRecord): boolean {
+  if (!isRemovable(library, file.path) || !isDeepStrictEqual(look(file.path), file)) return true
+  try {
+    rmSync(file.path)
+    return true
+  } catch {
+    return false
+  }
 }
 
-function finish(engine: Engine, { directories }: Journal): void {
-  for (const folder of directories) tidy(engine.root, folder)
-  rmSync(journalFile(engine))
+function finish(engine: Engine, journal: Journal): void {
+  const files = journal.files.filter(file => !remove(engine.root, file))
+  for (const folder of journal.directories) tidy(engine.root, folder)
+  if (files.length) replaceFileSync(journalFile(engine), JSON.stringify({ ...journal, files, isSaved: true }, null, 2))
+  else rmSync(journalFile(engine))
 }
 
 /** Removes a folder that holds nothing but empty folders. */

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import fs, { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -198,4 +199,31 @@ test('a deletion that was cut off is finished at the next start, and takes nothi
   })
   assert.deepEqual(left('outputs/talk.mp4', 'outputs/talk.srt', 'cleanup-pending.json'), ['outputs/talk.srt'])
   assert.equal(state.tasks.length, 1)
+})
+
+test('a file in use fails no deletion; it goes with the next one', async t => {
+  const { engine, task, left } = library(t)
+  for (const id of ['c1', 'c2']) task(`talk-${id}`, 'talk', { creationId: id })
+  const creations = [
+    { id: 'c1', projectId: 'p' },
+    { id: 'c2', projectId: 'p' },
+  ]
+  const remove = fs.rmSync
+  const free = () => {
+    fs.rmSync = remove
+    syncBuiltinESMExports()
+  }
+  t.after(free)
+  fs.rmSync = (path, options) => {
+    if (String(path).endsWith('.mp4')) throw Object.assign(new Error('busy'), { code: 'EBUSY' })
+    remove(path, options)
+  }
+  syncBuiltinESMExports()
+  const first = await clean(engine, { kind: 'creation', id: 'c1', frontendState: page({ creations }) })
+  assert.deepEqual([first.removedFiles, engine.state.tasks.length], [0, 1])
+  free()
+  const { frontendState } = first
+  const second = await clean(engine, { kind: 'creation', id: 'c2', frontendState: frontendState as StoredState })
+  assert.equal(second.removedFiles, 1)
+  assert.deepEqual(left('outputs/talk-c1.mp4', 'outputs/talk-c2.mp4', 'cleanup-pending.json'), [])
 })

@@ -6,7 +6,7 @@ import { reconcile } from '../library/reconcile.ts'
 import type { Engine } from '../tasks/engine.ts'
 import type { Surroundings } from './cleanup-draft.ts'
 import { mediaInUse, selectFiles } from './cleanup-files.ts'
-import { commit, isCleanupPending } from './cleanup-journal.ts'
+import { commit, isInterrupted } from './cleanup-journal.ts'
 import { planCleanup } from './cleanup-plan.ts'
 import { targets } from './cleanup-targets.ts'
 import { isRemovable } from './media-folders.ts'
@@ -22,7 +22,7 @@ export function clean(
     const { kind, id } = request
     if (!Object.hasOwn(targets, kind) || typeof id !== 'string' || !id || id.length > 160)
       throw new Error('删除对象无效')
-    if (isCleanupPending(engine)) throw new Error('上次清理尚未完成，请重启客户端后重试')
+    if (isInterrupted(engine)) throw new Error('上次清理尚未完成，请重启客户端后重试')
     const page = typeof frontendState === 'string' ? JSON.parse(frontendState) : structuredClone(frontendState)
     if (!Array.isArray(page?.projects) || !Array.isArray(page.works)) throw new Error('工程状态未准备好，请稍后重试')
 

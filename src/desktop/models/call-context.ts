@@ -1,18 +1,12 @@
+import type { StoredState } from '../../shared/page-state.ts'
 import type { CallContext } from '../../shared/tasks/task.ts'
 import type { ChargedRecord } from './scope.ts'
 
 // The names that the user knows a piece of work by; the account's history shows them beside its charge.
 
-/** What is read of the page's stored state. */
-export interface NamedState {
-  projects?: { id: string; name?: string }[]
-  creatorDrafts?: Record<string, { title?: string }>
-  people?: { name?: string; appearances?: { id: string; sourceCharacterId?: string }[] }[]
-}
-
 const LONGEST = 160
 
-export function callContext({ operation, payload }: ChargedRecord, state: NamedState): CallContext {
+export function callContext({ operation, payload }: ChargedRecord, state: Partial<StoredState>): CallContext {
   const { projectId, creationId, characterId } = payload
   const person = state.people?.find(({ appearances = [] }) =>
     appearances.some(({ id, sourceCharacterId }) => characterId && [sourceCharacterId, id].includes(characterId)),

@@ -1,10 +1,9 @@
-import { readFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { BillingCapability } from '../../shared/account/billing.ts'
+import type { StoredState } from '../../shared/page-state.ts'
 import type { Billing } from '../../shared/tasks/task.ts'
 import type { Account } from '../account/account.ts'
 import { describeOperation } from './admission.ts'
-import { callContext, type NamedState } from './call-context.ts'
+import { callContext } from './call-context.ts'
 import { type ChargedRecord, current, currentCharge, runCharged } from './scope.ts'
 
 // Each paid operation is admitted before its first model call and settled after its last one. "Pending" is on disk
@@ -12,9 +11,10 @@ import { type ChargedRecord, current, currentCharge, runCharged } from './scope.
 
 /** Whose work is charged, and by which rules. The engine is one. */
 export interface ChargedOwner {
-  readonly root: string
   readonly account?: Account
   readonly kinds: { [operation: string]: { capability?(payload: object): BillingCapability | undefined } | undefined }
+  /** What the page has named. */
+  pageState?(): Promise<StoredState | null>
   save(): Promise<void>
 }
 
@@ -174,8 +174,6 @@ export async function cancelUnsubmitted(account: Account | undefined, task: Char
 }
 
 async function readCallContext(owner: ChargedOwner, task: ChargedRecord) {
-  const state = await readFile(join(owner.root, 'frontend-state.json'), 'utf8')
-    .then(text => JSON.parse(text) as NamedState)
-    .catch((): NamedState => ({}))
-  return callContext(task, state)
+  const page = await owner.pageState?.().catch(() => null) // names are a courtesy: no charge waits for them
+  return callContext(task, page ?? {})
 }

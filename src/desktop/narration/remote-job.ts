@@ -1,7 +1,7 @@
 import { rename } from 'node:fs/promises'
-import { setTimeout } from 'node:timers/promises'
 import type { ServerResult, Task, TaskStatus } from '../../shared/tasks/task.ts'
 import { hash } from '../base/digest.ts'
+import { Waiting } from '../base/waiting.ts'
 import type { ModelCall } from '../models/gateway.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { makeOutputFolder, outputFile, validDownload } from '../tasks/execution.ts'
@@ -55,8 +55,9 @@ export async function submitAudio(
 export async function poll(engine: Engine, task: Task): Promise<void> {
   if (!task.remoteId) throw new Error('缺少原任务编号，不能重新提交')
   const route = engine.kinds[task.operation]!.statusRoute + task.remoteId
-  const deadline = Date.now() + ASK_FOR
-  while (Date.now() < deadline) {
+  const late = '查询超时，任务编号已保存，请继续查询原任务'
+  const waiting = new Waiting({ limit: ASK_FOR, late, signal: engine.signal })
+  while (true) {
     const answer = await ask(engine, task, route)
     if (answer.status === 'succeeded') return fetchOutput(engine, task, route, answer)
     if (['failed', 'interrupted', 'expired', 'downloaded'].includes(answer.status)) {
@@ -65,9 +66,8 @@ export async function poll(engine: Engine, task: Task): Promise<void> {
     }
     if (!isOpen(answer.status)) throw new Error('任务状态未知，已保留编号')
     await engine.notify(task, answer.status, progressSnapshot(task, answer, engine.state))
-    await setTimeout(ASK_EVERY)
+    await waiting.pause(ASK_EVERY)
   }
-  throw new Error('查询超时，任务编号已保存，请继续查询原任务')
 }
 
 const isOpen = (status: string): status is TaskStatus => ['queued', 'running', 'downloading'].includes(status)

@@ -3,29 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { pageRange } from '../bridge/server.ts'
-import { fileResponse, rangeFor } from './file-response.ts'
-
-test('each server reads byte ranges in its own way', () => {
-  const whole = { start: 0, end: 299 }
-  const cases: [header: string, page: unknown, publishing: unknown][] = [
-    ['bytes=0-', whole, whole],
-    ['bytes=10-19', { start: 10, end: 19 }, { start: 10, end: 19 }],
-    ['bytes=290-999', { start: 290, end: 299 }, { start: 290, end: 299 }],
-    ['bytes=-500', whole, whole],
-    ['bytes=-1', { start: 299, end: 299 }, { start: 299, end: 299 }],
-    ['BYTES=0-', undefined, whole],
-    [' bytes=0- ', undefined, whole],
-    ...['bytes=-0', 'bytes=500-', 'bytes=5-3', 'bytes=-', 'bytes=0-1,5-6', 'bytes=a-b', ''].map(
-      header => [header, undefined, undefined] as [string, undefined, undefined],
-    ),
-  ]
-  for (const [header, page, publishing] of cases) {
-    assert.deepEqual(pageRange(header, 300), page, `page: ${header}`)
-    assert.deepEqual(rangeFor(header, 300), publishing, `publishing: ${header}`)
-  }
-  assert.equal(rangeFor('bytes=0-', 0), undefined)
-})
+import { fileResponse } from './file-response.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'media-'))
 after(() => rmSync(folder, { recursive: true }))

@@ -2,6 +2,7 @@ import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { Readable } from 'node:stream'
+import { type ByteRange, rangeFor } from '../base/byte-range.ts'
 
 // One local file as the answer to a request for publishing's media, for as long as its owner stays signed in.
 
@@ -16,21 +17,6 @@ const TYPES: Record<string, string> = {
   '.webp': 'image/webp',
   '.wav': 'audio/wav',
   '.mp3': 'audio/mpeg',
-}
-
-export interface ByteRange {
-  start: number
-  end: number
-}
-
-/** Reads a Range header as platforms' players write it; `server.ts` reads those of our own page, more strictly. */
-export function rangeFor(header: string, size: number): ByteRange | undefined {
-  const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/i.exec(header.trim()) ?? []
-  const [from, to] = [Number(first), Number(last)]
-  if (!size || (!first && !last) || !Number.isSafeInteger(from) || !Number.isSafeInteger(to)) return undefined
-  if (!first) return to > 0 ? { start: Math.max(0, size - to), end: size - 1 } : undefined
-  if (from >= size || (last && to < from)) return undefined
-  return { start: from, end: last ? Math.min(to, size - 1) : size - 1 }
 }
 
 const refused = (status: number) => new Response('Not available', { status })

@@ -85,7 +85,7 @@ test('a work of the page is shown, published and thrown away, by the operations 
 test('only whoever is signed in is served, and what fails at their start is tried again', async t => {
   const { runtime, account, accounts, call, fault } = await open(t, async () => {})
   for (const name of ['toString', 'constructor', 'nothing'])
-    await assert.rejects(runtime.call(name, []), /发布操作无效/)
+    await assert.rejects(runtime.call(name as never, []), /发布操作无效/)
   await assert.rejects(runtime.call('checkPublish', { 0: 'id' } as never), /发布操作无效/)
 
   const { start } = accounts

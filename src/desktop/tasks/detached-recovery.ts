@@ -1,6 +1,3 @@
-import { existsSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import { creationOf } from '../../shared/tasks/links.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import type { Account } from '../account/account.ts'
@@ -74,20 +71,15 @@ async function ask(account: Account, task: string, route: string): Promise<strin
   return (JSON.parse(bytes.toString()) as { status?: string }).status
 }
 
-/** Removes what is left of a creation, given the page's state as it is stored. */
-export type RemoveCreation = (creationId: string, frontendState: string) => Promise<unknown>
+/** Removes what is left of a creation. */
+export type RemoveCreation = (creationId: string) => Promise<unknown>
 
 /** A removed creation whose detached tasks have come to an end, once nothing else is at work. */
 export function finishedCreation(engine: Engine): string | undefined {
-  if (engine.inflight.size || engine.localManager?.jobs.size || !existsSync(pageState(engine))) return undefined
+  if (engine.inflight.size || engine.localManager?.jobs.size) return undefined
   const over = engine.state.tasks.find(isOver)
   return over && creationOf(over.payload)
 }
-
-export const sweep = async (engine: Engine, creation: string, remove: RemoveCreation) =>
-  remove(creation, await readFile(pageState(engine), 'utf8'))
-
-const pageState = (engine: Engine) => join(engine.root, 'frontend-state.json')
 
 const isOver = ({ detached, detachedShared, detachedOutcome, status, billing, localBilling }: Task): boolean =>
   !!detached &&

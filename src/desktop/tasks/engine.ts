@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { ProgressEvent } from '../../shared/contract.ts'
 import { latest } from '../../shared/latest.ts'
 import type { PreferencesStore } from '../../shared/library/preferences.ts'
+import type { StoredState } from '../../shared/page-state.ts'
 import { creationOf, wholeOf } from '../../shared/tasks/links.ts'
 import type {
   Operation,
@@ -51,8 +52,11 @@ export class Engine {
   gateway: Gateway
   localManager?: LocalExecution
   libraryPreferences?: PreferencesStore
+  /** The state that the page has saved; the names that the user gave are in it. */
+  pageState?(): Promise<StoredState | null>
   /** Asks the user before materials are imported and analysed for credits. */
   confirmMaterialImport?(files: string[], projectId: string): Promise<boolean>
+  readonly #leaving = new AbortController()
   #closing?: Promise<void>
   #ended = false
 
@@ -90,8 +94,13 @@ export class Engine {
 
   /** Saves a last time. What still runs gets no further than its next save, as if the process had ended there. */
   close(): Promise<void> {
-    this.#closing ??= this.save()
+    this.#closing ??= this.save().finally(() => this.#leaving.abort(new Error('客户端已关闭')))
     return this.#closing
+  }
+
+  /** Ends every wait with the library. */
+  get signal(): AbortSignal {
+    return this.#leaving.signal
   }
 
   /** Names a file for the page; the caller saves. */

@@ -1,6 +1,4 @@
 import assert from 'node:assert/strict'
-import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import test from 'node:test'
 import { openWorkshop } from '../../../dev/stand-ins/account/workshop.ts'
 import type { Operation, Task } from '../../shared/tasks/task.ts'
@@ -107,7 +105,6 @@ test('a removed creation goes for good when its last open task has ended', async
   const { store, engine, fault, setBalance } = await open(t)
   const removed: string[] = []
   const recovery = new TaskRecovery(engine, { remove: async creation => removed.push(creation) })
-  writeFileSync(join(engine.root, 'frontend-state.json'), '{}')
   const detached = { detached: true, recoveryPaused: true }
   const asked = await store('speech', { ...detached, remoteId: 'a' }, { creationId: 'c' })
   const shared = await store('speech', { ...detached, detachedShared: true, remoteId: 'b' }, { creationId: 's' })

@@ -1,7 +1,7 @@
 import type { Task } from '../../shared/tasks/task.ts'
 import { run as inScope } from '../models/scope.ts'
 import type { AnalysisRecord } from './analysis.ts'
-import { finishedCreation, type RemoveCreation, reconcile, sweep } from './detached-recovery.ts'
+import { finishedCreation, type RemoveCreation, reconcile } from './detached-recovery.ts'
 import type { Engine } from './engine.ts'
 import { once, restoreDownload, resume } from './execution.ts'
 import { canRecover, canRecoverLocalBilling, chargedRecords, dependsOn, isDriven } from './recovery-rules.ts'
@@ -116,7 +116,7 @@ export class TaskRecovery {
     if (!remove || !creation) return undefined
     return this.#start(CLEANING, CLEANING, async () => {
       try {
-        await sweep(this.engine, creation, remove)
+        await remove(creation)
       } catch (error) {
         this.lastCleanupError = (error as Error).message
         return later(AGAIN)

@@ -8,6 +8,7 @@ import { account, keepAccount, readAccount } from './account.ts'
 import { host } from './bridge.ts'
 import { deleteLocal } from './deletion.ts'
 import { vocaretLive } from './live.ts'
+import { knownPublishing, readPublishing } from './publishing.ts'
 import { workspaceSnapshot } from './snapshot.ts'
 
 // What the screens ask for, whether the page answers it from its own state or the back end does.
@@ -84,9 +85,9 @@ export const kesto = {
   async snapshot(projectId: string): Promise<WorkspaceSnapshot> {
     if (vocaretLive.ready) await vocaretLive.refreshTasks()
     await knownAccount()
-    const workspace = workspaceSnapshot(state, projectId, account(), await kesto.appInfo())
-    if (PUBLISHING_ROUTES.has(shell.route)) Object.assign(workspace, await host.publishingSnapshot(projectId))
-    return workspace
+    const info = await kesto.appInfo()
+    const publishing = PUBLISHING_ROUTES.has(shell.route) ? await readPublishing(projectId) : knownPublishing(projectId)
+    return workspaceSnapshot(state, projectId, account(), info, publishing)
   },
 
   /** Asked once; a failed answer is asked for again. */

@@ -1,4 +1,5 @@
 import type { AccountSnapshot } from '../../shared/account/account.ts'
+import type { PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
 import type { CreationJob, FrontendState, QueueRow, WorkspaceSnapshot } from '../state/types.ts'
 
 /** The page's state as the screens of one project read it. */
@@ -7,9 +8,11 @@ export function workspaceSnapshot(
   projectId: string,
   account: AccountSnapshot,
   { version, dataDirectory }: { version: string; dataDirectory: string },
+  publishing: PublishingSnapshot,
 ): WorkspaceSnapshot {
   const members = state.projectPeople[projectId] ?? []
   return {
+    ...publishing,
     version,
     projects: state.projects,
     account,
@@ -23,23 +26,15 @@ export function workspaceSnapshot(
       })),
     activePersonaId: members[0] ?? '',
     draft: state.drafts[projectId] ?? { clips: [], resolution: '1080p', ratio: '9:16', mute: false },
-    tasks: [],
-    works: [],
     sounds: [],
     calls: [],
     templates: [],
     batches: [],
     videoTemplates: [],
-    platformLogins: [],
     creationQueue: queueRows(state),
     musicJobs: state.liveMusicJobs.filter(({ project }) => project === projectId),
-    platformAccounts: state.accounts,
     subtitlePresets: state.liveResources?.captions ?? [],
     subtitleFonts: state.liveResources?.fonts ?? [],
-    publishQueue: state.publishQueue,
-    publishing: { ...state.publishQueue, generations: [] },
-    publishDefaultsCatalog: { fields: {} },
-    trash: { assets: [], sounds: [], works: [] },
     storage: {},
     dataDirectory,
     creation: null,

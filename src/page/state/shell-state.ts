@@ -1,4 +1,5 @@
 import type { AccountSnapshot } from '../../shared/account/account.ts'
+import type { PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
 import type { ProjectDraft, WorkspaceSnapshot } from './types.ts'
 
 export type Route = 'persona' | 'assets' | 'ai' | 'creationQueue' | 'tasks' | 'publishQueue' | 'platforms' | 'account'
@@ -23,7 +24,18 @@ export const nobody: AccountSnapshot = {
   capabilities: { copy: false, vision: false, select: false, tts: false, asr: false, music: false },
 }
 
+/** Publishing before the back end has told anything of it. */
+export const noPublishing = (): PublishingSnapshot => ({
+  tasks: [],
+  works: [],
+  publishing: { drafts: [], deliveries: [], generations: [] },
+  publishQueue: { drafts: [], deliveries: [] },
+  platformAccounts: [],
+  platformLogins: [],
+})
+
 const emptyWorkspace = (): WorkspaceSnapshot => ({
+  ...noPublishing(),
   version: '',
   projects: [],
   account: nobody,
@@ -36,23 +48,15 @@ const emptyWorkspace = (): WorkspaceSnapshot => ({
   personas: [],
   activePersonaId: '',
   draft: emptyDraft(),
-  tasks: [],
-  works: [],
   sounds: [],
   calls: [],
   templates: [],
   batches: [],
   videoTemplates: [],
-  platformLogins: [],
   creationQueue: [],
   musicJobs: [],
-  platformAccounts: [],
   subtitlePresets: [],
   subtitleFonts: [],
-  publishQueue: { drafts: [], deliveries: [] },
-  publishing: { drafts: [], deliveries: [], generations: [] },
-  publishDefaultsCatalog: { fields: {} },
-  trash: { assets: [], sounds: [], works: [] },
   storage: null,
   dataDirectory: null,
   creation: null,

@@ -5,13 +5,11 @@ import type {
   CreationJob,
   MusicJob,
   Person,
-  PlatformAccount,
   Preferences,
   Project,
   ProjectDraft,
-  PublishQueue,
-  Work,
 } from '../../shared/page-state.ts'
+import type { PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
 import type { SubtitleFont } from '../../shared/video/subtitle-types.ts'
 
 export type { CharacterView, MaterialView } from '../../shared/library/library.ts'
@@ -28,8 +26,8 @@ export interface QueueRow extends CreationJob {
   output_path: string
 }
 
-/** What the screens read of the open project. On the publishing routes the publishing runtime adds its own fields. */
-export interface WorkspaceSnapshot {
+/** What the screens read of the open project, with all that publishing has told of it so far. */
+export interface WorkspaceSnapshot extends PublishingSnapshot {
   version: string
   projects: Project[]
   account: AccountSnapshot
@@ -38,25 +36,16 @@ export interface WorkspaceSnapshot {
   personas: (Person & { config: string })[]
   activePersonaId: string
   draft: ProjectDraft
-  tasks: Work[]
-  works: Work[]
   sounds: unknown[]
   calls: unknown[]
   templates: unknown[]
   batches: unknown[]
   videoTemplates: unknown[]
-  platformLogins: unknown[]
   creationQueue: QueueRow[]
   musicJobs: MusicJob[]
-  platformAccounts: PlatformAccount[]
   subtitlePresets: Caption[]
   subtitleFonts: readonly SubtitleFont[]
-  publishQueue: PublishQueue
-  publishing: PublishQueue & { generations: unknown[] }
-  publishDefaultsCatalog: { fields: Record<string, unknown> }
-  trash: Record<'assets' | 'sounds' | 'works', unknown[]>
   storage: Record<string, unknown> | null
   dataDirectory: string | null
   creation: unknown
-  [publishing: string]: unknown
 }

@@ -163,3 +163,6 @@ export interface Delivery {
   /** Records of the publishers: submissions, receipts, stages, media, by the names of their routes. */
   [route: string]: unknown
 }
+
+/** A delivery as the page sees it: without whose it is. */
+export type DeliveryView = { [Field in keyof Delivery as Field extends 'owner' ? never : Field]: Delivery[Field] }

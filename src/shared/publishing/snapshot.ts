@@ -1,6 +1,6 @@
 import type { Work } from '../page-state.ts'
 import type { AccountCheckProgress, GlobalPublishDefaults, PendingPlatformLogin, PlatformAccount } from './account.ts'
-import type { Delivery } from './delivery.ts'
+import type { DeliveryView } from './delivery.ts'
 import type { GeneratedDraft, PublishDraft } from './draft.ts'
 import type { RenameReceipt, TrashRow } from './operations.ts'
 
@@ -19,7 +19,7 @@ export interface GenerationView {
 
 export interface PublishingRecords {
   drafts: Omit<PublishDraft, 'owner'>[]
-  deliveries: Omit<Delivery, 'owner'>[]
+  deliveries: DeliveryView[]
   generations?: GenerationView[]
 }
 

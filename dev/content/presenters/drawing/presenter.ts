@@ -27,11 +27,12 @@ export const frames: Record<Ratio, { x: number; y: number; width: number; height
   '4:3': { x: -90, y: 387, width: 1260, height: 945 },
   '16:9': { x: -225, y: 387, width: 1680, height: 945 },
 }
-/** Where a pose can change the portrait: anywhere on the stage, and what moves most in two small parts of it. */
+/** Where a pose can change the portrait: anywhere on the stage, and what moves most in small parts of it. */
 const AREAS = {
   picture: { left: -500, top: 0, right: 1600, bottom: 1920 },
   stage: { left: 20, top: 440, right: 1060, bottom: 1920 },
   head: { left: 270, top: 470, right: 810, bottom: 1170 },
+  face: { left: 370, top: 724, right: 710, bottom: 1114 },
   hand: { left: 20, top: 1420, right: 540, bottom: 1920 },
 }
 export type AreaName = keyof typeof AREAS

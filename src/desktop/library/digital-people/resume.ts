@@ -1,6 +1,6 @@
-import { setTimeout } from 'node:timers/promises'
 import { normalizePerson, type PersonProfile } from '../../../shared/library/avatar-profile.ts'
 import type { Billing, ServerResult, Task, TaskResult } from '../../../shared/tasks/task.ts'
+import { Waiting } from '../../base/waiting.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { once } from '../../tasks/execution.ts'
 import { type AvatarTask, owned } from './ownership.ts'
@@ -133,12 +133,13 @@ const STAGES: Record<string, string> = {
 }
 
 async function waitFor(engine: Engine, task: AvatarTask): Promise<void> {
-  const deadline = Date.now() + ASK_FOR
+  const late = '生成仍在处理中，任务编号已保留，可稍后继续查询'
+  const waiting = new Waiting({ limit: ASK_FOR, late, signal: engine.signal })
   const end = async (status: 'failed' | 'unknown', stage: string, message: string) => {
     await engine.notify(task, status, { stage, message })
     throw new Error(message)
   }
-  while (Date.now() < deadline) {
+  while (true) {
     const answer = await engine.account!.request<AvatarStatus>(statusPath(task))
     owned(engine, task.id)
     for (const time of ['cloud_submitted_at_ms', 'cloud_completed_at_ms'] as const)
@@ -154,9 +155,8 @@ async function waitFor(engine: Engine, task: AvatarTask): Promise<void> {
     const making = task.operation === 'avatar-image' ? 'creating-image' : 'creating-video'
     const stage = STAGES[answer.stage ?? ''] ?? making
     await engine.notify(task, status === 'queued' ? 'queued' : 'running', { stage })
-    await setTimeout(ASK_EVERY)
+    await waiting.pause(ASK_EVERY).catch(({ message }: Error) => end('unknown', 'reconnecting', message))
   }
-  return end('unknown', 'reconnecting', '生成仍在处理中，任务编号已保留，可稍后继续查询')
 }
 
 async function takePerson(engine: Engine, task: AvatarTask, { person, name, billing }: AvatarStatus): Promise<void> {

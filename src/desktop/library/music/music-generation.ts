@@ -1,9 +1,9 @@
-import { setTimeout } from 'node:timers/promises'
 import type { MediaInfo } from '../../../shared/library/media.ts'
 import type { MusicInput } from '../../../shared/library/music.ts'
 import * as musicDuration from '../../../shared/library/music-duration.ts'
 import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
 import { hash } from '../../base/digest.ts'
+import { Waiting } from '../../base/waiting.ts'
 import { checkPart, hasMedia, writePart } from '../../narration/outputs.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { acceptOutput, makeOutputFolder, once, outputFile } from '../../tasks/execution.ts'
@@ -79,8 +79,9 @@ interface MusicStatus {
 
 async function fetchWhenMade(engine: Engine, task: Task<'music'>): Promise<TaskResult> {
   const route = `${ROUTE}/${task.remoteId}`
-  const deadline = Date.now() + ASK_FOR
-  while (Date.now() < deadline) {
+  const late = '音乐仍在处理中，请稍后继续查询原任务'
+  const waiting = new Waiting({ limit: ASK_FOR, late, signal: engine.signal })
+  while (true) {
     const { status, result } = await engine.gateway.json<MusicStatus>(route)
     if (status === 'succeeded') return take(engine, task, route, result?.instrumental_processing?.output_sha256)
     if (status === 'unknown') throw new Error('原音乐结果待核对，请保留原任务，稍后获取结果')
@@ -89,9 +90,8 @@ async function fetchWhenMade(engine: Engine, task: Task<'music'>): Promise<TaskR
       throw new Error('音乐生成未完成，请查询原任务')
     }
     await engine.notify(task, status === 'queued' ? 'queued' : 'running', { stage: 'generating' })
-    await setTimeout(ASK_EVERY)
+    await waiting.pause(ASK_EVERY)
   }
-  throw new Error('音乐仍在处理中，请稍后继续查询原任务')
 }
 
 async function take(engine: Engine, task: Task<'music'>, route: string, sha256?: string): Promise<TaskResult> {

@@ -78,7 +78,7 @@ async function open(t: TestContext, seconds = 16.5) {
     ...{ characterId: 'c', speechId: 's', projectId: 'p', quality: 'high', resolution: '768p' },
     ...{ priceVersion: 3, configVersion: 7, planFingerprint: fingerprint },
   }
-  const make = (change: object = {}, one = engine) => highQualityTalk(one, { ...request768, ...change }, async () => {})
+  const make = (change: object = {}, one = engine) => highQualityTalk(one, { ...request768, ...change }, 0)
   return { engine, reopen: () => sign(reopen()), account, service, jobs, make }
 }
 

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setTimeout } from 'node:timers/promises'
 import type { TalkPlan } from '../../../shared/narration/talk-cuts.ts'
 import { validateHighTalkFormat } from '../../../shared/narration/talk-quality-plan.ts'
 import type { TalkInput, TalkRequest } from '../../../shared/narration/talk-request.ts'
@@ -20,11 +19,7 @@ import { talkSources } from './talk-sources.ts'
 const OTHER_ACCOUNT = '请使用原账号继续高质量口播任务'
 
 /** Makes a talk of high quality: segment by segment at the digital-person service, at the cost that was confirmed. */
-export async function highQualityTalk(
-  engine: Engine,
-  request: TalkRequest,
-  pause: HighRun['pause'] = setTimeout,
-): Promise<TaskResult> {
+export async function highQualityTalk(engine: Engine, request: TalkRequest, askEvery = 15_000): Promise<TaskResult> {
   const format = validateHighTalkFormat(request.resolution, request.aspectRatio)
   const isVersion = (version?: number) => Number.isInteger(version) && version! >= 1
   if (!isVersion(request.priceVersion) || !isVersion(request.configVersion))
@@ -61,7 +56,7 @@ export async function highQualityTalk(
     return answer
   }
   const folder = join(engine.root, 'talk-segments', task.id)
-  return once(engine, task, () => make({ engine, account, task, speech, character, folder, still, pause }, plan))
+  return once(engine, task, () => make({ engine, account, task, speech, character, folder, still, askEvery }, plan))
 }
 
 /** The task of this talk that is open, else one that made it. New prices alone are no reason for another one. */

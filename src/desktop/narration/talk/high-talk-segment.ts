@@ -5,6 +5,7 @@ import { ratioValue } from '../../../shared/narration/talk-format.ts'
 import type { Billing, ServerResult } from '../../../shared/tasks/task.ts'
 import { hash, packagingDigest } from '../../base/digest.ts'
 import { probe } from '../../base/media.ts'
+import { Waiting } from '../../base/waiting.ts'
 import type { RemoteRequest } from '../../tasks/kinds.ts'
 import { writePart } from '../outputs.ts'
 import { isUnheardOf } from '../remote-job.ts'
@@ -14,7 +15,6 @@ import { avatarCapabilities, tierFor } from './talk-capabilities.ts'
 // One segment at the digital-person service. Its request id names it there for good: a lost answer is looked up by it,
 // and whatever is sent again is sent under the same id with the same body.
 
-const ASK_EVERY = 15_000
 const ASK_FOR = 60 * 60_000
 const TASKS = '/api/vocaret/avatar/tasks/'
 
@@ -45,8 +45,9 @@ export async function runSegment(run: HighRun, segment: HighTalkSegment, media: 
   const { engine, task, account } = run
   const count = task.talkSegments!.length
   let answer = (await lookUp(run, segment)) ?? (await submit(run, segment, media))
-  const deadline = Date.now() + ASK_FOR
-  while (Date.now() < deadline) {
+  const late = '查询超时，口播任务编号已保留，请继续查询原任务'
+  const waiting = new Waiting({ limit: ASK_FOR, late, signal: engine.signal })
+  while (true) {
     const status = answer.status ?? answer.state
     if (status === 'succeeded') {
       await complete(run, segment, answer)
@@ -70,10 +71,9 @@ export async function runSegment(run: HighRun, segment: HighTalkSegment, media: 
       segmentCount: count,
       progress: Math.floor((segment.index / count) * 90),
     })
-    await run.still(run.pause(ASK_EVERY))
+    await run.still(waiting.pause(run.askEvery))
     answer = await ask(run, segment)
   }
-  throw new Error('查询超时，口播任务编号已保留，请继续查询原任务')
 }
 
 const ask = ({ account, still }: HighRun, { requestId }: HighTalkSegment) =>

@@ -43,5 +43,6 @@ export interface HighRun {
   folder: string
   /** Waits, and stops the run when the account is another one afterwards. */
   still<T>(wait: Promise<T>): Promise<T>
-  pause(milliseconds: number): Promise<unknown>
+  /** Milliseconds between two questions how a segment is doing. */
+  askEvery: number
 }

@@ -117,16 +117,15 @@ test('a work is deleted for good only as the file that went into the bin, and on
 })
 
 test('a purge that failed buries nothing, and a disk that is away has lost nothing', t => {
-  const { folder, store, work, bin, purge, file } = open(t)
+  const { folder, store: first, work, bin, file } = open(t)
+  let store = first
   const id = work('a.mp4')
   bin(id)
   const entry = journal(join(folder, 'library-delete-journal', `${hash(`work:${id}`)}.json`))
   const left = { project: PROJECT, kind: 'work', id, file: file('a.mp4') }
   const reopened = () => {
-    const again = openStore(folder)
-    const gone = again.rawRows('SELECT * FROM library_purged').length
-    again.close()
-    return [gone, !!entry.read()]
+    store = openStore(folder)
+    return [store.rawRows('SELECT * FROM library_purged').length, !!entry.read()]
   }
 
   // Killed before the file was deleted; then the user restores the work, and later its file goes.
@@ -139,9 +138,10 @@ test('a purge that failed buries nothing, and a disk that is away has lost nothi
   renameSync(file('kept'), file('a.mp4'))
 
   const away = join(folder, 'disk', 'inner', 'b.mp4')
-  bin(id)
+  archiveItems(store, PROJECT, 'work', [id])
   store.transaction(() => store.run('UPDATE tasks SET output_path = ? WHERE id = ?', away, id))
-  assert.throws(() => purge(id), { message: '文件所在的磁盘未连接，请连接后再删除' })
+  const purge = () => purgeLibrary({ store, project: PROJECT, kind: 'work', id })
+  assert.throws(purge, { message: '文件所在的磁盘未连接，请连接后再删除' })
   entry.write({ ...left, file: away })
   assert.deepEqual(reopened(), [0, true])
   store.transaction(() => store.run('UPDATE tasks SET output_path = ? WHERE id = ?', file('a.mp4'), id))

@@ -8,7 +8,28 @@ export type Value = string | number | null
 /** Answers the key of the signed-in account, or nothing. */
 export type OwnerProvider = () => string | null | undefined
 
-const open = (file: string) => new DatabaseSync(file, { timeout: 5000 }) // milliseconds that it waits for a lock
+/** The file belongs to this process alone: asking for it anew takes longer than most reads. */
+function open(file: string): Database {
+  const db = new DatabaseSync(file, { timeout: 5000 }) // milliseconds that it waits for an application that is ending
+  db.exec('PRAGMA locking_mode = EXCLUSIVE')
+  return db
+}
+
+/** Failures that the user can do something about, by SQLite's codes. */
+const PROBLEMS: [codes: number[], message: string][] = [
+  [[5], '作品记录正被另一个程序使用，请关闭它后重试'],
+  [[8, 10, 13, 14], '作品记录未能保存，请检查磁盘空间后重试'],
+  [[11, 26], '作品记录损坏，请保留文件并联系支持'],
+]
+
+function explained(error: unknown): unknown {
+  const code = ((error as { errcode?: number }).errcode ?? 0) & 0xff
+  const message = PROBLEMS.find(([codes]) => codes.includes(code))?.[1]
+  return message ? new Error(message, { cause: error }) : error
+}
+
+/** The open stores by their files: who opens one again takes it over. */
+const openStores = new Map<string, Store>()
 
 /**
  * The one database of projects and finished works. Everything is synchronous, and nobody waits inside a transaction.
@@ -28,7 +49,9 @@ export class Store {
   constructor(file: string) {
     this.file = file
     closeSync(openSync(file, 'a', 0o600))
+    openStores.get(file)?.close()
     this.db = open(file)
+    openStores.set(file, this)
   }
 
   /** Rows of every account. */
@@ -101,15 +124,15 @@ export class Store {
     const [begin, commit, rollback] = this.db.isTransaction
       ? ['SAVEPOINT part', 'RELEASE part', 'ROLLBACK TO part; RELEASE part']
       : ['BEGIN IMMEDIATE', 'COMMIT', 'ROLLBACK']
-    this.db.exec(begin!)
     try {
+      this.db.exec(begin!)
       const result = work()
       this.db.exec(commit!)
       return result
     } catch (error) {
       if (this.db.isTransaction) this.db.exec(rollback!)
       this.version++
-      throw error
+      throw explained(error)
     }
   }
 
@@ -133,6 +156,11 @@ export class Store {
 
   close(): void {
     this.statements.clear()
+    if (!this.db.isOpen) return
+    // The file is free from the next read on, though a statement may still wait for the collector.
+    try {
+      this.db.exec('PRAGMA locking_mode = NORMAL; SELECT 1 FROM sqlite_master')
+    } catch {} // it is no database
     this.db.close()
   }
 

@@ -1,14 +1,15 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { styleMap } from 'lit-html/directives/style-map.js'
 import { icon } from '../../kit/icon-runtime.ts'
-import { kestoPreviewControls } from '../../kit/preview-controls.ts'
-import { filled } from '../../kit/ui.ts'
+import { type Playing, playerControls } from '../../player/player.ts'
+import { shownIn } from '../../player/subtitles.ts'
 import { chosen, draft } from './draft.ts'
 import { packagingFee, talkFee } from './fees.ts'
 import { percentOf, phaseOf } from './phases.ts'
 import { missingCredits, primary, stepIsOpen } from './primary.ts'
 import { session } from './session.ts'
-import type { CreatorSession } from './state.ts'
+import { type CreatorSession, creator, isShown } from './state.ts'
+import { captionOf } from './style/packaging.ts'
 import { titleMarkup } from './title.ts'
 
 // What the three steps have in common: the head with the way through them, the video, and the bar with the next thing
@@ -65,7 +66,7 @@ interface Preview {
   making?: { done: number }
 }
 
-/** The video of a step; `player.ts` makes its controls work. */
+/** The video of a step. */
 export function playerMarkup(preview: Preview): TemplateResult {
   const { label, about, url, poster, size = {}, liveSubtitles, making } = preview
   const { width = 9, height = 16 } = size
@@ -79,15 +80,16 @@ export function playerMarkup(preview: Preview): TemplateResult {
     }${liveSubtitles ? html`<figcaption class="live-subtitle" data-live-subtitle hidden></figcaption>` : nothing}${
       making ? nothing : html`${progressMarkup()}${videoErrorMarkup()}`
     }</figure></div>
-    ${making ? nothing : playerControls(!!url)}
+    ${making ? nothing : playerControls(!!url, playing())}
   </section>`
 }
 
-/** The bar under a video of `data-preview`; `player.ts` makes it work. */
-export const playerControls = (usable: boolean) => html`<div class="player" data-preview-bar>
-  <button type="button" class="plain icon-only" data-creator="preview-play" aria-label="播放预览" ?disabled=${!usable}></button><time>0:00</time>
-  <input type="range" data-creator-seek min="0" max="100" step="0.1" value="0" aria-label="预览进度" ?disabled=${!usable} ${filled()}>
-  ${kestoPreviewControls.markup()}</div>`
+/** What plays here: the talking video or the finished one, whose subtitles are drawn as they are chosen now. */
+const playing: () => Playing = () => ({
+  name: `creator-${creator.creationId}`,
+  isLocked: () => isShown() && session().busy === 'final', // the video that is made will take its place
+  subtitles: () => ({ cues: shownIn(session().plan), preset: captionOf() }),
+})
 
 const UNDER_WAY: Partial<Record<CreatorSession['busy'], string>> = {
   main: '正在生成口播',

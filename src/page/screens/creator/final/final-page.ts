@@ -3,6 +3,7 @@ import type { QualityReport, RenderPlan } from '../../../../shared/video/render-
 import { host } from '../../../host/bridge.ts'
 import { vcModal } from '../../../kit/dialog.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
+import { exportBundle, showExportPicker } from '../../../player/exports.ts'
 import type { Work } from '../../../state/types.ts'
 import { errorMarkup } from '../error-markup.ts'
 import { footer, playerMarkup, stepPage } from '../frame-parts.ts'
@@ -13,7 +14,6 @@ import { waitingRoom } from '../making/waiting-room.ts'
 import { session, take } from '../session.ts'
 import { isSaved } from '../state.ts'
 import { effectiveSubtitle } from '../style/packaging.ts'
-import { exportBundle, showExportPicker } from './exports.ts'
 
 /** The third step: the finished video is looked at, corrected and kept. */
 export function finalPage() {

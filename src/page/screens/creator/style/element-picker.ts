@@ -5,8 +5,8 @@ import { clock } from '../../../kit/format.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
 import { fillTo } from '../../../kit/ui.ts'
 import { segmented } from '../../../kit/ui-components.ts'
+import { bindPreviewPlayback, everyFrame } from '../../../player/playback.ts'
 import { choose } from '../draft.ts'
-import { bindPreviewPlayback, everyFrame } from '../player.ts'
 import { whileOpen } from '../state.ts'
 import {
   choiceOf,

@@ -1,10 +1,10 @@
 import { html } from 'lit-html'
-import { host } from '../../../host/bridge.ts'
-import { vcModal } from '../../../kit/dialog.ts'
-import { icon } from '../../../kit/icon-runtime.ts'
-import { status } from '../../../kit/notice.ts'
-import type { Work } from '../../../state/types.ts'
-import { messageOf } from '../state.ts'
+import { kestoErrors } from '../../shared/errors/error-texts.ts'
+import { host } from '../host/bridge.ts'
+import { vcModal } from '../kit/dialog.ts'
+import { icon } from '../kit/icon-runtime.ts'
+import { status } from '../kit/notice.ts'
+import type { Work } from '../state/types.ts'
 
 // A finished video leaves the application: as a file, or with all that belongs to it.
 
@@ -14,7 +14,7 @@ async function exported(answer: Promise<{ saved: boolean }>, message = ''): Prom
     const { saved } = await answer
     if (saved && message) status(message)
   } catch (error) {
-    status(messageOf(error, '导出未完成，请重试'), true)
+    status(kestoErrors.message(error) || '导出未完成，请重试', true)
   }
 }
 

@@ -1,0 +1,51 @@
+import type { DeliveryView } from '../../../shared/publishing/delivery.ts'
+import { kesto } from '../../host/adapter.ts'
+import { status } from '../../kit/notice.ts'
+import { shell } from '../../state/shell-state.ts'
+import type { PublishingActions } from './actions.ts'
+import { confirmReviewed } from './confirm.ts'
+import { publishCanConfirm } from './delivery-status.ts'
+import { askToDo } from './dialogs.ts'
+import { showOutcome } from './sync.ts'
+
+/** Of every project: the queue shows them all. */
+export const deliveryOf = (id: string): DeliveryView | undefined =>
+  shell.data.publishQueue.deliveries.find(delivery => delivery.id === id)
+
+const notFound: Record<string, string> = {
+  cooldown: '正在等待平台更新，请稍后核对',
+  missing_submission_time: '这条记录需要在平台作品列表核对，确认后可标记已发布',
+}
+
+/** What can be done with a work on its way to an account. */
+export const deliveryActions: PublishingActions = {
+  async 'publish-cancel'(id) {
+    await kesto.cancelPublish(id)
+    await showOutcome()
+  },
+  async 'publish-resume'(id) {
+    const delivery = deliveryOf(id)
+    if (delivery && publishCanConfirm(delivery)) return confirmReviewed(delivery)
+    await kesto.resumePublish(id)
+    await showOutcome()
+  },
+  async 'publish-check'(id) {
+    const { published, reason = '' } = await kesto.checkPublish(id)
+    await showOutcome()
+    status(published ? '已确认平台发布成功' : (notFound[reason] ?? '尚未找到明确的发布结果，请在平台作品列表核对'))
+  },
+  'publish-verify'(id) {
+    const settle = (published: boolean) => async () => {
+      await kesto.reconcilePublish(id, published)
+      await showOutcome()
+    }
+    askToDo('确认平台上的发布结果', '请先在对应账号的作品列表检查。如果已经发布，请勿再次发送。', '还没核对', [
+      { name: '确认未发布', run: settle(false) },
+      { name: '确认已发布', kind: 'primary', run: settle(true) },
+    ])
+  },
+  async 'publish-account-settings'(id) {
+    const delivery = deliveryOf(id)
+    if (delivery) await kesto.openPlatformBackend(delivery.accountId)
+  },
+}

@@ -1,0 +1,85 @@
+import { kestoErrors } from '../../../shared/errors/error-texts.ts'
+import { latest } from '../../../shared/latest.ts'
+import type { DeliveryStatus } from '../../../shared/publishing/delivery.ts'
+import type { PublishingSnapshot } from '../../../shared/publishing/snapshot.ts'
+import { render } from '../../frame/render.ts'
+import { rejectLoggedOutSnapshot } from '../../frame/workspace.ts'
+import { account } from '../../host/account.ts'
+import { readPublishing } from '../../host/publishing.ts'
+import { type Route, shell } from '../../state/shell-state.ts'
+import { publishScope } from './scope.ts'
+
+// Keeps what the publishing screens show up to date.
+
+const SCREENS: Route[] = ['tasks', 'platforms', 'publishQueue']
+const TICK = 500
+const SOON = 2000
+const RARELY = 30_000
+
+const MOVING: DeliveryStatus[] = ['queued', 'preparing', 'uploading', 'submitting', 'verification_required']
+
+/** How long to wait for news: little changes by itself. */
+export function syncInterval(data: PublishingSnapshot, route: Route): number {
+  const { tasks, publishQueue, platformAccounts, platformAccountCheck } = data
+  if (route === 'tasks' && tasks.some(({ status }) => ['queued', 'running', 'canceling'].includes(status))) return 1500
+  const isMoving =
+    platformAccountCheck?.active ||
+    publishQueue.deliveries.some(({ status }) => MOVING.includes(status)) ||
+    platformAccounts.some(({ loginStatus }) => loginStatus === 'checking' || loginStatus === 'logging_in')
+  return isMoving ? SOON : RARELY
+}
+
+/** The longer it fails, the less often it is asked for. */
+export const pauseAfter = (failures: number): number => Math.min(60_000, 5000 * 2 ** (failures - 1))
+
+/** The latest reading. Of another view it says nothing. */
+const reading = { view: '', busy: false, at: 0, failures: 0, retryAt: 0, problem: '' }
+
+const viewNow = () => JSON.stringify([shell.route, shell.projectId, shell.data.account.server, publishScope()])
+
+/** Is what the screen shows about to be replaced by something newer? */
+export const isReading = (): boolean => reading.busy || reading.view !== viewNow()
+
+/** Why nothing newer could be read. */
+export const readingProblem = (): string => (reading.view === viewNow() ? reading.problem : '')
+
+/** Reads publishing again and shows it. What was done before this call is in the answer. */
+export const syncPublishing = latest(async () => {
+  const view = viewNow()
+  Object.assign(reading, { view, busy: true, at: Date.now() })
+  try {
+    const answer = await readPublishing(shell.projectId)
+    if (view !== viewNow() || rejectLoggedOutSnapshot({ account: account() })) return
+    Object.assign(shell.data, answer)
+    Object.assign(reading, { failures: 0, retryAt: 0, problem: '' })
+  } catch (error) {
+    if (view === viewNow()) {
+      reading.failures = Math.min(reading.failures + 1, 5)
+      reading.retryAt = Date.now() + pauseAfter(reading.failures)
+      reading.problem = kestoErrors.message(error)
+    }
+    throw error
+  } finally {
+    reading.busy = false
+    if (view === viewNow()) render()
+  }
+})
+
+/** Shows what came of an operation. That it can't be read at once makes no failure of what has succeeded. */
+export const showOutcome = (): Promise<void> => syncPublishing().catch(() => {})
+
+function refresh({ now = false } = {}): void {
+  const { route, busy, data, appStartupPhase } = shell
+  if (!SCREENS.includes(route) || !data.account.loggedIn || document.hidden || busy || reading.busy) return
+  if (appStartupPhase !== 'ready') return
+  const due = Math.max(reading.retryAt, reading.at + syncInterval(data, route))
+  if (now || reading.view !== viewNow() || Date.now() >= due) showOutcome()
+}
+
+/** For as long as the page lives. */
+export function startSync(): void {
+  setInterval(refresh, TICK)
+  const back = () => refresh({ now: shell.route !== 'tasks' })
+  addEventListener('focus', back)
+  document.addEventListener('visibilitychange', back)
+}
