@@ -47,6 +47,13 @@ const needs = [
     by: {},
   },
   {
+    // A screen for the tests of real windows; without it they are left out.
+    there: () => !debian || ['Xvfb', 'openbox', 'wmctrl', 'xprop'].every(name => found('which', name)),
+    packages: ['xvfb', 'openbox', 'wmctrl', 'x11-utils'],
+    optional: true,
+    by: {},
+  },
+  {
     there: () => found('ffmpeg', '-version') && found('ffprobe', '-version'),
     packages: ['ffmpeg'],
     by: { darwin: 'brew install ffmpeg', win32: 'winget install Gyan.FFmpeg' },

@@ -20,10 +20,12 @@ const ownPlace: Plugin = {
   },
 }
 
-export async function buildDesktop(): Promise<void> {
+const programs = { launch: 'src/desktop/launch.ts', render: 'src/desktop/render/command-line.ts' }
+
+export async function buildDesktop(entryPoints: Record<string, string> = programs): Promise<void> {
   await build({
     absWorkingDir: root,
-    entryPoints: { launch: 'src/desktop/launch.ts', render: 'src/desktop/render/command-line.ts' },
+    entryPoints,
     outdir: 'build/desktop',
     bundle: true,
     platform: 'node',

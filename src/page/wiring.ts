@@ -17,7 +17,7 @@ import { publishingAction } from './screens/publishing/actions.ts'
 import { redrawDialogs } from './screens/publishing/dialogs.ts'
 import { keepScopes } from './screens/publishing/scope.ts'
 import { startSync } from './screens/publishing/sync.ts'
-import { workAction, worksScreen } from './screens/works/works-page.ts'
+import { worksScreen } from './screens/works/works-page.ts'
 import { shell } from './state/shell-state.ts'
 
 // Who draws what, who is asked first, and what runs when: the only module that knows every screen.
@@ -48,7 +48,7 @@ export function connect() {
     'account-register': openRegistration,
     'account-forgot-password': () => openPasswordRecovery($<HTMLInputElement>('#account-username')?.value),
   }
-  dispatch.actions = [loginAction, accountAction, publishingAction, workAction, shellAction]
+  dispatch.actions = [loginAction, accountAction, publishingAction, shellAction]
   dispatch.click = [openLegal, pressAction, target => !!target.closest('[data-vc="project-new"]') && newProject()]
   dispatch.input = [typeScript]
   dispatch.keydown = [playBySpace]

@@ -184,6 +184,7 @@ export interface Work {
   output_path?: string
   outputBytes?: number | null
   created_at?: number
+  finished_at?: string | null
   progress?: number
   config?: string
   snapshot?: CreationSnapshot

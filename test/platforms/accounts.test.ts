@@ -136,11 +136,15 @@ test('a login whose page hangs is led on; the next one has to wait a minute', as
     assert.equal(accounts.view().find(one => one.id === id)!.loginStatus, 'logged_in')
     world.scenario[platform].login = 'scan'
   }
-  const { id } = accounts.view().find(({ platform }) => platform === 'kuaishou')!
-  world.expire('kuaishou')
-  await accounts.check(id)
-  await accounts.restart()
+  const { id } = accounts.view().find(({ platform }) => platform === 'bilibili')!
   await assert.rejects(service.operations.loginPlatform(id), /请等待 \d+ 秒后再打开登录/)
+
+  // Its page for posts names nobody.
+  const posts = `${service.site('bilibili').origin}/york/videoup`
+  const window = await service.openWindow(id, posts, { show: false, purpose: 'publishing' })
+  await window.navigate(posts)
+  const { name, platformUserId } = await service.inspect(id, window)
+  assert.deepEqual([name, platformUserId], ['小满说茶', '1001'])
 })
 
 test('a login that is given up leaves no account; the next one goes on with it', async t => {
@@ -151,8 +155,13 @@ test('a login that is given up leaves no account; the next one goes on with it',
   const state = () => service.snapshot().platformLogins[0]?.message
   await until(() => state() === '请在小红书窗口完成短信或其他安全验证，完成后自动同步账号', state)
   assert.deepEqual(accounts.view(), [])
+  const left = service.snapshot().platformLogins[0]!.id
   await service.stop()
   assert.deepEqual(service.snapshot().platformLogins, [])
+  await accounts.restart()
+  world.scenario.xiaohongshu.trouble = 'none'
+  await assert.rejects(accounts.service.operations.addPlatformAccount('xiaohongshu'), /请等待/)
+  assert.equal(accounts.service.account(left).pending, true)
 })
 
 test('the browsers end with an application that is killed in the middle of a login', async t => {

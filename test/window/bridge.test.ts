@@ -20,6 +20,13 @@ test('the page calls the back end', async t => {
       },
     },
     write: { gated: true, run: async () => assert.fail('not ready') },
+    publishingCall: {
+      run: async (_: string, [workId, { bytes }]: [string, { bytes: Uint8Array }]) => [
+        workId,
+        bytes.length,
+        bytes.at(-1),
+      ],
+    } as never,
   })
 
   assert.equal(await page.run(() => firstSeen === creatorHost && Object.isFrozen(creatorHost)), true)
@@ -54,6 +61,13 @@ test('the page calls the back end', async t => {
     name: 'importMaterials',
     args: ['p-1', null, [film, '']],
   })
+
+  // So do bytes, wherever they stand in a call.
+  const echoed = await page.run(() => {
+    const picture = new Uint8Array(3 << 20).fill(7)
+    return creatorHost!.publishingCall('importDroppedPublishCover', ['w-1', { bytes: picture }])
+  })
+  assert.deepEqual(echoed, ['w-1', 3 << 20, 7])
 
   const moved = { operation: 'material' as const, materials: [] }
   await page.run(() => {

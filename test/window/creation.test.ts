@@ -43,6 +43,12 @@ async function launch(folder: string, server: string): Promise<Process> {
 
 const press = (page: Page, action: string) => page.click(`[data-creator=${action}]:enabled >> nth=-1`)
 
+/** Chooses from what can be done with the shown work. */
+const choose = async (page: Page, name: string) => {
+  await page.click('[aria-label=更多操作]')
+  await page.click(`[role=menuitem]:text-is("${name}")`)
+}
+
 /** Something has been asked of a service, or the renderer is at work. */
 const underWay = (page: Page, operation: string) =>
   page.waitForFunction(
@@ -111,10 +117,10 @@ test('work on a creation goes on when the application has been killed', async t 
   ;({ page } = running = await launch(folder, origin))
   await page.click('[data-route=tasks]')
   await plays()
-  await page.click('[data-action=work-creation]')
+  await choose(page, '打开创作')
   await press(page, 'works')
 
-  await page.click('[data-action=work-remove]')
+  await choose(page, '删除作品')
   await page.click('#app-confirm-button-1')
   await page.click('.ui-empty [data-route=ai]')
   await press(page, 'creation-open')

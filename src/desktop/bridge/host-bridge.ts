@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import type { IncomingMessage, Server, ServerResponse } from 'node:http'
-import { text } from 'node:stream/consumers'
+import { buffer, text } from 'node:stream/consumers'
 import { type WebSocket, WebSocketServer } from 'ws'
 import type { Contract, HostError, HostFailure, Pushes, PushName } from '../../shared/contract.ts'
 import { callOf } from '../browser/connection.ts'
 import type { MainWindow } from '../window/main-window.ts'
-import { type FileMark, hostScript } from './host-script.ts'
+import { type BytesMark, type FileMark, hostScript } from './host-script.ts'
 import { savesInOrder } from './save-order.ts'
 import { type CaptionOperations, captionOperations } from './window-caption.ts'
 
@@ -43,6 +43,8 @@ export class HostBridge {
   readonly #secret = randomUUID()
   readonly #channels = new Set<WebSocket>()
   readonly #save: ReturnType<typeof savesInOrder>
+  /** Posted bytes, until the call comes that names them. */
+  readonly #bytes = new Map<string, Uint8Array>()
 
   constructor(options: HostBridgeOptions) {
     this.#options = options
@@ -70,10 +72,13 @@ export class HostBridge {
         return socket.end(`HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n${WRONG_SENDER}`)
       sockets.handleUpgrade(request, socket, head, page => {
         this.#channels.add(page)
-        page.on('close', () => this.#channels.delete(page))
+        page.on('close', () => {
+          this.#channels.delete(page)
+          this.#bytes.clear()
+        })
         page.on('error', () => {}) // followed by "close"
         page.on('message', async data => {
-          const [id, member, args] = JSON.parse(String(data)) as [number, string, unknown[]]
+          const [id, member, args] = this.#read(String(data))
           const reply = await this.#answer(member, args)
           page.send(JSON.stringify({ id, ...reply }))
         })
@@ -81,15 +86,27 @@ export class HostBridge {
     })
   }
 
-  /** Takes the page's saves, which have a way of their own; false when the request is something else. */
+  /** Puts posted bytes in the place of their marks. */
+  #read(message: string): [id: number, member: string, args: unknown[]] {
+    if (!message.includes('"__bytes"')) return JSON.parse(message)
+    return JSON.parse(message, (_, value: BytesMark | null) => {
+      if (value?.__bytes === undefined) return value
+      const bytes = this.#bytes.get(value.__bytes)
+      this.#bytes.delete(value.__bytes)
+      return bytes
+    })
+  }
+
+  /** Takes what the page posts: its saves, and bytes for a call. False when the request is something else. */
   save(request: IncomingMessage, response: ServerResponse): boolean {
-    const [, secret, document = '', number] = request.url!.split('/')
+    const [, secret, document = '', number = ''] = request.url!.split('/')
     if (request.method !== 'POST' || secret !== this.#secret) return false
-    const saved = async () => {
+    const posted = async () => {
       if (!fromOwnPage(request)) throw new Error(WRONG_SENDER)
+      if (document === 'bytes') return void this.#bytes.set(number, await buffer(request))
       return this.#save(await text(request), { document, number: Number(number) })
     }
-    saved()
+    posted()
       .catch(hostError)
       .then(value => response.end(JSON.stringify({ value })))
     return true

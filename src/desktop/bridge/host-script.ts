@@ -17,6 +17,11 @@ export interface FileMark {
   __file: number
 }
 
+/** Stands for bytes, which are posted before the call that names them. */
+export interface BytesMark {
+  __bytes: string
+}
+
 export function hostScript({ origin, secret, platform, members, pushes }: HostSettings): void {
   if (window !== top || location.origin !== origin) return
 
@@ -50,15 +55,20 @@ export function hostScript({ origin, secret, platform, members, pushes }: HostSe
     else settle(answer)
   }
 
-  const mark = (_: string, value: unknown) => {
-    if (!(value instanceof File)) return value
-    files.set(++last, value)
-    return { __file: last }
-  }
   const call = async (member: string, ...args: unknown[]) => {
     const id = ++last
-    const text = JSON.stringify([id, member, args], mark)
-    await open
+    const posted: Promise<unknown>[] = []
+    const text = JSON.stringify([id, member, args], (_, value) => {
+      if (value instanceof Uint8Array) {
+        const name = crypto.randomUUID()
+        posted.push(fetch(`${origin}/${secret}/bytes/${name}`, { method: 'POST', body: value as BufferSource }))
+        return { __bytes: name }
+      }
+      if (!(value instanceof File)) return value
+      files.set(++last, value)
+      return { __file: last }
+    })
+    await Promise.all([open, ...posted])
     if (socket.readyState !== WebSocket.OPEN) throw new Error('无效的客户端请求')
     return new Promise((resolve, reject) => {
       waiting.set(id, { resolve, reject })

@@ -1,4 +1,4 @@
-// How the application goes to the network: directly, and under its own name.
+// How the application goes to the network: directly.
 
 const PROXIES = ['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY', 'GLOBAL_AGENT_HTTP_PROXY', 'GLOBAL_AGENT_HTTPS_PROXY']
 
@@ -9,7 +9,3 @@ export function install(environment: NodeJS.ProcessEnv = process.env): void {
     delete environment[name.toLowerCase()]
   }
 }
-
-/** A user agent with the product's names as sites know them. */
-export const platformUserAgent = (value: string): string =>
-  value.replace(/(^|\s)岚音(口播)?\//g, '$1Vocaret/').replace(/(^|\s)星鹿\//g, '$1Kesto/')

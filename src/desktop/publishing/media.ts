@@ -10,6 +10,8 @@ export interface MediaSources {
   work(id: string): string
   /** A form of the work that the page can play. */
   preview(workId: string, signal: AbortSignal): Promise<string>
+  /** One picture of it, which a list can show without touching the video. */
+  thumbnail(workId: string, signal: AbortSignal): Promise<string>
 }
 
 type FindFile = (id: string, request: Request) => Promise<string | undefined> | string | undefined
@@ -27,6 +29,7 @@ export function mediaResponses(sources: MediaSources, session: () => (() => bool
       sources.work(id) // it may have been thrown away meanwhile
       return file
     },
+    'output-thumbnail': (id, { signal }) => sources.thumbnail(id, signal),
   }
 
   return async (request: Request): Promise<Response> => {

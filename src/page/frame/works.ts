@@ -12,24 +12,22 @@ export const playable = ({ state, metadata }: Asset) =>
 
 /** The finished works of the open project whose file is there. */
 export const visibleCompletedWorks = (): Work[] =>
-  (shell.data.works ?? shell.data.tasks).filter(
+  shell.data.works.filter(
     ({ status, type, outputBytes }) => status === 'success' && type !== 'preview' && outputBytes != null,
   )
 
-/** Tells whether the list of works is still the same. */
-export const worksListIdentity = () =>
-  JSON.stringify(visibleCompletedWorks().map(({ id, outputBytes }) => [id, outputBytes]))
+/** The ticked works, in the order in which they were ticked. */
+export const selectedWorkIds = (): string[] => {
+  const usable = new Set(visibleCompletedWorks().map(({ id }) => id))
+  return [...shell.selectedWorkIds].filter(id => usable.has(id))
+}
 
 export const workName = ({ output_path = '' }: Work) => output_path.split(/[\\/]/).at(-1) || '岚音作品'
-
-/** Hear of the work that the user turned to. */
-export const workListeners: ((id: string) => void)[] = []
 
 export function selectWorkForPublishing(id: string, { preserveSelection = true } = {}): void {
   shell.outputPreview = id
   shell.route = 'tasks'
   if (!preserveSelection && shell.selectedWorkIds.size <= 1) shell.selectedWorkIds = new Set([id])
-  for (const listener of workListeners) listener(id)
   render()
 }
 

@@ -48,6 +48,7 @@ const ACTIONS: Partial<Record<IconName, string[]>> = {
   upload: ['import-works'],
   download: ['update-download', 'work-export', 'work-export-all'],
   send: ['publish-batch-send'],
+  users: ['publish-choose-accounts'],
   'chevron-up': ['up'],
   'chevron-down': ['down'],
 }

@@ -15,6 +15,8 @@ export interface DialogOptions {
   width?: string // 480px unless said
   layout?: string // the class of the part between title and actions
   steady?: boolean // keeps its height when there is less to show
+  /** Puts more into the top row than the title and the cross. */
+  head?: (title: TemplateResult, closer: TemplateResult) => TemplateResult
   closed?: () => void
 }
 
@@ -24,6 +26,7 @@ interface Live {
 }
 
 const dialogs = new WeakMap<HTMLDialogElement, Live>()
+const usualHead = (title: TemplateResult, closer: TemplateResult) => html`${title}${closer}`
 const drawnBy = (content: Content) => (typeof content === 'function' ? content() : content)
 
 let count = 0
@@ -35,7 +38,7 @@ const closer = html`<button type="button" class="plain" data-vc-close>关闭</bu
  * focuses it afterwards. What has `data-vc-close` closes it. Content given as a function is drawn again by `redraw`.
  */
 export function vcModal(
-  title: string,
+  title: string | (() => string),
   content: Content,
   actions: Content | typeof nothing = closer,
   {
@@ -46,6 +49,7 @@ export function vcModal(
     width,
     layout = 'dialog-body',
     steady,
+    head = usualHead,
     closed,
     titleId,
   }: DialogOptions = {},
@@ -57,11 +61,11 @@ export function vcModal(
     busy: false,
     draw: () =>
       draw(
-        html`<header>
-            <h2 id=${heading} class="dialog-initial-title" tabindex="-1" autofocus>${title}</h2>
-            <button type="button" class="plain icon-only" id=${closeId ?? nothing} data-vc-close ?disabled=${live.busy}
-              aria-label=${closeLabel} title=${closeLabel}>${icon('x')}</button>
-          </header>
+        html`<header>${head(
+          html`<h2 id=${heading} class="dialog-initial-title" tabindex="-1" autofocus>${typeof title === 'function' ? title() : title}</h2>`,
+          html`<button type="button" class="plain icon-only" id=${closeId ?? nothing} data-vc-close ?disabled=${live.busy}
+              aria-label=${closeLabel} title=${closeLabel}>${icon('x')}</button>`,
+        )}</header>
           <div class=${layout}>${drawnBy(content)}</div>
           ${actions === nothing ? nothing : html`<footer>${drawnBy(actions as Content)}</footer>`}`,
         dialog,

@@ -8,6 +8,7 @@ const drawings = {
   'arrow-right': lucide.ArrowRight,
   'audio-lines': lucide.AudioLines,
   bookmark: lucide.Bookmark,
+  calendar: lucide.Calendar,
   captions: lucide.Captions,
   check: lucide.Check,
   'chevron-down': lucide.ChevronDown,

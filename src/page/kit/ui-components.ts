@@ -8,20 +8,23 @@ type Text = string | number | TemplateResult | typeof nothing
 
 interface FieldNotes {
   count?: string // right of the name
+  hint?: string // says more about the count
   over?: boolean // the count is past its limit
   error?: string
 }
 
 /** A named control with what there is to say about it. */
-export const field = (name: Text, control: unknown, { count, over, error }: FieldNotes = {}) =>
-  html`<label class="field"><span>${name}${count === undefined ? nothing : html`<small class=${over ? 'warning' : ''}>${count}</small>`}</span>${control}${error ? html`<small class="error" role="alert">${error}</small>` : nothing}</label>`
+export const field = (name: Text, control: unknown, { count, hint, over, error }: FieldNotes = {}) =>
+  html`<label class="field"><span>${name}${count === undefined ? nothing : html`<small class=${over ? 'warning' : ''} title=${hint ?? nothing}>${count}</small>`}</span>${control}${error ? html`<small class="error" role="alert">${error}</small>` : nothing}</label>`
 
 export interface Tab {
   id: string
   name: string
-  count?: number
+  count?: number | string
   title?: string
   disabled?: boolean
+  picture?: TemplateResult // before the name
+  mark?: TemplateResult // after it
 }
 
 interface TabsOptions {
@@ -42,9 +45,11 @@ export const tabs = ({ name, items, chosen, joined, data: marks, choose }: TabsO
       count,
       title,
       disabled = false,
+      picture,
+      mark,
     }) => html`<button type="button" role="tab" aria-selected=${id === chosen}
       tabindex=${id === chosen ? 0 : -1} title=${title ?? nothing} ?disabled=${disabled} ${data(marks?.(id))}
-      @click=${choose ? () => choose(id) : nothing}><span class="tab-label">${name}</span>${count === undefined ? nothing : html`<small>${count}</small>`}</button>`,
+      @click=${choose ? () => choose(id) : nothing}>${picture ?? nothing}<span class="tab-label">${name}</span>${count === undefined ? nothing : html`<small>${count}</small>`}${mark ?? nothing}</button>`,
   )}</div>`
 
 interface SearchOptions {

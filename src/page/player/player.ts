@@ -72,7 +72,7 @@ function mount(stage: HTMLElement, video: HTMLVideoElement, bar: Bar): Mounted {
 
   const show = () => {
     const { currentTime, duration } = video
-    time.textContent = clock(currentTime)
+    time.textContent = duration > 0 ? `${clock(currentTime)} / ${clock(duration)}` : clock(currentTime)
     const share = duration > 0 ? (currentTime / duration) * 100 : 0
     seek.value = String(share)
     fillTo(seek, share)

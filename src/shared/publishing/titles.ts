@@ -3,7 +3,7 @@ import { MAIN_TITLE_LIMIT, type PlatformId, platformMetadata } from './platforms
 // Which title a platform shows: the work's own, or the short one where that is too long. Lengths are UTF-16 units.
 
 export const channelsTitleLimit = 16
-const SHORT_TITLE_LIMIT = 16
+export const shortTitleLimit = 16
 
 /**
  * What 视频号 would make of a title. The publisher sends this function's text into the platform's page: it may use
@@ -25,7 +25,7 @@ export function shortTitleIssues(value: string | undefined): string[] {
   const title = value?.trim()
   if (!title) return ['请填写备用短标题']
   const issues: string[] = []
-  if (title.length > SHORT_TITLE_LIMIT) issues.push(`备用短标题最多 ${SHORT_TITLE_LIMIT} 字`)
+  if (title.length > shortTitleLimit) issues.push(`备用短标题最多 ${shortTitleLimit} 字`)
   if (!isPlain(title)) issues.push('备用短标题仅支持中文、英文、数字和空格')
   return issues
 }

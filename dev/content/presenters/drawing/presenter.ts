@@ -27,11 +27,12 @@ export const frames: Record<Ratio, { x: number; y: number; width: number; height
   '4:3': { x: -90, y: 387, width: 1260, height: 945 },
   '16:9': { x: -225, y: 387, width: 1680, height: 945 },
 }
-/** Where a pose can change the portrait: anywhere on the stage, and what moves most in two small parts of it. */
+/** Where a pose can change the portrait: anywhere on the stage, and what moves most in small parts of it. */
 const AREAS = {
   picture: { left: -500, top: 0, right: 1600, bottom: 1920 },
   stage: { left: 20, top: 440, right: 1060, bottom: 1920 },
   head: { left: 270, top: 470, right: 810, bottom: 1170 },
+  face: { left: 370, top: 724, right: 710, bottom: 1114 },
   hand: { left: 20, top: 1420, right: 540, bottom: 1920 },
 }
 export type AreaName = keyof typeof AREAS
@@ -183,7 +184,8 @@ function stampFace(ctx: Context, face: Sheet, jaw: number) {
   const { canvas, left, top, scale, width } = face
   const seam = 62
   const row = (seam + top) * scale
-  ctx.drawImage(canvas, 0, 0, canvas.width, row + 1, -left, -top, width, (row + 1) / scale)
+  const over = row + 4 // below the other half, whose edge is soft
+  ctx.drawImage(canvas, 0, 0, canvas.width, over, -left, -top, width, over / scale)
   const below = 150 - seam
   const rest = canvas.height - row
   ctx.drawImage(canvas, 0, row, canvas.width, rest, -left, seam, width, ((rest / scale) * (below + jaw)) / below)

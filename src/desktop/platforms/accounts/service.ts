@@ -7,6 +7,7 @@ import { aiDeclaration } from './ai-declaration.ts'
 import { AccountChecks } from './checks.ts'
 import type { AccountDeliveries } from './deliveries.ts'
 import { AccountHub, type HubOptions } from './hub.ts'
+import { identityAtHome } from './identity-at-home.ts'
 import { PlatformPublishDefaults } from './publish-defaults.ts'
 import { fillSavedLogin, logIn, openBackend } from './sign-in.ts'
 
@@ -34,7 +35,12 @@ export function openPlatformAccounts(options: HubOptions) {
     account: (id: string): PlatformAccount => accounts.row(id),
     openWindow: (id: string, url: string, how: { show: boolean; purpose: string }) => windows.open(id, url, how),
     addresses: (id: string) => places[accounts.row(id).platform],
-    inspect: (id: string, window: PlatformWindow): Promise<SeenIdentity> => hub.look(id, window),
+    async inspect(id: string, window: PlatformWindow): Promise<SeenIdentity> {
+      const seen = await hub.look(id, window)
+      const told = (seen.loggedIn && seen.platformUserId) || seen.loggedOut || seen.verificationRequired
+      const silent = accounts.row(id).platform === 'bilibili' && window.root.purpose === 'publishing'
+      return silent && !told ? identityAtHome(hub, id, window) : seen
+    },
     remember: (id: string, identity: SeenIdentity) => hub.remember(id, identity as Parameters<typeof hub.remember>[1]),
     loginLost: hub.loginLost.bind(hub),
     site: (platform: PlatformId): PlatformSite => siteOf(settings, platform),

@@ -47,6 +47,13 @@ test('a failed transaction leaves no trace, and neither does a failed part of on
   })
   assert.deepEqual(names(), ['b'])
 
+  store.db.exec('PRAGMA max_page_count = 1') // no room for anything more
+  const large = { ...project('large'), name: 'x'.repeat(1 << 20) }
+  const full = { message: '作品记录未能保存，请检查磁盘空间后重试' }
+  assert.throws(() => store.transaction(() => store.put('projects', large)), full)
+  assert.deepEqual(names(), ['b'])
+  store.db.exec('PRAGMA max_page_count = 1000000')
+
   const copy = join(root, 'copy.sqlite')
   store.copyTo(copy)
   store.transaction(() => store.run('DELETE FROM projects'))
@@ -116,5 +123,5 @@ test('a file of an earlier version opens with all its rows, and what it left run
 test('what is no database is refused and left alone', t => {
   const root = folder(t)
   writeFileSync(join(root, 'kesto.sqlite'), 'x'.repeat(5000))
-  assert.throws(() => openStore(root), /not a database/)
+  assert.throws(() => openStore(root), { message: '作品记录损坏，请保留文件并联系支持' })
 })

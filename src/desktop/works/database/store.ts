@@ -15,6 +15,19 @@ function open(file: string): Database {
   return db
 }
 
+/** Failures that the user can do something about, by SQLite's codes. */
+const PROBLEMS: [codes: number[], message: string][] = [
+  [[5], '作品记录正被另一个程序使用，请关闭它后重试'],
+  [[8, 10, 13, 14], '作品记录未能保存，请检查磁盘空间后重试'],
+  [[11, 26], '作品记录损坏，请保留文件并联系支持'],
+]
+
+function explained(error: unknown): unknown {
+  const code = ((error as { errcode?: number }).errcode ?? 0) & 0xff
+  const message = PROBLEMS.find(([codes]) => codes.includes(code))?.[1]
+  return message ? new Error(message, { cause: error }) : error
+}
+
 /** The open stores by their files: who opens one again takes it over. */
 const openStores = new Map<string, Store>()
 
@@ -111,15 +124,15 @@ export class Store {
     const [begin, commit, rollback] = this.db.isTransaction
       ? ['SAVEPOINT part', 'RELEASE part', 'ROLLBACK TO part; RELEASE part']
       : ['BEGIN IMMEDIATE', 'COMMIT', 'ROLLBACK']
-    this.db.exec(begin!)
     try {
+      this.db.exec(begin!)
       const result = work()
       this.db.exec(commit!)
       return result
     } catch (error) {
       if (this.db.isTransaction) this.db.exec(rollback!)
       this.version++
-      throw error
+      throw explained(error)
     }
   }
 

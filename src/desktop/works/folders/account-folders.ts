@@ -33,7 +33,9 @@ export function ensureAccountFolders(storage: ProjectStorage): void {
     try {
       moveProject(storage, projectId, posix.join(account, place.split(/[\\/]/).at(-1)!))
     } catch (error) {
-      problems.push({ projectId, message: (error as Error).message })
+      const { message } = error as Error
+      problems.push({ projectId, message })
+      process.emitWarning(`工程 ${projectId} 的目录留在原处：${message}`)
     }
   }
 }

@@ -43,14 +43,17 @@ export function findDuplicate(store: Store, projectId: string, owner: string, sh
   )
 }
 
+export const unreadable = (cause?: unknown): never => {
+  throw new Error('视频无法读取，请选择含有完整画面和时长的视频', { cause })
+}
+
 const common = (a: number, b: number): number => (b ? common(b, a % b) : a)
 
 /** What a probe has to say of a work. */
 export function workMetadata(info: MediaMetadata): Omit<ImportedWork, 'id' | 'name'> {
   const { duration, width, height, codec, audio, audioCodec, video } = info
   const isWhole = [width, height].every(side => Number.isInteger(side) && side > 0)
-  if (!video || !isWhole || !codec || !(duration > 0 && duration < Number.POSITIVE_INFINITY))
-    throw new Error('视频无法读取，请选择含有完整画面和时长的视频')
+  if (!video || !isWhole || !codec || !(duration > 0 && duration < Number.POSITIVE_INFINITY)) return unreadable()
   const unit = common(width, height)
   const shape = { ratio: `${width / unit}:${height / unit}`, resolution: `${Math.min(width, height)}p` }
   return { ...shape, duration, width, height, codec, audio, audioCodec, video }

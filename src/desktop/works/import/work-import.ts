@@ -19,7 +19,7 @@ import { canRestoreArchived, isArchived, restoreItem } from '../bin/recycle-bin.
 import { now, type WorkConfig } from '../database/records.ts'
 import type { Store } from '../database/store.ts'
 import type { ProjectStorage } from '../folders/project-storage.ts'
-import { describe, findDuplicate, registerImportedWork, workMetadata } from './imported-work.ts'
+import { describe, findDuplicate, registerImportedWork, unreadable, workMetadata } from './imported-work.ts'
 
 export const videoExtensions = ['.mp4', '.mov', '.m4v', '.mkv', '.webm', '.avi']
 
@@ -147,7 +147,7 @@ export class WorkImport {
       return describe(duplicate)
     }
 
-    const { ratio, resolution, ...media } = workMetadata(await probe(copy, signal))
+    const { ratio, resolution, ...media } = workMetadata(await probe(copy, signal).catch(unreadable))
     check()
     const checked = fileStamp(copy)
     if (!checked || stampText(checked) !== stampText(stamp)) throw new Error('导入副本发生变化，请重新导入')

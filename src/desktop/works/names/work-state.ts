@@ -20,7 +20,7 @@ export interface WorkState {
   edit: EditRow | null
 }
 
-const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
+export const isSameState = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other)
 
 export function workState(store: Store, workId: string): WorkState {
   const { config, output_path, status, finished_at } = store.task(workId)
@@ -34,7 +34,7 @@ export const isRewritten = ({ edit }: WorkState): boolean =>
 
 export function changeWork(store: Store, workId: string, expected: WorkState, next: WorkState): void {
   store.transaction(() => {
-    if (!isSame(workState(store, workId), expected)) throw new Error('作品已变化')
+    if (!isSameState(workState(store, workId), expected)) throw new Error('作品已变化')
     store.run('UPDATE tasks SET config = ?, output_path = ? WHERE id = ?', next.config, next.output_path, workId)
     if (next.edit) store.put('creation_task_edits', { ...next.edit })
     else store.run('DELETE FROM creation_task_edits WHERE task_id = ?', workId)
@@ -64,7 +64,7 @@ export function changeRegistrations(
   expected: Registrations,
   next: Registrations,
 ): void {
-  if (!isSame(registrations(storage, names), expected)) throw new Error('作品登记已变化')
+  if (!isSameState(registrations(storage, names), expected)) throw new Error('作品登记已变化')
   const others = <Row extends OwnedFile | Registrations['legacy'][number]>(rows: Row[]) =>
     rows.filter(row => !isOf(names)(row))
   storage.records.change(records => {
@@ -72,5 +72,3 @@ export function changeRegistrations(
     records.legacy = [...others(records.legacy), ...next.legacy]
   })
 }
-
-export const isState = isSame

@@ -2,6 +2,7 @@ import type { ActionHandler } from '../../frame/dispatch.ts'
 import { accountActions } from './account-actions.ts'
 import { choosePublishAccounts } from './account-picker.ts'
 import { deliveryActions } from './delivery-actions.ts'
+import { wordActions } from './word-actions.ts'
 
 /** What a button of the publishing screens does; `id` names what it acts on. */
 export type PublishingActions = Record<string, (id: string, button: HTMLButtonElement) => unknown>
@@ -10,6 +11,7 @@ export type PublishingActions = Record<string, (id: string, button: HTMLButtonEl
 const actions: PublishingActions = {
   ...accountActions,
   ...deliveryActions,
+  ...wordActions,
   'publish-choose-accounts': choosePublishAccounts,
 }
 

@@ -3,6 +3,8 @@ import { kesto } from '../../host/adapter.ts'
 import { status } from '../../kit/notice.ts'
 import { shell } from '../../state/shell-state.ts'
 import type { PublishingActions } from './actions.ts'
+import { confirmReviewed } from './confirm.ts'
+import { publishCanConfirm } from './delivery-status.ts'
 import { askToDo } from './dialogs.ts'
 import { showOutcome } from './sync.ts'
 
@@ -22,6 +24,8 @@ export const deliveryActions: PublishingActions = {
     await showOutcome()
   },
   async 'publish-resume'(id) {
+    const delivery = deliveryOf(id)
+    if (delivery && publishCanConfirm(delivery)) return confirmReviewed(delivery)
     await kesto.resumePublish(id)
     await showOutcome()
   },

@@ -15,7 +15,7 @@ interface Options extends DialogOptions {
 
 /** Is drawn again whenever the page is. */
 export function openDialog(
-  title: string,
+  title: string | (() => string),
   content: Content,
   actions?: Content | typeof nothing,
   { scope = session, closed, ...options }: Options = {},

@@ -1,3 +1,4 @@
+import { kestoErrors } from '../../../shared/errors/error-texts.ts'
 import { latest } from '../../../shared/latest.ts'
 import type { DeliveryStatus } from '../../../shared/publishing/delivery.ts'
 import type { PublishingSnapshot } from '../../../shared/publishing/snapshot.ts'
@@ -32,9 +33,15 @@ export function syncInterval(data: PublishingSnapshot, route: Route): number {
 export const pauseAfter = (failures: number): number => Math.min(60_000, 5000 * 2 ** (failures - 1))
 
 /** The latest reading. Of another view it says nothing. */
-export const reading = { view: '', busy: false, at: 0, failures: 0, retryAt: 0 }
+const reading = { view: '', busy: false, at: 0, failures: 0, retryAt: 0, problem: '' }
 
 const viewNow = () => JSON.stringify([shell.route, shell.projectId, shell.data.account.server, publishScope()])
+
+/** Is what the screen shows about to be replaced by something newer? */
+export const isReading = (): boolean => reading.busy || reading.view !== viewNow()
+
+/** Why nothing newer could be read. */
+export const readingProblem = (): string => (reading.view === viewNow() ? reading.problem : '')
 
 /** Reads publishing again and shows it. What was done before this call is in the answer. */
 export const syncPublishing = latest(async () => {
@@ -44,11 +51,12 @@ export const syncPublishing = latest(async () => {
     const answer = await readPublishing(shell.projectId)
     if (view !== viewNow() || rejectLoggedOutSnapshot({ account: account() })) return
     Object.assign(shell.data, answer)
-    Object.assign(reading, { failures: 0, retryAt: 0 })
+    Object.assign(reading, { failures: 0, retryAt: 0, problem: '' })
   } catch (error) {
     if (view === viewNow()) {
       reading.failures = Math.min(reading.failures + 1, 5)
       reading.retryAt = Date.now() + pauseAfter(reading.failures)
+      reading.problem = kestoErrors.message(error)
     }
     throw error
   } finally {

@@ -1,12 +1,21 @@
 import { workName } from '../../frame/works.ts'
 import type { Work } from '../../state/types.ts'
+import { knownDraft } from '../publishing/drafts.ts'
 
 // What a work says of itself.
 
-export const workDisplayName = (work: Work) => work.title?.trim() || workName(work)
+/** Names that earlier versions gave to files: what was made, its number in the batch, and an id between them. */
+const MADE = /^星鹿-(.+)-[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}-(\d+)\.[^.]+$/i
 
-export function formatWorkCreatedTime({ created_at }: Pick<Work, 'created_at'>): string {
-  const time = new Date(created_at || Number.NaN)
+export const nameOfFile = (file: string): string =>
+  file.replace(MADE, (_, label: string, number: string) => `${label} · ${Number(number)}`)
+
+/** A work goes by the title that it is published with. */
+export const workDisplayName = (work: Work): string =>
+  knownDraft(work.id)?.title.trim() || work.title?.trim() || nameOfFile(workName(work))
+
+export function formatWorkCreatedTime({ finished_at, created_at }: Pick<Work, 'finished_at' | 'created_at'>): string {
+  const time = new Date(finished_at || created_at || Number.NaN)
   return Number.isNaN(time.getTime()) ? '未知' : time.toLocaleString('sv') // writes 2025-03-07 09:05:00
 }
 
@@ -15,4 +24,9 @@ export function frameOf({ media, config = '{}' }: Work): { width: number; height
   const { ratio = '9:16' } = JSON.parse(config) as { ratio?: string }
   const [width = 9, height = 16] = media?.width ? [media.width, media.height] : ratio.split(':').map(Number)
   return { width, height, text: media?.width ? `${width} × ${height}` : ratio }
+}
+
+export function shotsOf({ type, config = '{}' }: Work): string {
+  const { ratio, ai, clips = [] } = JSON.parse(config) as { ratio?: string; ai?: { count?: number }; clips?: unknown[] }
+  return type === 'imported' ? `${ratio} · 导入的作品` : `${ai?.count ?? clips.length} 个镜头`
 }

@@ -1,129 +1,127 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { keyed } from 'lit-html/directives/keyed.js'
+import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { styleMap } from 'lit-html/directives/style-map.js'
-import type { ActionHandler } from '../../frame/dispatch.ts'
 import type { Screen } from '../../frame/screens.ts'
 import { visibleCompletedWorks } from '../../frame/works.ts'
-import { refresh } from '../../frame/workspace.ts'
-import { deleteLocal } from '../../host/deletion.ts'
+import { isPublishingKnown } from '../../host/publishing.ts'
 import { actionButton } from '../../kit/component-runtime.ts'
-import { kestoConfirm } from '../../kit/confirm.ts'
-import { clock, formatWorkFileSize } from '../../kit/format.ts'
 import { icon } from '../../kit/icon-runtime.ts'
-import { status } from '../../kit/notice.ts'
+import { choice } from '../../kit/ui.ts'
 import { kestoUI } from '../../kit/ui-components.ts'
-import { exportBundle, exportVideo, showExportPicker } from '../../player/exports.ts'
-import { playerControls } from '../../player/player.ts'
 import { shell } from '../../state/shell-state.ts'
 import type { Work } from '../../state/types.ts'
-import { openCreation } from '../creator/list/opening.ts'
-import { recordOf } from '../creator/state.ts'
-import { formatWorkCreatedTime, frameOf, workDisplayName } from './work-facts.ts'
+import { chosenAccounts } from '../publishing/accounts.ts'
+import { renderWorkPublishing } from '../publishing/editor.ts'
+import { chosenWorksLabel, isGenerating } from '../publishing/generation.ts'
+import { deliverySummary } from '../publishing/summary.ts'
+import { isReading, readingProblem, showOutcome } from '../publishing/sync.ts'
+import { timingBadge } from '../publishing/timing.ts'
+import { thumbnail } from './thumbnail.ts'
+import { workDisplayName } from './work-facts.ts'
+import { workPanel } from './work-panel.ts'
 
-// The screen "我的作品": the finished videos of the open project, and the one that is being looked at.
+// The screen "我的作品": the finished videos of the open project, the one that is being looked at, and what it is
+// published with.
 
-export const worksScreen: Screen = { name: '我的作品', menu: 'main', icon: 'tasks', view: renderWorks, enter: refresh }
+export const worksScreen: Screen = {
+  name: '我的作品',
+  menu: 'main',
+  icon: 'tasks',
+  view: renderWorks,
+  enter: () => void showOutcome(), // what is known shows at once
+}
 
 function renderWorks(): TemplateResult {
   const works = visibleCompletedWorks()
   const chosen = works.find(({ id }) => id === shell.outputPreview) ?? works[0]
   shell.outputPreview = chosen?.id ?? ''
-  const head = html`<header class="head"><h1>我的作品</h1></header>`
-  if (!chosen) return html`${head}${empty}`
-  return html`${head}
+  keepSelection(works, chosen)
+  if (!chosen) return html`${heading(false)}${isPublishingKnown(shell.projectId) ? empty() : unread()}`
+  return html`${heading(true)}
     <div class="three">
-      <section class="works" aria-labelledby="works-title">
-        <header class="line"><h2 id="works-title">成片列表</h2><small>${works.length}</small></header>
-        <ul>${repeat(
-          works,
-          ({ id }) => id,
-          work => renderWorkListRow(work, work === chosen),
-        )}</ul>
-      </section>
+      ${workList(works, chosen)}
       ${workPanel(chosen)}
+      ${renderWorkPublishing(chosen)}
     </div>
-    ${dock(chosen)}`
+    ${dock()}`
 }
 
-const empty = kestoUI.empty({
-  icon: 'clapperboard',
-  title: '还没有作品',
-  description: '完成的视频保存后，会出现在这里。',
-  label: '开始创作',
-  route: 'ai',
-})
-
-const isTalk = ({ sourceKind }: Work) => sourceKind === 'talk'
-
-function renderWorkListRow(work: Work, isChosen: boolean): TemplateResult {
-  const { id, poster, url, media } = work
-  const name = workDisplayName(work)
-  return html`<li><button type="button" class="plain" data-action="play-output" data-id=${id} title=${name} aria-current=${isChosen || nothing}>${
-    poster
-      ? html`<img class="thumb" src=${poster} alt="" loading="lazy">`
-      : html`<video class="thumb" src="${url}#t=0.1" muted preload="metadata" tabindex="-1" aria-hidden="true"></video>`
-  }<span><b>${name}</b><small>${isTalk(work) ? '口播视频' : '成片'}${media ? ` · ${clock(media.duration)}` : nothing}</small></span></button></li>`
-}
-
-function workPanel(work: Work): TemplateResult {
-  const { id, url, outputBytes, media } = work
-  const { width, height, text } = frameOf(work)
-  const showFault = (event: Event) => {
-    ;(event.target as HTMLElement).parentElement!.querySelector<HTMLElement>('.video-error')!.hidden = false
+/** Every project begins with its newest work ticked; what has left the list is ticked no longer. */
+function keepSelection(works: Work[], chosen: Work | undefined): void {
+  if (shell.workSelectionProject !== shell.projectId && chosen) {
+    shell.workSelectionProject = shell.projectId
+    shell.selectedWorkIds = new Set([chosen.id])
   }
-  return html`<section class="stage" aria-label="作品" data-preview>
-    <header class="line"><h2 class="cut" title=${workDisplayName(work)}>${workDisplayName(work)}</h2></header>
-    <div class="screen">${keyed(
-      id,
-      html`<figure class="frame" style=${styleMap({ '--ratio': `${width / height}` })}><video src=${url ?? nothing}
-        playsinline preload="metadata" @error=${showFault}></video><p class="video-error" role="alert"
-        hidden>${icon('circle-x')}视频预览加载失败，请重新打开作品。</p></figure>`,
-    )}</div>
-    ${playerControls(!!url, { name: `work-${id}` })}
-    <p class="facts"><span>${text}</span>${media ? html`<span>${clock(media.duration)}</span>` : nothing}<span>文件大小：${formatWorkFileSize(outputBytes)}</span><span>创作时间：${formatWorkCreatedTime(work)}</span></p>
+  const ids = new Set(works.map(({ id }) => id))
+  for (const id of shell.selectedWorkIds) if (!ids.has(id)) shell.selectedWorkIds.delete(id)
+}
+
+function heading(withImport: boolean): TemplateResult {
+  const { projectId, data } = shell
+  const summary = deliverySummary(data.publishing.deliveries)
+  return html`<header class="head"><h1>我的作品</h1>${
+    summary
+      ? html`<small>${summary}</small><button type="button" class="plain" data-route="publishQueue">查看队列</button>`
+      : nothing
+  }<div class="tools">${
+    withImport ? actionButton('import-works', '导入作品', { kind: 'plain', disabled: !projectId }) : nothing
+  }</div></header>`
+}
+
+const empty = () => html`<div class="ui-empty">${icon('clapperboard')}<h2>还没有作品</h2>
+  <p>完成的视频保存后，会出现在这里。</p>
+  <div class="line"><button type="button" class="primary" data-route="ai">${icon('sparkles')}开始创作</button>${actionButton(
+    'import-works',
+    '导入作品',
+    { disabled: !shell.projectId },
+  )}</div></div>`
+
+/** Before anything is known of the project. */
+const unread = () =>
+  isReading()
+    ? html`<div class="ui-empty" role="status"><p>正在读取作品…</p><progress aria-label="正在读取作品"></progress></div>`
+    : kestoUI.empty({
+        icon: 'circle-x',
+        title: '作品列表暂时无法读取',
+        description: readingProblem(),
+        label: '重新读取',
+        route: 'tasks',
+      })
+
+function workList(works: Work[], chosen: Work): TemplateResult {
+  const { size } = shell.selectedWorkIds
+  return html`<section class="works" aria-labelledby="works-title" aria-busy=${isReading()}>
+    <header class="line"><h2 id="works-title">成片列表</h2><small>${works.length}</small>
+      <label class="choice end">${choice(html`<input type="checkbox" id="work-select-all" .checked=${live(size === works.length)}
+        .indeterminate=${live(size > 0 && size < works.length)}>`)}全选</label></header>
+    <ul>${repeat(
+      works,
+      ({ id }) => id,
+      work => row(work, work === chosen),
+    )}</ul>
   </section>`
 }
 
-function dock(work: Work): TemplateResult {
-  const { id, creationId = '' } = work
-  const button = (action: string, label: string, kind = '') => actionButton(action, label, { id, kind })
-  return html`<footer class="dock">${button('work-remove', '删除作品', 'plain')}<div class="end">${
-    recordOf(creationId) ? button('work-creation', '打开创作') : nothing
-  }${
-    isTalk(work)
-      ? button('work-export', '导出视频', 'primary')
-      : html`${button('work-export-part', '单独导出')}${button('work-export-all', '导出完整文件', 'primary')}`
-  }</div></footer>`
-}
-
-async function removeWork(work: Work): Promise<void> {
+function row(work: Work, isChosen: boolean): TemplateResult {
+  const { id } = work
   const name = workDisplayName(work)
-  const { response } = await kestoConfirm({
-    title: '删除作品？',
-    message: recordOf(work.creationId ?? '')
-      ? `“${name}”将从我的作品中移除。它的创作保留，可以从那里重新保存。`
-      : `“${name}”的视频文件将从本机删除，无法恢复。`,
-    buttons: ['取消', '删除'],
-    type: 'warning',
-  })
-  if (response !== 1) return
-  await deleteLocal('work', work.id)
-  await refresh()
-  status('作品已删除')
+  return html`<li>${choice(html`<input type="checkbox" data-work-select=${id} aria-label="选择 ${name}"
+      .checked=${live(shell.selectedWorkIds.has(id))}>`)}<button type="button" data-action="play-output" data-id=${id} title=${name}
+      aria-current=${isChosen || nothing}>${thumbnail(work)}<span><b>${name}</b><small>${timingBadge(id)}</small></span></button></li>`
 }
 
-const actions: Record<string, (work: Work) => unknown> = {
-  'work-remove': removeWork,
-  'work-creation': ({ creationId }) => openCreation(creationId!),
-  'work-export': exportVideo,
-  'work-export-part': showExportPicker,
-  'work-export-all': exportBundle,
-}
-
-export const workAction: ActionHandler = async (action, id) => {
-  const work = visibleCompletedWorks().find(work => work.id === id)
-  if (!work || !actions[action]) return false
-  await actions[action](work)
-  return true
+/** What is done with all ticked works at once. */
+function dock(): TemplateResult {
+  const works = shell.selectedWorkIds.size
+  const accounts = chosenAccounts().length
+  const busy = isGenerating()
+  return html`<footer class="dock"><span>${works ? `已选 ${works} 部作品` : '勾选要操作的作品'}</span>
+    <div class="end">${actionButton('publish-choose-accounts', accounts ? `已选 ${accounts} 个账号` : '选择账号', { kind: 'plain' })}${actionButton(
+      'publish-batch-ai',
+      chosenWorksLabel(),
+      { disabled: busy || !works, busy, title: `为选中的 ${works} 个作品填写发布内容` },
+    )}${actionButton('publish-batch-send', works > 1 ? `一键发布（${works}）` : '一键发布', {
+      kind: 'primary',
+      disabled: !works || !accounts,
+    })}</div></footer>`
 }

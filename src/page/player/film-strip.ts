@@ -2,7 +2,7 @@ const PICTURES = 16
 const WIDTH = 160 // pixels
 
 /** Pictures of a video side by side, from its beginning to its end; they appear one after the other. */
-export function filmStrip(source: string, name: string): HTMLElement {
+export function filmStrip(source: string, name: string, failed = () => {}): HTMLElement {
   const strip = document.createElement('div')
   strip.className = 'film'
   strip.role = 'img'
@@ -23,6 +23,7 @@ export function filmStrip(source: string, name: string): HTMLElement {
     picture.getContext('2d')!.drawImage(video, 0, 0, picture.width, picture.height)
     next()
   }
+  video.onerror = () => strip.isConnected && failed()
   video.muted = true
   video.preload = 'auto'
   video.src = source

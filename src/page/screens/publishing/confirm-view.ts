@@ -1,0 +1,71 @@
+import { html, type TemplateResult } from 'lit-html'
+import type { PlatformAccount } from '../../../shared/publishing/account.ts'
+import { topicLine } from '../../../shared/publishing/copy.ts'
+import type { DraftContent } from '../../../shared/publishing/draft.ts'
+import type { PlatformId } from '../../../shared/publishing/platforms.ts'
+import { shell } from '../../state/shell-state.ts'
+import { thumbnail } from '../works/thumbnail.ts'
+import { accountLabel, byPlatform, platformName } from './accounts.ts'
+import { accountAvatar } from './pictures.ts'
+
+// What will appear where, and when: the last thing to read before it does.
+
+export interface Posting {
+  workId: string
+  /** The words of the work, as it has them for all platforms. */
+  draft: DraftContent
+  /** What each account gets of it. */
+  posts: { account: PlatformAccount; draft: DraftContent }[]
+}
+
+const visibilities: Record<string, string> = { public: '公开', friends: '好友可见', private: '仅自己' }
+
+export const visibilityName = (platform: PlatformId, value: string): string =>
+  platform === 'xiaohongshu' && value === 'friends' ? '互关好友可见' : (visibilities[value] ?? '公开')
+
+interface Named {
+  id: string | number
+  name?: string
+  parentName?: string
+}
+
+/** What 哔哩哔哩 files a post under. */
+function bilibiliNote({ settings }: DraftContent): string[] {
+  const { copyright, partitionId, creationStatementId } = settings.bilibili
+  const find = (list: unknown, id: string) => (list as Named[] | undefined)?.find(one => String(one.id) === id)
+  const partition = find(shell.data.bilibiliPartitions, partitionId)
+  const statement = find(shell.data.bilibiliCreationStatements, creationStatementId)
+  const place = [partition?.parentName, partition?.name].filter(Boolean).join(' / ')
+  return [copyright === 'original' ? '自制' : '转载', place, statement?.name ?? ''].filter(Boolean)
+}
+
+function postText({ account, draft }: Posting['posts'][number]): string {
+  const { title, usedShortTitle, titleSource, settings } = draft
+  const short = usedShortTitle || titleSource === 'fallback-short' ? '（已使用备用短标题）' : ''
+  const time = settings.scheduleAt ? `定时 ${new Date(settings.scheduleAt).toLocaleString('zh-CN')}` : '立即发布'
+  const more = account.platform === 'bilibili' ? bilibiliNote(draft) : []
+  return [`${title}${short}`, visibilityName(account.platform, settings.visibility), time, ...more].join(' · ')
+}
+
+function work({ workId, draft, posts }: Posting): TemplateResult {
+  const { title, description, tags } = draft
+  const words = [description || '无描述', topicLine(tags)].filter(Boolean).join(' ')
+  const known = shell.data.works.find(({ id }) => id === workId)
+  return html`<li>${known ? thumbnail(known) : html`<span class="thumb">${title[0] ?? '作'}</span>`}<div><b title=${title}>${title}</b><small title=${words}>${words}</small>
+    <dl>${posts.map(post => {
+      const text = postText(post)
+      return html`<dt>${platformName(post.account.platform)}</dt><dd title="${accountLabel(post.account)} · ${text}">${text}</dd>`
+    })}</dl></div></li>`
+}
+
+export function postingList(postings: Posting[], accounts: PlatformAccount[]): TemplateResult {
+  const tasks = postings.length * accounts.length
+  return html`<p class="line numbers"><span><b>${postings.length}</b>个作品</span>×<span><b>${accounts.length}</b>个账号</span>=<span><b>${tasks}</b>条发布任务</span></p>
+    <section><h3>发布作品</h3><ul class="rows">${postings.map(work)}</ul></section>
+    <aside><h3>发布到 ${accounts.length} 个账号</h3><ul class="rows">${byPlatform(accounts).flatMap(([platform, own]) =>
+      own.map(account => {
+        const name = accountLabel(account)
+        return html`<li>${accountAvatar(account)}<div><b title=${name}>${name}</b><small>${platformName(platform)}</small></div></li>`
+      }),
+    )}</ul></aside>`
+}

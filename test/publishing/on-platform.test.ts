@@ -1,0 +1,90 @@
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { cpSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { type TestContext, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { buildDesktop } from '../../dev/build/build.ts'
+import { buildInPage } from '../../dev/build/build-in-page.ts'
+import { startServices } from '../../dev/stand-ins/account/start.ts'
+import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
+import { askControl } from '../../dev/stand-ins/account/workshop.ts'
+import { startPlatforms } from '../../dev/stand-ins/platforms/server/start.ts'
+import { openBackEnd } from '../../src/desktop/application.ts'
+import { writePageState } from '../../src/desktop/library/page-state.ts'
+import type { Delivery } from '../../src/shared/publishing/delivery.ts'
+import type { Task } from '../../src/shared/tasks/task.ts'
+import { video } from '../works/open.ts'
+import { compareLedgers, eachPoint } from './ledgers.ts'
+
+// The same as `killed.test.ts` with everything real: the whole back end, browsers, and 抖音 as it stands in.
+
+const program = 'build/desktop/publish-on-platform.js'
+const STEPS = (process.env.LANYIN_STEPS ?? '130').split(',').map(Number)
+
+async function prepare(t: TestContext) {
+  await Promise.all([buildInPage(), buildDesktop({ 'publish-on-platform': 'test/publishing/publish-on-platform.ts' })])
+  const services = await startServices({ faults: true })
+  const platforms = await startPlatforms()
+  const folder = mkdtempSync(join(tmpdir(), 'publish-'))
+  t.after(async () => {
+    await Promise.all([services.stop(), platforms.stop()])
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  })
+
+  const { engine, account, operations, close } = await openBackEnd({
+    ...{ folder, server: services.origin, platforms: platforms.settingsFile, headless: true },
+    dialogs: {} as never,
+    url: id => id,
+  })
+  await account.login(DEMO_USER.email, DEMO_USER.password)
+  const ids = ['a', 'b']
+  for (const id of ids) {
+    engine.state.files[id] = await video(engine.root, `${id}.mp4`)
+    const done = { id, outputId: id, operation: 'render', status: 'succeeded', payload: {} }
+    engine.state.tasks.push(done as Task)
+  }
+  const works = ids.map(id => ({ id, outputId: id, projectId: 'p', title: id, created_at: 1, type: '', status: '' }))
+  await writePageState(engine, { projects: [{ id: 'p', name: '咖啡', created_at: 1 }], works })
+  await operations.publishingCall.run('addPlatformAccount', ['douyin'])
+  platforms.world.scan('douyin', '1001')
+  while (!(await operations.publishingSnapshot.run('p')).platformAccounts.length) await sleep(200)
+  await close()
+
+  async function run(home: string, role: string, step = 0): Promise<string> {
+    const args = [home, services.origin, platforms.settingsFile, platforms.control, role, String(step)]
+    const child = spawn(process.execPath, [program, ...args], { stdio: ['ignore', 'pipe', 'inherit'] })
+    const [said, [code, signal]] = await Promise.all([text(child.stdout), once(child, 'exit')])
+    if (role === 'killed' && signal === 'SIGKILL') return signal
+    assert.equal(code, 0, `${role} at ${step}`)
+    return said
+  }
+
+  /** Answers how many steps there were, or how it ended. */
+  async function tryOut(role: 'killed' | 'lossy', step: number): Promise<string> {
+    const home = mkdtempSync(join(tmpdir(), 'publish-'))
+    try {
+      cpSync(folder, home, { recursive: true })
+      const end = await run(home, role, step)
+      await run(home, 'user')
+      const countPosts = (_: string, delivery?: Delivery) =>
+        platforms.world.posts.filter(({ title }) => title === delivery?.draft.title).length
+      compareLedgers(home, await askControl(services.origin, 'insight'), countPosts, `${role} at step ${step}`)
+      return end
+    } finally {
+      rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+    }
+  }
+  return { tryOut, posts: platforms.world.posts }
+}
+
+test('whatever stops a publication to 抖音: one post or none, paid once or not at all', async t => {
+  const { tryOut, posts } = await prepare(t)
+  const count = await tryOut('lossy', 1e6)
+  assert.equal(posts.length, 2)
+  await eachPoint(STEPS, tryOut)
+  t.diagnostic(`${count} steps, ${STEPS.length} of them tried in each way`)
+})
