@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -11,8 +11,8 @@ import { type TestContext, test } from 'node:test'
 import { build } from 'esbuild'
 import { openWorkshop } from '../../dev/stand-ins/account/workshop.ts'
 import { writePageState } from '../../src/desktop/library/page-state.ts'
-import type { Delivery } from '../../src/shared/publishing/delivery.ts'
 import type { Task } from '../../src/shared/tasks/task.ts'
+import { compareLedgers, eachPoint } from './ledgers.ts'
 
 // Publications are stopped at each of their steps. The ledgers decide: a delivery has one post or none, and is paid for
 // exactly when it was posted or stood ready for the user's look.
@@ -69,26 +69,8 @@ async function prepare(t: TestContext) {
       cpSync(folder, home, { recursive: true })
       await run(home, role, step)
       await run(home, 'user')
-      const read = (name: string) => JSON.parse(readFileSync(join(home, 'Publishing', 'publishing', name), 'utf8'))
-      const { deliveries } = read('publishing.json') as { deliveries: Delivery[] }
-      const ledger = existsSync(join(home, 'Publishing', 'publishing', 'publish-billing.json'))
-      const charged = ledger ? Object.keys(read('publish-billing.json').items) : []
-      const { ledger: rows, publishHolds } = await insight()
-      for (const id of new Set([...deliveries.map(one => one.id), ...charged])) {
-        const delivery = deliveries.find(one => one.id === id)
-        const sent = posts.filter(post => post === id).length
-        const paid = rows.filter(row => row.reference === id).reduce((sum, { delta }) => sum - delta, 0)
-        const isDue = sent === 1 || delivery?.billingMilestone === 'prepared_for_review'
-        const hold = Object.values(publishHolds).find(one => one.delivery_id === id)
-        const found = {
-          sent: sent <= 1,
-          paid,
-          held: hold?.status === 'held',
-          published: delivery?.status === 'published',
-        }
-        const wanted = { sent: true, paid: isDue ? 2 : 0, held: false, published: sent === 1 }
-        assert.deepEqual(found, wanted, `${role} at step ${step}: ${delivery?.draft.title} ${delivery?.message}`)
-      }
+      const countPosts = (id: string) => posts.filter(post => post === id).length
+      compareLedgers(home, await insight(), countPosts, `${role} at step ${step}`)
     } finally {
       rmSync(home, { recursive: true, force: true })
     }
@@ -105,10 +87,6 @@ test('whatever stops a publication: one post or none, paid once or not at all', 
   const count = await steps('killed')
   assert.deepEqual(posts.length, 3)
   const points = Array.from({ length: count }, (_, step) => step).filter(step => step % EVERY === 0)
-  const rest = points.flatMap(step => (['killed', 'lossy'] as const).map(role => ({ role, step })))
-  const next = async () => {
-    for (let point = rest.shift(); point; point = rest.shift()) await tryOut(point.role, point.step)
-  }
-  await Promise.all([next(), next(), next()])
+  await eachPoint(points, tryOut)
   t.diagnostic(`${count} steps, ${points.length} of them tried in each way`)
 })

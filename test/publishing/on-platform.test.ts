@@ -15,8 +15,10 @@ import { askControl } from '../../dev/stand-ins/account/workshop.ts'
 import { startPlatforms } from '../../dev/stand-ins/platforms/server/start.ts'
 import { openBackEnd } from '../../src/desktop/application.ts'
 import { writePageState } from '../../src/desktop/library/page-state.ts'
+import type { Delivery } from '../../src/shared/publishing/delivery.ts'
 import type { Task } from '../../src/shared/tasks/task.ts'
 import { video } from '../works/open.ts'
+import { compareLedgers, eachPoint } from './ledgers.ts'
 
 // The same as `killed.test.ts` with everything real: the whole back end, browsers, and 抖音 as it stands in.
 
@@ -64,19 +66,13 @@ async function prepare(t: TestContext) {
   /** Answers how many steps there were, or how it ended. */
   async function tryOut(role: 'killed' | 'lossy', step: number): Promise<string> {
     const home = mkdtempSync(join(tmpdir(), 'publish-'))
-    const { posts } = platforms.world
-    const before = posts.length
-    const ledger = async () => (await askControl(services.origin, 'insight')).ledger
-    const known = (await ledger()).length
     try {
       cpSync(folder, home, { recursive: true })
       const end = await run(home, role, step)
       await run(home, 'user')
-      const titles = posts.slice(before).map(({ title }) => title)
-      assert.equal(new Set(titles).size, titles.length, `posted twice, ${role} at ${step}: ${titles}`)
-      const rows = (await ledger()).slice(0, -known)
-      const paid = rows.reduce((sum, { delta }) => sum - delta, 0)
-      assert.equal(paid, titles.length * 2, `${titles.length} posts, ${role} at ${step}`)
+      const countPosts = (_: string, delivery?: Delivery) =>
+        platforms.world.posts.filter(({ title }) => title === delivery?.draft.title).length
+      compareLedgers(home, await askControl(services.origin, 'insight'), countPosts, `${role} at step ${step}`)
       return end
     } finally {
       rmSync(home, { recursive: true, force: true, maxRetries: 5 })
@@ -89,6 +85,6 @@ test('whatever stops a publication to 抖音: one post or none, paid once or not
   const { tryOut, posts } = await prepare(t)
   const count = await tryOut('lossy', 1e6)
   assert.equal(posts.length, 2)
-  for (const step of STEPS) for (const role of ['killed', 'lossy'] as const) await tryOut(role, step)
+  await eachPoint(STEPS, tryOut)
   t.diagnostic(`${count} steps, ${STEPS.length} of them tried in each way`)
 })

@@ -47,8 +47,8 @@ const draft = (title: string) => aDraft({ title, accountIds: [account!.id] })
 if (role !== 'user') {
   const options = { billingQuote: { unitPrice: 2, priceVersion: 1 } }
   const call = asUser(publishing)
-  await call('publishBatch', [{ workId: 'a', draft: draft(`直接发 ${at}`) }], options)
-  const looked = [{ workId: 'b', draft: draft(`先看看 ${at}`) }]
+  await call('publishBatch', [{ workId: 'a', draft: draft(`直接发 ${role} ${at}`) }], options)
+  const looked = [{ workId: 'b', draft: draft(`先看看 ${role} ${at}`) }]
   await call('publishBatch', looked, { ...options, reviewBeforePublish: true })
 }
 const isPosted = async ({ draft: { title } }: Delivery) => {

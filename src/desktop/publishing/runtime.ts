@@ -11,7 +11,7 @@ import type { Publishers } from '../platforms/publish-run.ts'
 import type { Engine } from '../tasks/engine.ts'
 import type { Dialogs } from '../window/dialogs.ts'
 import { libraryItemBusy } from '../works/bin/busy.ts'
-import { type CoverRecords, PublishCovers } from '../works/covers/publish-covers.ts'
+import { PublishCovers } from '../works/covers/publish-covers.ts'
 import { bindOwner, openStore } from '../works/database/open-store.ts'
 import { openProjectStorage } from '../works/folders/open-project-storage.ts'
 import { WorkImport } from '../works/import/work-import.ts'
@@ -26,14 +26,15 @@ import { mediaResponses } from './media.ts'
 import { nameRecords } from './name-records.ts'
 import { deliveryOperations, publishingOperations } from './operations.ts'
 import type { PlatformService } from './platform-service.ts'
-import { coverFile, isCoverUsed, registerCover } from './records/covers.ts'
-import { cancelMany } from './records/outcome.ts'
+import { coverRecords, deliveryRecords } from './record-views.ts'
+import { coverFile } from './records/covers.ts'
 import { Publishing } from './records/publishing.ts'
-import type { Clock, DeliveryRecords, PublishHost } from './run/host.ts'
+import type { Clock, PublishHost } from './run/host.ts'
 import { Monitor } from './run/monitor.ts'
 import { PublishQueue } from './run/queue.ts'
 import { Recovery } from './run/recovery.ts'
-import { publishingSnapshot, signedOut } from './snapshot.ts'
+import { Serving } from './serving.ts'
+import { publishingSnapshot, signedOut, withOurName } from './snapshot.ts'
 import { projectKey, WorkSync } from './work-sync.ts'
 
 export interface PublishingOptions {
@@ -50,17 +51,18 @@ export interface PublishingOptions {
 /** The key of a signed-in person's records, or nothing. */
 type Owner = () => string | undefined
 
-const clockOfDay: Clock = {
-  now: () => performance.now(),
-  wait: (time, signal) => sleep(time, undefined, { signal, ref: false }).catch(() => {}),
-}
+/** A clock so many times as fast as the one on the wall. */
+export const clockAt = (pace: number): Clock => ({
+  now: () => performance.now() * pace,
+  wait: (time, signal) => sleep(time / pace, undefined, { signal, ref: false }).catch(() => {}),
+})
 
 /**
  * Everything of publishing, for as long as the application runs: it serves whoever is signed in. What was damaged on
  * disk is left alone, and nothing is opened then.
  */
 export async function openPublishing(options: PublishingOptions) {
-  const { folder, engine, account, accounts, dialogs, publishers, clock = clockOfDay } = options
+  const { folder, engine, account, accounts, dialogs, publishers, clock = clockAt(1) } = options
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const owner: Owner = () => accounts.owner()
 
@@ -115,37 +117,7 @@ export async function openPublishing(options: PublishingOptions) {
   const ofDeliveries = deliveryOperations(services)
   const previews = new MediaPreviews({ directory: join(folder, 'previews') })
 
-  /** Whoever has signed in: what they left half done is finished before they see anything. */
-  let serving: { owner: string; ready: Promise<void> } | undefined
-  function serve(whose: string): Promise<void> {
-    if (serving?.owner === whose) return serving.ready
-    const next = { owner: whose, ready: begin(whose) }
-    next.ready.catch(() => {
-      if (serving === next) serving = undefined
-    })
-    serving = next
-    return next.ready
-  }
-  async function begin(whose: string): Promise<void> {
-    await closeAll()
-    await names.recover()
-    await credits.recover()
-    accounts.start({
-      of: id => publishing.deliveries().filter(({ accountId }) => accountId === id),
-      pause: (accountId, window) => {
-        const { platform } = accounts.account(accountId)
-        queue.windows.pause({ owner: whose, platform, accountId }, window)
-      },
-    })
-    queue.open()
-    recovery.schedule()
-  }
-  async function closeAll(): Promise<void> {
-    recovery.stop()
-    const ends = await Promise.allSettled([queue.close(), accounts.stop()])
-    const failed = ends.find(end => end.status === 'rejected')
-    if (failed) throw failed.reason
-  }
+  const serving = new Serving({ publishing, accounts, names, credits, queue, recovery })
 
   let refreshing: Promise<unknown> | undefined
   const refresh = () => {
@@ -165,17 +137,22 @@ export async function openPublishing(options: PublishingOptions) {
       await refresh()
       assertSame()
       const whose = owner()
-      if (whose) await serve(whose)
+      if (whose) await serving.serve(whose)
       if (!Object.hasOwn(ofDeliveries, name)) await sources.sync()
       assertSame()
-      return operations[name]!(...(args as never[]))
+      try {
+        return await operations[name]!(...(args as never[]))
+      } catch (error) {
+        if (error instanceof Error) error.message = withOurName(error.message)
+        throw error
+      }
     },
 
     async snapshot(projectId: string): Promise<PublishingSnapshot> {
       const whose = owner()
       if (!whose) return signedOut()
       await sources.sync()
-      await serve(whose)
+      await serving.serve(whose)
       if (owner() !== whose) return signedOut()
       const from = { engine, store, publishing, accounts, names, sources: () => sources.map.value }
       return publishingSnapshot(from, whose, projectId)
@@ -193,36 +170,6 @@ export async function openPublishing(options: PublishingOptions) {
       () => (account.token ? accounts.sameSession() : undefined),
     ),
 
-    /** Ends every window and everything that works behind the user's back, until somebody is served again. */
-    async stop(): Promise<void> {
-      serving = undefined
-      await closeAll()
-    },
+    stop: () => serving.stop(),
   }
 }
-
-function coverRecords(publishing: Publishing, account: Account): CoverRecords {
-  const { pendingCovers } = publishing
-  return {
-    folder: join(publishing.folder, 'covers'),
-    owner: () => publishing.owner(),
-    guard: message => account.guard(message),
-    workFile: id => publishing.work(id).file,
-    coverFile: id => coverFile(publishing, id),
-    register: id => registerCover(publishing, id),
-    isPending: id => pendingCovers.get(id) === publishing.owner(),
-    isUsed: id => isCoverUsed(publishing, id),
-    forget: id => pendingCovers.delete(id),
-  }
-}
-
-const deliveryRecords = (publishing: Publishing, covers: PublishCovers): DeliveryRecords => ({
-  deliveries: () => publishing.deliveries(),
-  delivery: id => publishing.delivery(id),
-  update: (id, values) => publishing.update(id, values),
-  cancel: ids => cancelMany(publishing, ids),
-  work: id => publishing.work(id),
-  coverFile: id => coverFile(publishing, id),
-  captureCover: (workId, seconds, aspect) => covers.captureCover(workId, seconds, aspect),
-  stopAll: () => publishing.stopAll(),
-})

@@ -24,6 +24,9 @@ export interface SnapshotSources {
   sources: () => SourceMap
 }
 
+/** Records of earlier versions, and some messages still, know the application by another name. */
+export const withOurName = (text: string): string => text.replaceAll('星鹿', '岚音口播')
+
 const nothing = { drafts: [], deliveries: [] }
 
 export const signedOut = (): PublishingSnapshot => ({
@@ -42,8 +45,13 @@ export async function publishingSnapshot(from: SnapshotSources, owner: string, p
   const isKnown = store.ownsProject(key)
   const works = isKnown ? await worksOf(from, owner, key, projectId) : []
   const records = (list: PublishingRecords) => asPageKnows(list, store, sources().projects)
+  const known = accounts.snapshot()
   return {
-    ...accounts.snapshot(),
+    ...known,
+    platformAccounts: known.platformAccounts.map(one => ({
+      ...one,
+      loginMessage: withOurName(one.loginMessage ?? ''),
+    })),
     tasks: works,
     works,
     publishing: records(publishing.list(isKnown ? key : '')),
@@ -94,10 +102,10 @@ function asPageKnows(
     }
     return known.get(workId)!
   }
-  const named = <Row extends { workId: string; projectId?: string }>(rows: Row[]): Row[] =>
+  const named = <Row extends { workId: string; projectId?: string; message?: string }>(rows: Row[]): Row[] =>
     rows.map(row => {
       const key = row.projectId || projectOf(row.workId)
-      return { ...row, projectId: projects[key] ?? key }
+      return { ...row, projectId: projects[key] ?? key, ...(row.message && { message: withOurName(row.message) }) }
     })
   return {
     drafts: named(drafts),

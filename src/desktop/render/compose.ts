@@ -1,4 +1,4 @@
-import { creationOf } from '../../shared/tasks/links.ts'
+import { creationOf, isReplanned } from '../../shared/tasks/links.ts'
 import type { Task, TaskResult } from '../../shared/tasks/task.ts'
 import { isOrdered } from '../../shared/video/generated-motion.ts'
 import type { RenderConfig, RenderInput } from '../../shared/video/render-config.ts'
@@ -63,8 +63,6 @@ const OPEN = new Set(['new', 'queued', 'running', 'downloading', 'unknown', 'int
 /** A full render of the same creation and talk that has not come to an end. */
 function activeRender(engine: Engine, config: RenderConfig): Task<'render'> | undefined {
   const { tasks } = engine.state
-  const replaced = ({ id, retryTaskId }: Task) =>
-    tasks.some(next => next.id === retryTaskId && next.payload.planningRetryOf === id)
   return tasks.find(
     task =>
       task.operation === 'render' &&
@@ -72,9 +70,9 @@ function activeRender(engine: Engine, config: RenderConfig): Task<'render'> | un
       task.payload.projectId === config.projectId &&
       creationOf(task.payload) === creationOf(config) &&
       task.payload.mainId === config.mainId &&
-      !(task as Task<'render'>).payload.previewSeconds &&
+      !task.payload.previewSeconds &&
       OPEN.has(task.status) &&
-      !replaced(task),
+      !isReplanned(task, tasks),
   ) as Task<'render'> | undefined
 }
 

@@ -62,7 +62,7 @@ test('work that the end of the process cut off is told as such, without an event
       ['succeeded', undefined],
     ],
   )
-  assert.deepEqual(state.tasks[1]?.payload.requestedMaterials, ['m'])
+  assert.deepEqual((state.tasks[1] as Task<'render'>).payload.requestedMaterials, ['m'])
   assert.deepEqual((state.tasks[2] as Task<'render'>).planningAttempt, { state: 'unknown', startedAt: 7 })
   assert.deepEqual(
     [state.materials[0]?.analysisStatus, state.tasks[0]?.eventSequence, events.length],

@@ -126,7 +126,8 @@ export interface WriteInput extends WritingInput {
 }
 
 /** A request as its task keeps it: what the user did not choose is left out. */
-export type WritingPayload = Pick<WritingRequest, 'direction' | 'projectId'> & Partial<WritingRequest>
+export type WritingPayload = Pick<WritingRequest, 'direction' | 'projectId'> &
+  Partial<WritingRequest> & { retryOf?: string }
 
 /** A finished script, and what the service says of making it. */
 export interface TextResult {

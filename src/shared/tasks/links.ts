@@ -1,4 +1,4 @@
-import type { TaskLinks } from './task.ts'
+import type { Task, TaskLinks } from './task.ts'
 
 // How a piece of work hangs together with others.
 
@@ -9,3 +9,8 @@ export const creationOf = ({ creationId, projectId }: Pick<TaskLinks, 'creationI
 /** The task that carries this one on as a part of its own work. */
 export const wholeOf = ({ payload }: { payload: TaskLinks }): string | undefined =>
   payload.segmentOf || payload.localSegmentOf || payload.alignmentParent
+
+/** Was the planning of this render tried again by a newer one? */
+export const isReplanned = ({ id, retryTaskId }: Task, tasks: Task[]): boolean =>
+  !!retryTaskId &&
+  tasks.some(next => next.id === retryTaskId && next.operation === 'render' && next.payload.planningRetryOf === id)

@@ -42,28 +42,29 @@ export interface ExecutionRoute {
   routingVersion: number
 }
 
-/** What the input of any operation may name: the creation it belongs to and the tasks it builds on. */
+/** What the input of any operation may name. */
 export interface TaskLinks {
-  segmentation?: string
-  subtitleMode?: string
-  outputFrame?: OutputFrame
-  materials?: string[]
-  requestedMaterials?: string[]
+  /** What it is made for. */
   projectId?: string
   creationId?: string
+
+  // what it is made from
   characterId?: string
   speechId?: string
   mainId?: string
   sourceSpeechId?: string
   imageTaskId?: string
   musicId?: string
+  materials?: string[]
+
+  // the task that it is a part of
   segmentOf?: string
   localSegmentOf?: string
   alignmentParent?: string
-  planningRetryOf?: string
-  recomposeOf?: string
-  retryOf?: string
-  batchId?: string
+
+  // how its video looks
+  subtitleMode?: string
+  outputFrame?: OutputFrame
 }
 
 /** A charge as the account server settled it, or as it still stands open. */

@@ -46,7 +46,9 @@ export interface RenderInput extends TaskLinks {
   renderer: string
   rendererVersion: string
   revision?: string
+  recomposeOf?: string
   recomposeRequestId?: string
+  planningRetryOf?: string // the task whose plan never came
 }
 
 /** A render with a plan, named by the creation that it belongs to. */

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { sameFile } from '../../base/file-stamp.ts'
-import type { PreparedEntry, WorkFile } from './name-journal.ts'
+import type { PreparedEntry } from './name-journal.ts'
 import { addName, digest, isFile, isSameEntry, removeFile, workFile } from './work-files.ts'
 import type { NameServices } from './work-name-sync.ts'
 import { changeRegistrations, changeWork, isSameState, registrations, workState } from './work-state.ts'
@@ -10,7 +10,7 @@ import { changeRegistrations, changeWork, isSameState, registrations, workState 
  * is neither what was nor what the renaming made of it; then all files stay.
  */
 export async function rollBack({ store, storage, records }: NameServices, entry: PreparedEntry, save: () => void) {
-  const { workId, operationId, sha256, source, target, backup, ownedFiles, beforeSource } = entry
+  const { workId, operationId, sha256, source, target, backup, ownedFiles, beforeSource, sourceAssociation } = entry
   const { beforeStore, afterStore, beforeStorage, afterStorage, beforeAliases, afterAliases, rollbackAliases } = entry
 
   if (afterStore && isSameState(workState(store, workId), afterStore))
@@ -36,19 +36,16 @@ export async function rollBack({ store, storage, records }: NameServices, entry:
 
   const now = workFile(source)
   const isCopy = !sameFile(beforeSource, now)
-  if (isCopy && records.contextHash(workId) !== entry.sourceAssociation.contextHash) throw new Error('作品内容已变化')
-  const restored = isCopy ? replanned(records.plan.bind(records), entry, now) : beforeAliases
+  if (isCopy && records.contextHash(workId) !== sourceAssociation.contextHash) throw new Error('作品内容已变化')
+  const others = beforeAliases.filter(alias => alias.operationId !== operationId)
+  const replanned = () => records.plan({ ...sourceAssociation, aliases: others }, now, operationId)
+  const restored = isCopy ? replanned() : beforeAliases
   entry.rollbackAliases = restored
   save()
   if (!isSameState(aliases, restored)) records.changeAliases(workId, aliases, restored)
 
   if (made && !isSameEntry(source, target)) await removeFile(made, sha256)
   if (ownedFiles[backup]) await removeFile(ownedFiles[backup], sha256)
-
-  function replanned(plan: typeof records.plan, { sourceAssociation }: PreparedEntry, file: WorkFile) {
-    const others = beforeAliases.filter(alias => alias.operationId !== operationId)
-    return plan({ ...sourceAssociation, aliases: others }, file, operationId)
-  }
 }
 
 async function findWhole(files: string[], sha256: string): Promise<string[]> {

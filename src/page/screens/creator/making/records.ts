@@ -2,7 +2,7 @@ import type { WritingPayload } from '../../../../shared/creation/writing-request
 import type { SpeechInput } from '../../../../shared/narration/speech-request.ts'
 import type { TalkCapabilities } from '../../../../shared/narration/talk-capabilities.ts'
 import type { TalkInput } from '../../../../shared/narration/talk-request.ts'
-import { creationOf } from '../../../../shared/tasks/links.ts'
+import { creationOf, isReplanned } from '../../../../shared/tasks/links.ts'
 import type { Operation, TaskLinks, TaskStatus, TaskView } from '../../../../shared/tasks/task.ts'
 import type { RenderInput } from '../../../../shared/video/render-config.ts'
 import { vocaretTaskState } from '../../../state/task-state.ts'
@@ -40,12 +40,6 @@ export const isSegment = ({ payload }: TaskView) => !!(payload.segmentOf || payl
 const counts = (task: TaskView) =>
   MAKING.includes(task.operation) && !task.detached && !task.internal && !isSegment(task)
 
-/** Was the planning of this render tried again by a newer one? */
-const renderSuperseded = ({ id, operation, retryTaskId }: TaskView, tasks: TaskView[]): boolean =>
-  operation === 'render' &&
-  !!retryTaskId &&
-  tasks.some(next => next.id === retryTaskId && next.payload.planningRetryOf === id)
-
 interface RenderOf {
   creationId: string
   projectId: string
@@ -64,7 +58,7 @@ const pendingRender = (tasks: TaskView[], { creationId, projectId, mainId }: Ren
       UNFINISHED.includes(task.status) &&
       !task.detached &&
       !inputOf(task).previewSeconds &&
-      !renderSuperseded(task, tasks),
+      !isReplanned(task, tasks),
   )
 
 /** Does a video still show what the draft asks for: its quality, and a presenter chosen before it was made? */
@@ -197,8 +191,7 @@ function draftFrom(task: TaskView, owner: string, tasks: Map<string, TaskView>):
 function status(record: Creation, state: State, tasks: TaskView[]): CreationStatus {
   const draft = state.creatorDrafts[record.id] ?? {}
   const related = tasks.filter(
-    task =>
-      ownerOf(task) === record.id && counts(task) && !inputOf(task).previewSeconds && !renderSuperseded(task, tasks),
+    task => ownerOf(task) === record.id && counts(task) && !inputOf(task).previewSeconds && !isReplanned(task, tasks),
   )
   const running = related.find(task => UNDER_WAY.includes(task.status))
   if (running) return statusOfRunning(running)
@@ -244,7 +237,7 @@ function statusOfRunning(task: TaskView): CreationStatus {
 }
 
 export const vocaretCreations = {
-  renderSuperseded,
+  renderSuperseded: isReplanned,
   pendingRender,
   currentVisualTask,
   pendingStandardTalk,

@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Insight } from '../../dev/stand-ins/account/control.ts'
+import type { Delivery } from '../../src/shared/publishing/delivery.ts'
+
+/**
+ * Compares both ledgers for a data folder: every delivery has one post or none, and is paid for exactly when it was posted
+ * or stood ready for the user's look. Credits may have been held for deliveries that were never written.
+ */
+export function compareLedgers(
+  folder: string,
+  { ledger, publishHolds }: Insight,
+  countPosts: (id: string, delivery: Delivery | undefined) => number,
+  about: string,
+): void {
+  const read = (name: string) => {
+    const file = join(folder, 'Publishing', 'publishing', name)
+    return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}
+  }
+  const { deliveries = [] }: { deliveries?: Delivery[] } = read('publishing.json')
+  const charged = Object.keys(read('publish-billing.json').items ?? {})
+  for (const id of new Set([...deliveries.map(one => one.id), ...charged])) {
+    const delivery = deliveries.find(one => one.id === id)
+    const posts = countPosts(id, delivery)
+    const paid = ledger.filter(row => row.reference === id).reduce((sum, { delta }) => sum - delta, 0)
+    const isDue = posts === 1 || delivery?.billingMilestone === 'prepared_for_review'
+    const held = Object.values(publishHolds).some(hold => hold.delivery_id === id && hold.status === 'held')
+    const found = { posts, paid, held, published: delivery?.status === 'published' }
+    const wanted = { posts: Math.min(posts, 1), paid: isDue ? 2 : 0, held: false, published: posts === 1 }
+    assert.deepEqual(found, wanted, `${about}: ${delivery?.draft.title} ${delivery?.message}`)
+  }
+}
+
+/** Every point in both ways, three at a time. */
+export async function eachPoint(steps: number[], tryOut: (role: 'killed' | 'lossy', step: number) => Promise<unknown>) {
+  const rest = steps.flatMap(step => (['killed', 'lossy'] as const).map(role => ({ role, step })))
+  const next = async () => {
+    for (let point = rest.shift(); point; point = rest.shift()) await tryOut(point.role, point.step)
+  }
+  await Promise.all([next(), next(), next()])
+}
