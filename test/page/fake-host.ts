@@ -20,6 +20,8 @@ import { fakePublishing } from './fake-publishing.ts'
 export interface Turn {
   delay?: number
   refuse?: Partial<HostFailure>
+  /** It is done, and the answer never comes. */
+  lost?: boolean
   /** The answer waits for `release`. */
   hold?: boolean
   /** Paid work whose end nobody knows: the task becomes "unknown" and can be asked for with `resumeTask`. */
@@ -376,7 +378,9 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     if (turn.refuse) throw Object.assign(new Error(turn.refuse.message), turn.refuse)
     const operation = operations[name] as ((...args: unknown[]) => unknown) | undefined
     if (!operation) throw new Error('此功能暂不可用，请更新岚音口播后重试')
-    return copy(await operation(...args, ...(turn.open || turn.fail || turn.breaks ? [turn] : [])))
+    const answer = await operation(...args, ...(turn.open || turn.fail || turn.breaks ? [turn] : []))
+    if (turn.lost) throw new Error('无效的客户端请求')
+    return copy(answer)
   }
 
   const fixed = {
@@ -411,6 +415,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     },
     release: (name: Name): void => held.get(name)?.(),
     tell: (event: ProgressEvent): void => push(listeners.progress, event),
+    account: () => account,
     setAccount,
     failClosing: (fails: boolean): void => void (closingFails = fails),
     /** Lets the work that is under way go on for as long as the page is open. */
