@@ -44,8 +44,7 @@ export const isReading = (): boolean => reading.busy || reading.view !== viewNow
 /** Why nothing newer could be read. */
 export const readingProblem = (): string => (reading.view === viewNow() ? reading.problem : '')
 
-/** Reads publishing again and shows it. What was done before this call is in the answer. */
-export const syncPublishing = latest(async () => {
+const read = latest(async () => {
   const view = viewNow()
   Object.assign(reading, { view, busy: true, at: Date.now() })
   try {
@@ -65,6 +64,12 @@ export const syncPublishing = latest(async () => {
     if (view === viewNow()) render()
   }
 })
+
+/** Reads publishing again and shows it. What was done before this call is in the answer. */
+export function syncPublishing(): Promise<void> {
+  reading.busy = true
+  return read()
+}
 
 /** Shows what came of an operation. That it can't be read at once makes no failure of what has succeeded. */
 export const showOutcome = (): Promise<void> => syncPublishing().catch(() => {})
