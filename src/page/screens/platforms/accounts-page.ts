@@ -11,7 +11,7 @@ import { drawn } from '../../kit/html.ts'
 import { icon } from '../../kit/icon-runtime.ts'
 import { pager, tabs } from '../../kit/ui-components.ts'
 import { shell } from '../../state/shell-state.ts'
-import { loginState } from '../publishing/account-boxes.ts'
+import { isLoggedIn, loginState } from '../publishing/account-boxes.ts'
 import { platformName } from '../publishing/accounts.ts'
 import { accountFace, platformLogo } from '../publishing/pictures.ts'
 import { showOutcome } from '../publishing/sync.ts'
@@ -64,7 +64,7 @@ function renderAccounts(): TemplateResult {
 /** How many of a platform's accounts are logged in, and how many there are. */
 function countOf(platform: PlatformId): string {
   const own = shell.data.platformAccounts.filter(account => account.platform === platform)
-  return `${own.filter(({ loginStatus }) => loginStatus === 'logged_in').length}/${own.length}`
+  return `${own.filter(isLoggedIn).length}/${own.length}`
 }
 
 function checkAll(): TemplateResult {
@@ -108,7 +108,7 @@ function row(account: PlatformAccount): TemplateResult {
   const name = nameOf(account)
   const isChecking = loginStatus === 'checking'
   const waits = isChecking || loginStatus === 'logging_in'
-  const isIn = loginStatus === 'logged_in'
+  const isIn = isLoggedIn(account)
   const lastCheck = Math.max(checkedAt, lastCheckAttemptAt)
   const checked = checkedAt ? `最近检测 ${fullTime(checkedAt)}` : ''
   return html`<li>

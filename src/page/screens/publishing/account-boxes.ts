@@ -18,6 +18,8 @@ const marks: Partial<Record<LoginStatus, string>> = {
 export const loginState = ({ loginStatus }: PlatformAccount, { place = '', title = '' } = {}): TemplateResult =>
   html`<span class="status ${place}" data-status=${marks[loginStatus] ?? nothing} title=${title || nothing}>${platformLoginNames[loginStatus] ?? '待检测'}</span>`
 
+export const isLoggedIn = ({ loginStatus }: PlatformAccount): boolean => loginStatus === 'logged_in'
+
 interface Picking {
   picked: Set<string>
   /** Which accounts a box for many of them ticks; the others are chosen one by one. */

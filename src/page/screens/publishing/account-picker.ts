@@ -1,11 +1,10 @@
 import { html } from 'lit-html'
-import type { PlatformAccount } from '../../../shared/publishing/account.ts'
 import { openRoute } from '../../frame/dispatch.ts'
 import { render } from '../../frame/render.ts'
 import { run } from '../../frame/run.ts'
 import { redraw } from '../../kit/dialog.ts'
 import { shell } from '../../state/shell-state.ts'
-import { accountBoxes, groupBox } from './account-boxes.ts'
+import { accountBoxes, groupBox, isLoggedIn } from './account-boxes.ts'
 import { chooseAccounts, chosenAccountIds } from './accounts.ts'
 import { openDialog } from './dialogs.ts'
 
@@ -13,7 +12,7 @@ import { openDialog } from './dialogs.ts'
 export function choosePublishAccounts(): void {
   const picking = {
     picked: new Set(chosenAccountIds()),
-    ready: ({ loginStatus }: PlatformAccount) => loginStatus === 'logged_in',
+    ready: isLoggedIn,
     changed: () => redraw(dialog),
   }
   const leave = () => {
