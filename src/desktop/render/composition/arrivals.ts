@@ -6,7 +6,7 @@ import { type Content, element } from './markup.ts'
 
 // How a thing comes into the picture, and how it leaves. Nothing floats: it runs in from an edge or is uncovered.
 
-export interface Moved {
+interface Moved {
   target: string
   at: number
   duration: number

@@ -8,14 +8,14 @@ import { rowCells } from './row-cells.ts'
 
 // Where a picture of the user's own stands. It is as large as its shape allows; the texts take what it leaves.
 
-export interface MaterialPlace {
+interface MaterialPlace {
   room: Box
   crop: boolean // the picture fills the room; else all of it is shown
   cells: Cell[] // what fills the rest
   words?: Place // over the picture
 }
 
-export interface MaterialTexts {
+interface MaterialTexts {
   heading: string
   notes: Message['items']
   start: number

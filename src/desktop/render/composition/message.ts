@@ -3,7 +3,7 @@ import { widthOf } from '../../../shared/video/typesetting.ts'
 
 // What a scene says, whoever planned it: a storyboard, or a card that the narration gave rise to by itself.
 
-export type MessageKind = 'rows' | 'sides' | 'figure' | 'words'
+type MessageKind = 'rows' | 'sides' | 'figure' | 'words'
 
 export interface Message {
   kind: MessageKind
