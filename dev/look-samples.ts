@@ -24,7 +24,8 @@ export interface Look {
 const FRAMES = { portrait: [1080, 1920], square: [1080, 1080], landscape: [1920, 1080] } as const
 type Frame = keyof typeof FRAMES
 const frames = Object.keys(FRAMES) as Frame[]
-const sized = (frame: Frame) => ({ width: FRAMES[frame][0], height: FRAMES[frame][1], bright: frame === 'portrait' })
+const look = (frame: Frame) => ({ width: FRAMES[frame][0], height: FRAMES[frame][1], bright: frame === 'portrait' })
+export const sized = { portrait: look('portrait'), square: look('square'), landscape: look('landscape') }
 
 const sentences =
   '手冲咖啡，看起来很简单。|但是大多数人，都会犯这三个错误。|第一，水温太高。|第二，磨得太细。|第三，冲得太快。'
@@ -69,7 +70,7 @@ function classic(): Look[] {
     frames.map(frame => ({
       name: `classic-${style}-${frame}`,
       plan: planOf(15, { style, ...change }),
-      ...sized(frame),
+      ...sized[frame],
       preset: style === 'clean' ? 'clean' : 'bold',
       materials: ['product' as const, 'photo' as const],
       times: [0.12, 1.5, 4.5, 9.5],
@@ -138,7 +139,7 @@ function scenes(): Look[] {
     (['circle', 'full'] as const).map(presenter => ({
       name: `scenes-${presenter}-${frame}`,
       plan: elements(themes[frame], 60, { scenes: kinds.map((type, i) => scene(type, 2 + i * 7, { presenter })) }),
-      ...sized(frame),
+      ...sized[frame],
       preset: 'clean',
       times: kinds.map((_, i) => 2 + i * 7 + 4),
     })),
@@ -147,7 +148,7 @@ function scenes(): Look[] {
 
 // ---- materials, cards and single texts
 
-const ASSETS: Record<string, VisualAsset> = {
+export const ASSETS: Record<string, VisualAsset> = {
   product: { kind: '图片', name: '杯子', description: '白色背景上的一只绿色杯子', width: 1200, height: 1200 },
   screen: { kind: '图片', name: '数据', description: '软件的数据页面', width: 1600, height: 900 },
   photo: { kind: '图片', name: '山', description: '日落时的山', width: 900, height: 1400 },
@@ -175,7 +176,7 @@ function materialScenes(): Look[] {
       return {
         name: `material-scenes-${presenter}-${frame}`,
         plan: elements('navy', 24, { scenes: shown, inserts, visualAssets: ASSETS }),
-        ...sized(frame),
+        ...sized[frame],
         preset: 'clean',
         materials: [...PICTURES],
         times: [6, 13, 20],
@@ -224,7 +225,7 @@ function singles(): Look[] {
       return {
         name: `singles-${presenter}-${frame}`,
         plan: elements('light', 60, plan, choice),
-        ...sized(frame),
+        ...sized[frame],
         preset: 'clean',
         materials: [...PICTURES, 'screen' as const],
         times: [1.5, 7, 14, 21, 27, 31.5, 35, 41, 47, 53],
@@ -244,7 +245,7 @@ function transitions(): Look[] {
     return {
       name: `transitions-${theme}`,
       plan,
-      ...sized('portrait'),
+      ...sized.portrait,
       bright: theme === 'sage',
       preset: 'clean',
       times,
@@ -277,7 +278,7 @@ function longTexts(): Look[] {
       return {
         name: `long-${presenter}-${frame}`,
         plan,
-        ...sized(frame),
+        ...sized[frame],
         preset: 'bold',
         times: kinds.map((_, i) => 6 + i * 7),
       }
@@ -291,7 +292,7 @@ function palettes(): Look[] {
     .filter((_, i) => i % 4 === Math.floor(i / 4) % 4)
     .map(({ id }, i) => {
       const plan = elements(id, 12, { scenes: [scene(['features', 'timeline', 'price'][i % 3]!, 2)] })
-      return { name: `palette-${id}`, plan, ...sized('portrait'), preset: 'clean', times: [6.5] }
+      return { name: `palette-${id}`, plan, ...sized.portrait, preset: 'clean', times: [6.5] }
     })
 }
 
@@ -321,7 +322,7 @@ function motions(): Look[] {
       return {
         name: `motion-${motion}`,
         plan: elements('tech', 15, plan, choice),
-        ...sized('portrait'),
+        ...sized.portrait,
         preset: 'bold',
         materials: ['screen' as const],
         times: [0.2, 2.24, 4.5, 9.24, 11.5],

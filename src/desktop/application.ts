@@ -16,7 +16,7 @@ import { seedLibrary } from './opening/seeding.ts'
 import { openPlatformAccounts } from './platforms/accounts/service.ts'
 import { publishers } from './platforms/publishers.ts'
 import { readPlatformSettings } from './platforms/settings.ts'
-import { openPublishing } from './publishing/runtime.ts'
+import { clockAt, openPublishing } from './publishing/runtime.ts'
 import { taskKinds } from './task-kinds.ts'
 import type { Engine } from './tasks/engine.ts'
 import type { Dialogs } from './window/dialogs.ts'
@@ -69,16 +69,17 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
   const libraryReady = seedLibrary(engine)
 
   const publishing = new OnFirstUse<PublishingRuntime>(async () => {
+    const settings = readPlatformSettings(options.platforms)
     const accounts = openPlatformAccounts({
       folder: join(folder, 'Publishing', 'platforms'),
       profiles: join(folder, 'Partitions'),
-      settings: readPlatformSettings(options.platforms),
-      ...{ account, storage, headless: options.headless },
+      ...{ settings, account, storage, headless: options.headless },
     })
     if (accounts.movedAside)
       dialogs.showError('平台账号需要重新添加', `账号记录已损坏，原文件保留在 ${accounts.movedAside}`).catch(() => {})
     return openPublishing({
       ...{ folder: join(folder, 'Publishing'), engine, account, accounts, dialogs, publishers },
+      clock: clockAt(settings.publishing.pace),
     })
   })
   const background = new BackgroundWork(engine)

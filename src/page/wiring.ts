@@ -9,6 +9,7 @@ import { mountPreview, playBySpace } from './player/player.ts'
 import { accountAction, enterAccount, renderAccount } from './screens/account/account-page.ts'
 import { changeField, pressAction, typeScript } from './screens/creator/actions.ts'
 import { creatorScreen, keepUp, prepareCreation, startCreator } from './screens/creator/creator.ts'
+import { libraryAction, libraryScreen, startLibrary } from './screens/library/library.ts'
 import { openLegal } from './screens/login/legal.ts'
 import { renderAccountLogin, signIn, togglePassword } from './screens/login/login-page.ts'
 import { openPasswordRecovery } from './screens/login/recovery.ts'
@@ -30,6 +31,7 @@ const loginAction: ActionHandler = async action => {
 
 export function connect() {
   drawing.screens = {
+    assets: libraryScreen,
     ai: creatorScreen,
     tasks: worksScreen,
     account: {
@@ -48,7 +50,7 @@ export function connect() {
     'account-register': openRegistration,
     'account-forgot-password': () => openPasswordRecovery($<HTMLInputElement>('#account-username')?.value),
   }
-  dispatch.actions = [loginAction, accountAction, publishingAction, shellAction]
+  dispatch.actions = [loginAction, accountAction, libraryAction, publishingAction, shellAction]
   dispatch.click = [openLegal, pressAction, target => !!target.closest('[data-vc="project-new"]') && newProject()]
   dispatch.input = [typeScript]
   dispatch.keydown = [playBySpace]
@@ -59,5 +61,6 @@ export function connect() {
   ]
 
   startCreator()
+  startLibrary()
   startSync()
 }

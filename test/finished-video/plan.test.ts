@@ -44,14 +44,12 @@ test('a plan is tried out, corrected, rendered, finished and exported', async t 
   const [first, second] = await Promise.all([host.recompose(request), host.recompose(request)])
   assert.equal(first.id, second.id)
   const shows = (id: string, text: string) =>
-    readFileSync(join(folder, 'Library/renders', id, 'index.html'), 'utf8')
-      .replaceAll('<wbr>', '')
-      .includes(text)
-  assert.ok(!shows(first.id, '改过的'), 'the page draws the subtitles over this one')
+    readFileSync(join(folder, 'Library/renders', id, 'index.html'), 'utf8').includes(text)
+  assert.ok(!shows(first.id, 'id="caption-0"'), 'the page draws the subtitles over this one')
 
   const final = await host.finalizePackaging({ ...own, planId: first.id })
   assert.notEqual(final.id, first.id)
-  assert.ok(shows(final.id, '改过的第3句b'))
+  assert.ok(shows(final.id, '改过的第3句&lt;b&gt;'))
   assert.equal((await host.finalizePackaging({ ...own, planId: final.id })).id, final.id)
   assert.equal((await insight()).calls.filter(({ model }) => model === '/v1/chat/completions').length, 1)
 
@@ -61,5 +59,5 @@ test('a plan is tried out, corrected, rendered, finished and exported', async t 
   await host.exportBundle({ taskId: final.id, title: '咖啡' })
   const names = ['.jpg', '.mp4', '.srt', '.vtt', '-检查报告.json'].map(ending => `咖啡 (1)${ending}`)
   assert.deepEqual(readdirSync(target).sort(), [...names, '咖啡.vtt'].sort())
-  assert.match(readFileSync(join(target, '咖啡 (1).srt'), 'utf8'), /改过的第1句b/)
+  assert.match(readFileSync(join(target, '咖啡 (1).srt'), 'utf8'), /改过的第1句<b>/)
 })

@@ -32,11 +32,15 @@ export function compareLedgers(
   }
 }
 
-/** Every point in both ways, three at a time. */
-export async function eachPoint(steps: number[], tryOut: (role: 'killed' | 'lossy', step: number) => Promise<unknown>) {
+/** Every point in both ways, a few at a time. */
+export async function eachPoint(
+  steps: number[],
+  tryOut: (role: 'killed' | 'lossy', step: number) => Promise<unknown>,
+  atOnce = 3,
+) {
   const rest = steps.flatMap(step => (['killed', 'lossy'] as const).map(role => ({ role, step })))
   const next = async () => {
     for (let point = rest.shift(); point; point = rest.shift()) await tryOut(point.role, point.step)
   }
-  await Promise.all([next(), next(), next()])
+  await Promise.all(Array.from({ length: atOnce }, next))
 }

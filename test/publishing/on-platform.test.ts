@@ -85,6 +85,6 @@ test('whatever stops a publication to 抖音: one post or none, paid once or not
   const { tryOut, posts } = await prepare(t)
   const count = await tryOut('lossy', 1e6)
   assert.equal(posts.length, 2)
-  await eachPoint(STEPS, tryOut)
+  await eachPoint(STEPS, tryOut, 2)
   t.diagnostic(`${count} steps, ${STEPS.length} of them tried in each way`)
 })

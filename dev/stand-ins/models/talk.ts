@@ -42,8 +42,10 @@ export function listening({ at, direction }: Pick<Sighting, 'at' | 'direction'>)
 }
 
 /** Large pictures are drawn smaller and enlarged: drawing costs more than the eye gains. */
+const widest = () => (pictures.small ? 270 : 810)
+
 export function drawnAt(size: Size): Picture {
-  const width = Math.min(pictures.small ? 270 : 1080, size.width)
+  const width = Math.min(widest(), size.width)
   return { width, size: width === size.width ? undefined : size, preset: pictures.small ? 'ultrafast' : 'veryfast' }
 }
 
@@ -51,7 +53,7 @@ export function drawnAt(size: Size): Picture {
 export function expectSpeaker(voice: string): void {
   const own = presenterManifest().characters.find(({ voiceId }) => voiceId === voice)
   const id = presenterIds.find(id => own?.file === `${id}.mp4`)
-  if (id) expect({ id, ratio: '9:16', width: pictures.small ? 270 : 1080 })
+  if (id) expect({ id, ratio: '9:16', width: widest() })
 }
 
 /** Works with files that are gone afterwards. */

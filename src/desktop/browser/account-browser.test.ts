@@ -175,3 +175,13 @@ test('a request carries the login, tells a redirect, and takes no more than it m
   await assert.rejects(account.request(`${HOME}large`), /too large/)
   await assert.rejects(account.request(`${HOME}late`, { signal: AbortSignal.timeout(300) }))
 })
+
+test('a page that has crashed counts as closed, and whoever waits for it hears so', async t => {
+  const { browser } = await site(t)
+  const window = await browser('one').open(HOME, unseen)
+  await window.navigate(HOME)
+  const waiting = assert.rejects(window.call('never', undefined, { limit: 30_000 }), /gone/)
+  window.navigate('chrome://crash').catch(() => {})
+  await once(window, 'closed')
+  await waiting
+})

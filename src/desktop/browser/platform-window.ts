@@ -99,6 +99,7 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
     const page = this.#page
     return Promise.all([
       page.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
+      page.send('Inspector.enable'),
       // With this every document can be told from the one before, also one without scripts.
       page.send('Page.addScriptToEvaluateOnNewDocument', { source: '0' }),
       // An unseen page stays awake while somebody looks at its pictures.
@@ -146,6 +147,7 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
     })
     page.on('Page.domContentEventFired', () => this.emit('document'))
     page.on('Page.loadEventFired', () => this.emit('loaded'))
+    page.on('Inspector.targetCrashed', () => this.close()) // it would never answer again
     page.once('gone', () => {
       this.closed = this.closing = true
       this.opener?.popups.delete(this)

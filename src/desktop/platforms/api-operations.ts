@@ -6,7 +6,7 @@ export interface PageSession {
   uid: string
 }
 
-export type ApiReadiness = { ready: true; uid: string } | { ready: false; login?: true }
+export type ApiReadiness = { ready: true; uid: string } | { ready: false; login?: boolean }
 
 /** A file as it was chosen: the page takes no other one. */
 export interface ChosenFile {

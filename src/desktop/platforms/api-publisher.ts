@@ -6,7 +6,7 @@ import type { LateCheckResult } from '../../shared/publishing/operations.ts'
 import * as schedule from '../../shared/publishing/schedule.ts'
 import type { ApiReadiness, BridgeSubmission, ChosenFile, UploadTaskStatus } from './api-operations.ts'
 import { apiKeys, apiSubmission } from './api-records.ts'
-import { needsPublishReview } from './publish-review.ts'
+import { hasSentPublication, needsPublishReview } from './publish-review.ts'
 import type { PublishPage, PublishRun } from './publish-run.ts'
 import type { VerificationState } from './publish-verification.ts'
 import { confirmPublication, isSettled, submitOnce, unconfirmed } from './send-once.ts'
@@ -69,6 +69,28 @@ const UPLOAD = { every: 1000, limit: 15 * 60_000 }
 export async function publishByApi<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<void> {
   const issues = route.draftIssues(run.delivery.draft)
   if (issues.length) return run.update({ status: 'review', message: issues.join('；') })
+  try {
+    await publish(run, route)
+  } catch (error) {
+    // Without a login the page fails in many ways.
+    if (hasSentPublication(run.delivery) || !(await isLoggedOut(run))) throw error
+    await stopForLogin(run, route)
+  }
+}
+
+const isLoggedOut = async (run: PublishRun): Promise<boolean> =>
+  run.identity().then(
+    ({ loggedOut }) => loggedOut,
+    () => false,
+  )
+
+async function stopForLogin<Media>(run: PublishRun, { messages }: ApiRoute<Media>): Promise<void> {
+  run.loginLost()
+  run.update({ status: 'login_required', message: messages.login })
+  await run.page?.show()
+}
+
+async function publish<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<void> {
   const { messages } = route
   const keys = apiKeys(run.delivery.platform)
   sourceFile(run, messages.sourceChanged)
@@ -116,19 +138,18 @@ async function open<Media>(run: PublishRun, { messages, uploadPage }: ApiRoute<M
 async function findServices<Media>(run: PublishRun, route: ApiRoute<Media>, page: PublishPage) {
   const { bridge, messages, ready } = route
   const { id: jobId, platform } = run.delivery
-  const argument = { op: 'init', jobId, uid: run.delivery[apiKeys(platform).uid], origin: run.site.origin }
+  const argument = { op: 'init', jobId, uid: run.delivery[apiKeys(platform).uid] }
   let failure: unknown
   const found = await waitFor(run, ready, async () => {
-    failure = undefined
-    const answer = await page.call<ApiReadiness>(bridge, argument, { readOnly: true }).catch(error => {
+    const answer = await page.call<ApiReadiness>(bridge, argument, { readOnly: true }).catch(async error => {
       failure = error
+      return { ready: false, login: await isLoggedOut(run) } as const
     })
-    return answer && (answer.ready || answer.login) && answer
+    return (answer.ready || answer.login) && answer
   })
   if (found?.ready) return found.uid
   if (!found) throw failure ?? new Error(messages.notReady)
-  run.update({ status: 'login_required', message: messages.login })
-  await page.show()
+  await stopForLogin(run, route)
 }
 
 function connect<Media>(run: PublishRun, route: ApiRoute<Media>, page: PublishPage, uid: string): ApiPage {

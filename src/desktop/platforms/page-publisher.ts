@@ -74,12 +74,15 @@ export async function publishByPage<State extends UploadPageState>(
   const known = run.page
   const url = new URL(flow.uploadPage, run.site.origin).href
   const page = await run.openPage(url)
-  const uploaded = holdsUpload(run, page)
+  const uploaded = holdsUpload(run, page) && !(await flow.probe(run).then(isLost, () => false))
   sourceFile(run, messages.sourceChanged)
   run.update({ status: 'preparing', verificationInterrupted: false, message: messages.preparing })
   if (!uploaded) await page.navigate(url, { force: anew || known !== undefined })
   if (await fillForm(run, flow, page, uploaded)) await submit(run, flow, page)
 }
+
+/** An upload that failed is no upload: the next run begins a new one. */
+const isLost = ({ remoteError }: UploadPageState) => remoteError.includes('上传失败')
 
 const holdsUpload = ({ delivery }: PublishRun, page: PublishPage) =>
   delivery.uploadSession === page.id && delivery.uploadWorkId === delivery.workId
@@ -120,8 +123,7 @@ async function fillForm<State extends UploadPageState>(
     if (!state) continue
     if (await stopsForLogin(run, flow, state)) return false
     if (state.remoteError) {
-      // An upload that failed is no upload: the next run starts a new one.
-      if (state.remoteError.includes('上传失败')) run.update({ uploadSession: undefined })
+      if (isLost(state)) run.update({ uploadSession: undefined })
       return stop(messages.remoteError(state.remoteError.slice(0, 150)))
     }
     const input = uploaded ? undefined : flow.videoInput(state)

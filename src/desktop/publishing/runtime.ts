@@ -51,17 +51,18 @@ export interface PublishingOptions {
 /** The key of a signed-in person's records, or nothing. */
 type Owner = () => string | undefined
 
-const clockOfDay: Clock = {
-  now: () => performance.now(),
-  wait: (time, signal) => sleep(time, undefined, { signal, ref: false }).catch(() => {}),
-}
+/** A clock so many times as fast as the one on the wall. */
+export const clockAt = (pace: number): Clock => ({
+  now: () => performance.now() * pace,
+  wait: (time, signal) => sleep(time / pace, undefined, { signal, ref: false }).catch(() => {}),
+})
 
 /**
  * Everything of publishing, for as long as the application runs: it serves whoever is signed in. What was damaged on
  * disk is left alone, and nothing is opened then.
  */
 export async function openPublishing(options: PublishingOptions) {
-  const { folder, engine, account, accounts, dialogs, publishers, clock = clockOfDay } = options
+  const { folder, engine, account, accounts, dialogs, publishers, clock = clockAt(1) } = options
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const owner: Owner = () => accounts.owner()
 

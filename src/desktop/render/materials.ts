@@ -2,10 +2,11 @@ import { existsSync } from 'node:fs'
 import type { Material } from '../../shared/library/library.ts'
 import type { Engine } from '../tasks/engine.ts'
 
-/** The asked materials of a project that a video can be made with; each counts once. */
+/** The asked materials of a project that a video can be made with, in the user's order; each counts once. */
 export const usable = (engine: Engine, ids: string[], projectId: string): Material[] =>
-  engine.state.materials
-    .filter(one => ids.includes(one.id) && one.projectId === projectId && one.analysisStatus === 'success')
+  [...new Set(ids)]
+    .flatMap(id => engine.state.materials.find(one => one.id === id) ?? [])
+    .filter(one => one.projectId === projectId && one.analysisStatus === 'success')
     .filter(one => existsSync(engine.state.files[one.videoId] ?? ''))
     .map(withPictureTime)
 

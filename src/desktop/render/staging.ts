@@ -5,6 +5,7 @@ import { command, ffmpeg } from '../base/media.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { animationLibrary, posterFont } from './composition/document.ts'
 import { compositionHTML, stageFile } from './composition/render-composition.ts'
+import { presenterHead } from './presenter-head.ts'
 import { register, stage } from './sound-effects.ts'
 import { captionPresets } from './sources.ts'
 
@@ -39,6 +40,7 @@ export async function stageRender(
     height: payload.outputFrame.height,
     preset: captionPresets(engine).find(({ id }) => id === payload.subtitlePreset),
     musicVolume: musicFactor(payload),
+    head: await presenterHead(engine, talk),
   })
   await writeFile(place('index.html'), html)
 }

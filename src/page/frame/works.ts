@@ -49,12 +49,13 @@ async function importWorks() {
   if (!answer) return
   const { imported, skipped, admissionError } = answer
   if (admissionError) failureTakers.some(takes => takes(admissionError))
+  await refresh() // only what is in the list can be ticked
   if (imported.length && projectId === shell.projectId) {
     shell.outputPreview = imported[0]!.id
     shell.selectedWorkIds = new Set(imported.map(({ id }) => id))
     shell.workSelectionProject = projectId
+    render()
   }
-  await refresh()
   const left = skipped.length ? `，跳过 ${skipped.length} 个（${skipped[0]!.reason}）` : ''
   status(`已导入 ${imported.length} 个作品${left}${imported.length ? '；可直接选择账号发布' : ''}`)
 }

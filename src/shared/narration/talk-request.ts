@@ -1,3 +1,4 @@
+import type { Head } from '../face/head.ts'
 import type { TalkRange } from './talk-cuts.ts'
 import { type TalkRatio, type TalkResolution, validateTalkFormat } from './talk-format.ts'
 import type { HighTalkRatio, HighTalkResolution, TalkQuality } from './talk-quality-plan.ts'
@@ -56,6 +57,7 @@ export interface TalkRecord {
   segmentIndex?: number
   segmentCount?: number
   previewScriptIds?: string[] // files that its live previews load
+  presenterHead?: Head | null // where its video has the presenter's; null: it can't be made out
   replacedBy?: string
   cancelledBeforeSubmission?: boolean
 }

@@ -7,16 +7,23 @@ const LEANS_FORWARD = /^[一二两三四五六七八九十几每第不没很太�
 const OPENS = /^[“‘「『（《【([¥￥$€£#@]+$/
 const FIGURE = /[\d一二三四五六七八九十百千万][米块元斤度点]?$/
 const MORE_FIGURE = /^[\d一二三四五六七八九十百千万半米块元斤度点%℃]/
+const UNIT = /^[周天年月日个次步号张杯件分秒时种条颗粒层楼岁倍句把本页章]/
+const COUNTED = /^[一二两三四五六七八九十几每这那半]\p{Script=Han}$/u // 一句, 两杯: what is counted follows
 const ENDLESS = 28 // characters of one word
 
-const belongTogether = (last: string, next: string): boolean =>
-  LEANS_BACK.test(next) ||
-  LEANS_FORWARD.test(last) ||
-  OPENS.test(last) ||
-  last.at(-1) === next[0] ||
-  (FIGURE.test(last) && MORE_FIGURE.test(next)) ||
-  (/\d$/.test(last) && next.length === 1) || // a figure and its unit
-  (last.length === 1 && next.length === 1) // mostly a word that the dictionary doesn't know
+function belongTogether(before: string, next: string): boolean {
+  const last = before.trimEnd()
+  return (
+    LEANS_BACK.test(next) ||
+    LEANS_FORWARD.test(last) ||
+    OPENS.test(last) ||
+    last.at(-1) === next[0] ||
+    (FIGURE.test(last) && MORE_FIGURE.test(next)) ||
+    (/\d$/.test(last) && next.length === 1 && UNIT.test(next)) ||
+    (COUNTED.test(last) && next.length === 1) ||
+    (last.length === 1 && next.length === 1) // mostly a word that the dictionary doesn't know
+  )
+}
 
 /** The words of a text with the marks, particles and numerals that belong to them; only endless ones are cut. */
 export function wordsOf(text: string): string[] {
@@ -94,7 +101,9 @@ function breakInto(words: string[], count: number, slope: number): string[] {
   const cost = (from: number, to: number, nth: number) => {
     const wanted = average * (1 + (slope * ((count + 1) / 2 - nth)) / count)
     const apart = breakCost(words[to - 1]!, words[to]) * Math.min(1, 5 / average) // in long lines a break hurts less
-    return ((widthOf(lineOf(from, to)) - wanted) / wanted) ** 2 + apart
+    const width = widthOf(lineOf(from, to))
+    const alone = width < 1.5 && average > 2 ? 1 : 0 // a character by itself looks forgotten
+    return ((width - wanted) / wanted) ** 2 + apart + alone
   }
   // ways[to]: the cheapest way to set the first `to` words in as many lines as there have been rounds.
   let ways: ({ cost: number; ends: number[] } | undefined)[] = [{ cost: 0, ends: [] }]

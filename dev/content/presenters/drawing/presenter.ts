@@ -184,7 +184,8 @@ function stampFace(ctx: Context, face: Sheet, jaw: number) {
   const { canvas, left, top, scale, width } = face
   const seam = 62
   const row = (seam + top) * scale
-  ctx.drawImage(canvas, 0, 0, canvas.width, row + 1, -left, -top, width, (row + 1) / scale)
+  const over = row + 4 // below the other half, whose edge is soft
+  ctx.drawImage(canvas, 0, 0, canvas.width, over, -left, -top, width, over / scale)
   const below = 150 - seam
   const rest = canvas.height - row
   ctx.drawImage(canvas, 0, row, canvas.width, rest, -left, seam, width, ((rest / scale) * (below + jaw)) / below)

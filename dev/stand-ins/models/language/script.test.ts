@@ -29,6 +29,7 @@ test('what the model knows nothing about is still what it speaks of, with the fa
     ['帮我写一条关于吉他入门的口播', '吉他入门'],
     ['请介绍我们小区新开的面馆，牛肉面十八元，晚上开到十点，语气亲切', '我们小区新开的面馆'],
     ['像和朋友聊天一样，说说量子力学', '量子力学'],
+    ['聊聊"$&"乐队', '"$&"乐队'],
   ]
   for (const [direction, topic] of cases) {
     assert.equal(topicOf(direction), topic)

@@ -69,7 +69,8 @@ function shelfFor(direction: string): { scripts: Script[]; others: Script[]; lin
   const facts = factsIn(direction).map(says => ({ says, shows: '' }))
   const own: Thought[] = facts.length ? [{ type: 'features', heading: topic, lines: facts }] : []
   const scripts = anything.map((script, i) => {
-    const about = JSON.parse(JSON.stringify(script).replaceAll(TOPIC, topic)) as Script
+    const speaks = (_: string, value: unknown) => (typeof value === 'string' ? value.split(TOPIC).join(topic) : value)
+    const about = JSON.parse(JSON.stringify(script), speaks) as Script
     return i ? about : { ...about, thoughts: [...own, ...about.thoughts] }
   })
   return { scripts, others: [], links: [] }

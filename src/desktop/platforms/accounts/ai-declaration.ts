@@ -8,7 +8,8 @@ import type { PlatformAccounts } from './store.ts'
  * once for each account, so that a choice made later stays.
  */
 export function aiDeclaration(folder: string, accounts: PlatformAccounts, defaults: PlatformPublishDefaults) {
-  const applied = new JsonFile<Record<string, 1>>(join(folder, 'vocaret-publish-policy.json'), { fresh: () => ({}) })
+  const file = join(folder, '..', 'vocaret-publish-policy.json') // where earlier versions keep it
+  const applied = new JsonFile<Record<string, 1>>(file, { fresh: () => ({}) })
   return (): void => {
     const owner = accounts.whose()
     if (!owner) return

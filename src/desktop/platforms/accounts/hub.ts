@@ -65,7 +65,7 @@ export class AccountHub {
     const identity = await inspect(window, {
       account: () => accounts.row(id),
       session: () => this.#session(),
-      loggingIn: pending === true || (watch?.mode === 'login' && !watch.verification),
+      loggingIn: pending === true || (watch?.mode === 'login' && !watch.done.has('verification')),
       home: places[platform].home,
       isTrusted: url => windows.isTrusted(id, url),
     })

@@ -2,6 +2,7 @@ import type { PlatformAccount } from '../../../shared/publishing/account.ts'
 import { isPlatform, type PlatformId } from '../../../shared/publishing/platforms.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
 import type { PlatformSite, SeenIdentity } from '../publish-run.ts'
+import { siteOf } from '../settings.ts'
 import { aiDeclaration } from './ai-declaration.ts'
 import { AccountChecks } from './checks.ts'
 import type { AccountDeliveries } from './deliveries.ts'
@@ -42,10 +43,7 @@ export function openPlatformAccounts(options: HubOptions) {
     },
     remember: (id: string, identity: SeenIdentity) => hub.remember(id, identity as Parameters<typeof hub.remember>[1]),
     loginLost: hub.loginLost.bind(hub),
-    site: (platform: PlatformId): PlatformSite => {
-      const { hosts, domain } = settings[platform]
-      return { origin: `https://${hosts.creator}`, domain, apiEnabled: true }
-    },
+    site: (platform: PlatformId): PlatformSite => siteOf(settings, platform),
 
     operations: {
       async addPlatformAccount(platform: PlatformId) {

@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { PlatformId } from '../../../shared/publishing/platforms.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
@@ -25,22 +26,19 @@ export interface Watch {
   current(): boolean
   /** Closes its window once it has an answer. */
   closes: boolean
-  /** The account waits for a security check. */
-  verification: boolean
-  readonly over: Promise<void>
+  /** What happens once in a watch at most. */
+  readonly done: Set<'verification' | 'person' | 'rescue' | 'patience'>
+  readonly over: Promise<unknown>
 }
 
 interface Running extends Watch {
   stop: AbortController
   began: number
   end: number
-  asked: Set<string>
   /** Who was seen last, for platforms on which that has to be the same twice. */
   last: string
   said: string
   issue?: AccountIdentity['issue']
-  rescued: boolean
-  patient: boolean
   memory: LoginLook['memory']
 }
 
@@ -70,22 +68,20 @@ export class Watches {
     const same = this.#hub.sameSession()
     const now = Date.now()
     const watch: Running = {
-      ...{
-        id,
-        mode,
-        window,
-        platform,
-        stop,
-        began: now,
-        end: now + LIMITS[mode],
-        asked: new Set(),
-        last: '',
-        said: '',
-      },
-      ...{ rescued: false, patient: false, memory: {}, verification: false },
+      id,
+      mode,
+      window,
+      platform,
+      stop,
       closes: mode === 'login' || window.purpose === 'check',
       current: () => this.#running.get(id) === watch && !window.closed && same() && accounts.has(id),
-      over: new Promise(resolve => stop.signal.addEventListener('abort', () => resolve())),
+      over: once(stop.signal, 'abort'),
+      began: now,
+      end: now + LIMITS[mode],
+      done: new Set(),
+      memory: {},
+      last: '',
+      said: '',
     }
     this.#running.set(id, watch)
     const passing = loginStatus === 'checking' || loginStatus === 'logging_in'
@@ -154,19 +150,18 @@ export class Watches {
     const { id, window } = watch
     switch (decision.next) {
       case 'confirm':
-        if (await completeProfile(this.#hub, watch, identity)) await this.complete(watch)
-        else if (watch.current()) this.stop(id)
+        if (!(await completeProfile(this.#hub, watch, identity))) return false // the page went on: look at the next one
+        await this.complete(watch)
         return true
       case 'lost':
         this.#lost(id, decision.message)
         await this.complete(watch)
         return true
       case 'ask': {
-        if (watch.asked.has(decision.about)) return false
-        watch.asked.add(decision.about)
+        if (watch.done.has(decision.about)) return false
+        watch.done.add(decision.about)
         watch.end = Date.now() + TEN_MINUTES
-        watch.verification ||= decision.about === 'verification'
-        const previousLoginStatus = watch.verification ? 'not_logged_in' : undefined
+        const previousLoginStatus = decision.about === 'verification' ? 'not_logged_in' : undefined
         this.#say(watch, decision.message, { previousLoginStatus, checkedAt: Date.now() })
         await window.show()
         return false
@@ -192,14 +187,14 @@ export class Watches {
   /** Leads on a page that hangs after the login has succeeded. */
   async #rescue(watch: Running, identity: AccountIdentity): Promise<boolean> {
     const { rescue } = logins[watch.platform]
-    if (!rescue || watch.rescued) return false
+    if (!rescue || watch.done.has('rescue')) return false
     const { settings, windows } = this.#hub
     const { id, window, memory } = watch
     const request = (url: string) => windows.request(id, url, { signal: AbortSignal.timeout(5000), limit: 65_536 })
     const look = { window, identity, settings, memory, request, now: Date.now() }
     const address = await rescue.address(look).catch(() => undefined)
     if (!address || !watch.current()) return false
-    watch.rescued = true
+    watch.done.add('rescue')
     this.#say(watch, rescue.message)
     await window.navigate(address, { force: true })
     return true
@@ -207,24 +202,25 @@ export class Watches {
 
   /** 快手's own page can take minutes until it is there. */
   async #allowTime(watch: Running, identity: AccountIdentity): Promise<void> {
-    const { window, patient } = watch
+    const { window, done } = watch
     const atProfile = window.url.startsWith(addresses(this.#hub.settings).kuaishou.check)
-    if (patient || !atProfile || identity.loggedIn || identity.loggedOut) return
+    if (done.has('patience') || !atProfile || identity.loggedIn || identity.loggedOut) return
     if (identity.issue || identity.verificationRequired || window.broken) return
     type Page = ReturnType<PageScripts['kuaishouPage']>
     const page = await window.call<Page>('kuaishouPage', null, { readOnly: true }).catch(() => undefined)
     if (!page || page.loaded || !watch.current()) return
-    watch.patient = true
+    done.add('patience')
     watch.end = watch.began + SLOW_PAGE
     this.#say(watch, '快手后台加载较慢，正在后台等待账号资料')
   }
 
   async #late(watch: Running): Promise<void> {
-    const { id, issue, verification, window } = watch
-    const status = verification ? 'not_logged_in' : 'unknown'
+    const { id, issue, done, window } = watch
+    const status = done.has('verification') ? 'not_logged_in' : 'unknown'
     const reasons = { rate_limited: '平台提示访问频繁，请稍后再试', network_error: '平台网络异常，请稍后再试' }
     const loginMessage = reasons[issue as keyof typeof reasons] ?? '暂未能确认登录状态，请稍后检测'
-    this.#hub.accounts.updateSession(id, { loginStatus: status, previousLoginStatus: status, loginMessage })
+    if (this.#isOpen(id))
+      this.#hub.accounts.updateSession(id, { loginStatus: status, previousLoginStatus: status, loginMessage })
     // What the user still looks at stays open.
     if (window.shown) this.stop(id)
     else await this.complete(watch)
@@ -237,11 +233,17 @@ export class Watches {
     if (same() && this.#hub.accounts.has(watch.id)) this.#restore(watch.id, '检测未完成，已保留最近状态')
   }
 
+  /** Nobody has said yet whether the account is logged in. */
+  #isOpen(id: string): boolean {
+    const { loginStatus } = this.#hub.accounts.row(id)
+    return loginStatus === 'logging_in' || loginStatus === 'checking'
+  }
+
   /** Gives back the state from before a login or check that came to nothing. */
   #restore(id: string, kept: string): void {
     const { accounts } = this.#hub
-    const { loginStatus, previousLoginStatus, pending } = accounts.row(id)
-    if (loginStatus !== 'logging_in' && loginStatus !== 'checking') return
+    if (!this.#isOpen(id)) return
+    const { previousLoginStatus, pending } = accounts.row(id)
     const loginMessage = pending ? '扫码已取消，尚未添加账号' : kept
     accounts.updateSession(id, { loginStatus: previousLoginStatus || 'unknown', loginMessage })
   }

@@ -29,14 +29,13 @@ export async function fillText(run: PublishRun, page: PublishPage): Promise<stri
 }
 
 /** Puts the caret into the editor, with all of its text selected. */
-async function selectText(run: PublishRun, page: PublishPage): Promise<void> {
-  await probe(run)
+async function selectText(page: PublishPage): Promise<void> {
   await call(page, 'focusPageDescription')
   await page.press('SelectAll')
 }
 
 async function typeBody(run: PublishRun, page: PublishPage, body: string): Promise<boolean> {
-  await selectText(run, page)
+  await selectText(page)
   await pause(run, 150)
   await (body ? page.type(body) : page.press('Backspace'))
   // The editor may still write its own text once more.
@@ -50,7 +49,7 @@ async function typeBody(run: PublishRun, page: PublishPage, body: string): Promi
 
 async function typeTopic(run: PublishRun, page: PublishPage, topic: string): Promise<boolean> {
   const isTaken = async () => (await probe(run)).topics.includes(topic)
-  await selectText(run, page)
+  await selectText(page)
   await page.press('ArrowRight')
   await pause(run, 100)
   await page.type(` #${topic}`)

@@ -3,6 +3,7 @@ import { all, isDisabled, only } from './elements.ts'
 // A look at the page marks each control that is there exactly once. Every later step addresses it by its mark only.
 
 export function mark(name: string, elements: HTMLElement[], value = 'true'): HTMLElement | undefined {
+  for (const old of all(`[${name}="${value}"]`)) old.removeAttribute(name)
   const element = only(elements)
   element?.setAttribute(name, value)
   return element
@@ -14,9 +15,9 @@ export function clearMarks(names: readonly string[]): void {
 
 export const marked = (name: string, value = 'true'): HTMLElement | undefined => only(all(`[${name}="${value}"]`))
 
-/** Clicks a marked control, unless it has changed meanwhile. */
-export function clickMarked(name: string, changed: string): void {
-  const control = marked(name)
+/** Clicks the one control that there has to be. */
+export function clickOnly(controls: HTMLElement[], changed: string): void {
+  const control = only(controls)
   if (!control || isDisabled(control)) throw new Error(changed)
   control.click()
 }

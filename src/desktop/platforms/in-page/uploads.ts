@@ -11,7 +11,7 @@ export interface UploadTask extends UploadTaskStatus {
 export type Send = (file: File, progress: (percent: unknown) => void, task: UploadTask) => Promise<unknown>
 
 /** The input into which a file of this kind is put, as a user's choice would be. */
-export function fileInput(id: string): string {
+export function uploadInput(id: string): string {
   if (!document.getElementById(id)) {
     const input = Object.assign(document.createElement('input'), { id, type: 'file', hidden: true })
     document.body.append(input)

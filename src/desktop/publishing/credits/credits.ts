@@ -31,6 +31,8 @@ interface Context extends Scope {
 }
 
 const coded = (message: string, code: string) => Object.assign(new Error(message), { code })
+/** No answer has come at all: the account client tells why as the cause. */
+const isUnreachable = (error: unknown) => (error as Error).cause !== undefined
 const codeOf = (error: unknown) => (error as { code?: string }).code ?? ''
 
 /**
@@ -243,8 +245,8 @@ export class PublishCredits {
           if (all[delivery_id]!.desired?.action === action) all[delivery_id]!.desired = null
         })
         this.#apply([hold])
-      } catch {
-        // Its intent stays; the others are told theirs.
+      } catch (error) {
+        if (isUnreachable(error)) return // nor would the others be heard
       }
     }
   }
@@ -265,15 +267,19 @@ export class PublishCredits {
       if (batch.ids.some(id => deliveries.has(id))) this.#setPhase(batch.id, 'committed')
       else await this.#abandon(scope, batch)
     }
+    let isReachable = true
     for (const delivery of deliveries.values()) {
       const item = this.#file.value.items[delivery.id]
       if (delivery.billing?.version !== 1 || !item || !this.#owns(scope, item) || isFinal(item)) continue
       if (item.status === 'released' && delivery.status === 'canceled') continue
-      await this.#query(scope, delivery.id).catch(() => {})
+      if (isReachable)
+        await this.#query(scope, delivery.id).catch(error => {
+          isReachable = !isUnreachable(error)
+        })
       const known = this.#file.value.items[delivery.id]!
       this.#change(delivery.id, { desired: nextIntent(known, intentOf(delivery, known)) })
     }
-    await this.#flush(scope, this.#items(scope))
+    if (isReachable) await this.#flush(scope, this.#items(scope))
   }
 
   /** Gives back what was held for deliveries that were never written. */

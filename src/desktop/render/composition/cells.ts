@@ -106,13 +106,11 @@ export function drawCells(stage: Stage, drawn: Cells): Drawn {
     if (next !== undefined && next > first + length && next < until) {
       said.push({ target: `${target}>.calm>.later`, to: { opacity: 1 }, at: first + length })
       said.push({ target: `${target}>.calm>.waits`, to: { opacity: cell.waits ? 0 : 1 }, at: first + length })
-      said.push({
-        target: loud,
-        to: { x: outside(frame, past) },
-        at: next - 0.1,
-        duration: 0.55 * pace,
-        ease: 'power3.inOut',
-      })
+      const gone = next - 0.1 + 0.55 * pace
+      said.push(
+        { target: loud, to: { x: outside(frame, past) }, at: next - 0.1, duration: 0.55 * pace, ease: 'power3.inOut' },
+        { target: loud, to: { opacity: 0 }, at: gone }, // its tile may still move
+      )
     }
     return [comes, ...said, ...gone]
   })

@@ -1,6 +1,6 @@
+import type { Head } from '../../../shared/face/head.ts'
 import type { RenderPlan } from '../../../shared/video/render-plan.ts'
 import type { SubtitlePreset } from '../../../shared/video/subtitle-types.ts'
-import type { Face } from './grid.ts'
 
 /** A plan as it is composed: with what only this one document needs. */
 export interface CompositionPlan extends RenderPlan {
@@ -14,6 +14,6 @@ export interface CompositionRequest {
   width: number
   height: number
   preset?: SubtitlePreset // no captions without one
-  face?: Face // where the presenter's face stands in the talk
+  head?: Head // where the talk has the presenter's
   musicVolume?: number // up to 0.5
 }

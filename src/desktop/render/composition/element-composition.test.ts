@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { Head } from '../../../shared/face/head.ts'
 import type { MaterialInsert, StoryboardScene, VisualAsset } from '../../../shared/video/render-plan.ts'
 import { presets } from '../../../shared/video/subtitle-styles.ts'
 import { normalizeVisualElements } from '../../../shared/video/visual-elements.ts'
@@ -7,7 +8,7 @@ import type { CompositionPlan } from './composition-plan.ts'
 import type { Block, Step } from './document.ts'
 import { elementComposition } from './element-composition.ts'
 import { type Box, bottomOf, overlap, rightOf } from './geometry.ts'
-import { type Face, gridOf } from './grid.ts'
+import { gridOf } from './grid.ts'
 import { focusWindow } from './material-focus.ts'
 import { chooseMaterialStyle, chooseMotion } from './option-choice.ts'
 
@@ -69,7 +70,7 @@ const FRAMES = [
 ] as const
 
 test('strips keep clear of the face wherever it is, of the subtitles and of each other', () => {
-  const faces: (Face | undefined)[] = [
+  const faces: (Head | undefined)[] = [
     undefined,
     { x: 0.5, y: 0.55, width: 0.5, height: 0.4 }, // low and large
     { x: 0.25, y: 0.4, width: 0.2, height: 0.3 }, // at the side
@@ -78,7 +79,8 @@ test('strips keep clear of the face wherever it is, of the subtitles and of each
   ]
   for (const [width, height] of FRAMES)
     for (const face of faces) {
-      const { heading, words, face: head, floor, window } = gridOf({ width, height }, 0.85 * height, face)
+      const { heading, words, face: whole, floor, window } = gridOf({ width, height }, 0.85 * height, face)
+      const head = { ...whole, top: whole.top + 0.2 * whole.height, height: 0.8 * whole.height } // without the hair
       const where = JSON.stringify({ width, height, face })
       assert.ok(!overlap(heading, words) && !overlap(heading, head) && !overlap(words, head), where)
       for (const box of [heading, words]) {
@@ -178,9 +180,9 @@ test('where nothing new is shown, the picture cuts nearer to the face', () => {
     .filter(({ target }) => target === '#main-video')
     .map(({ at, to, duration }) => [at, to.scale, duration])
   assert.deepEqual(cuts, [
-    [4, 1.09, undefined],
+    [4, 1.1, undefined],
     [8, 1, undefined],
-    [12, 1.09, undefined],
+    [12, 1.1, undefined],
   ])
 })
 
@@ -224,7 +226,7 @@ test('options are taken by meaning, else by turns', () => {
   assert.equal(chooseMotion(selection, 0, 'material', detail), 'focus')
   assert.deepEqual(
     [0, 1].map(turn => chooseMotion(selection, turn, 'material')),
-    ['pan', 'focus'],
+    ['pan', 'fade'],
   )
   const custom = normalizeVisualElements({ motionMode: 'custom', motionChoices: ['word', 'slide', 'push'] })
   assert.deepEqual([chooseMotion(custom, 0, 'text'), chooseMotion(custom, 0, 'caption')], ['word', 'slide'])

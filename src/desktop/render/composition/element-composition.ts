@@ -30,7 +30,7 @@ export function elementComposition({
   width,
   height,
   preset,
-  face,
+  head,
   musicVolume = 0,
 }: CompositionRequest): Composition {
   const selection = plan.visualElements!
@@ -44,7 +44,7 @@ export function elementComposition({
     theme,
     frame,
     unit,
-    grid: gridOf(frame, subtitles, face),
+    grid: gridOf(frame, subtitles, head),
     pace: PACE[selection.pace],
     preset,
     captions: preset && selection.information.includes('subtitles') ? displayCues(plan) : [],
@@ -137,7 +137,7 @@ function openingTitle(stage: Stage, scenes: PlottedScene[]): Drawn {
     start: 0,
     end,
     motion,
-    opens: true,
+    opens: selection.motionMode === 'smart', // a motion of the user's own choice is shown from the start
     top: early,
   })
 }

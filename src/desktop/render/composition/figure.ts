@@ -12,17 +12,14 @@ import type { Stage } from './stage.ts'
 /** One number as wide as the frame: a loud twin of all of it is uncovered from below as far as the number says. */
 export function drawFigure(
   stage: Stage,
-  { figure = '', items }: Message,
+  message: Message,
   { id, kind, start, leaves, until, motion, attributes, counts }: Omit<Cells, 'cells'> & { counts: boolean },
 ): Drawn {
+  const { figure = '' } = message
   const { grid, pace, frame, unit } = stage
   const { side, shape, floor } = grid
   const wide = shape === 'wide'
   const share = shareOf(figure)
-  const about = items
-    .slice(1)
-    .map(({ text }) => text)
-    .join('、')
   const upper: Box = wide
     ? { left: side, top: 0.1 * frame.height, width: frame.width / 2 - side, height: 0.5 * frame.height }
     : { left: side, top: 0.08 * frame.height, width: frame.width - 2 * side, height: 0.33 * frame.height }
@@ -35,10 +32,16 @@ export function drawFigure(
       }
     : { left: side, top: 0.43 * frame.height, width: upper.width, height: floor - 0.43 * frame.height }
   const size = Math.min(90 * unit, upper.height / 0.95, upper.width / Math.max(1, 0.94 * widthOf(figure)))
-  const told = setText({ text: about, box: lower, most: 26 }, grid, true)
-  const said = told.lines.map(({ text, size }) =>
-    element('div', { class: 'line', style: `font-size:${size.toFixed(2)}px` }, text),
-  )
+  const told = aboutFigure(message, start, until).map(({ text, at }) => {
+    const { box, lines } = setText({ text, box: lower, most: 26 }, grid, true)
+    const said = lines.map(({ text, size }) =>
+      element('div', { class: 'line', style: `font-size:${size.toFixed(2)}px` }, text),
+    )
+    return {
+      at,
+      element: element('div', { class: 'about', 'data-story-text': '', style: inlineStyle({ ...box }) }, said),
+    }
+  })
   const twin = (ground: string) =>
     element(
       'div',
@@ -52,11 +55,10 @@ export function drawFigure(
         },
         element('span', {}, figure),
       ),
-      element('div', { class: 'about', 'data-story-text': '', style: inlineStyle({ ...told.box }) }, said),
+      told.map(about => about.element),
     )
   const target = `#${id}`
   const at = start + (start ? 0.05 : 0)
-  const toldAt = Math.min(until - 0.8, Math.max(at + 0.3, (items[1]?.at ?? at) - 0.06))
   const both = (part: string) => `${target} ${part}`
   const rises = start + 0.45 * pace
   const steps: Step[] = [
@@ -73,7 +75,12 @@ export function drawFigure(
       duration: Math.min(1.2 * pace, (until - rises) / 2),
       ease: 'power3.out',
     },
-    arrive({ target: both('.about'), at: toldAt, duration: 0.55 * pace, frame }),
+    ...told.flatMap((about, k): Step[] => {
+      const moved = { target: both(`.about:nth-child(${k + 2})`), duration: 0.55 * pace, frame }
+      const next = told[k + 1]
+      const comes = arrive({ ...moved, at: about.at })
+      return next ? [comes, leave({ ...moved, at: next.at - 0.1, edge: 'right' }, 'power3.inOut')] : [comes]
+    }),
   ]
   if (leaves !== undefined)
     steps.push(leave({ target: `${target}>.measure`, at: leaves, duration: 0.35 * pace, frame }))
@@ -84,6 +91,19 @@ export function drawFigure(
     steps,
     counts: counts ? countsOf(figure, both('.figure span'), rises, Math.min(1, until - rises)) : [],
   }
+}
+
+const READ = 0.9 // seconds
+
+/** What stands below a figure: the heading until more is said, then all that has been said so far. */
+function aboutFigure({ heading, items }: Message, start: number, until: number): Message['items'] {
+  const parts = items.slice(1)
+  const said = parts.map(({ at }, k) => {
+    const text = parts.slice(0, k + 1).map(part => part.text)
+    return { text: text.join('、'), at: Math.max(at - 0.06, start + 0.35) }
+  })
+  const all = heading ? [{ text: heading, at: start + 0.35 }, ...said] : said
+  return all.filter(({ at }, k) => (all[k + 1]?.at ?? until) - at > READ || k === all.length - 1)
 }
 
 /** A figure rises to its value where that motion is among the choices. */

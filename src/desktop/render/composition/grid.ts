@@ -1,14 +1,7 @@
+import type { Head } from '../../../shared/face/head.ts'
 import { type Box, bottomOf, rightOf, type Size, unitOf } from './geometry.ts'
 
 // Where texts stand in a frame: around the face of whoever speaks, or beside the round window.
-
-/** The whole head of the presenter in the talk, by its middle and its size in fractions of the picture. */
-export interface Face {
-  x: number
-  y: number
-  width: number
-  height: number
-}
 
 export type Shape = 'upright' | 'square' | 'wide'
 export type Edge = 'left' | 'right'
@@ -32,20 +25,23 @@ export interface Grid {
   body: Box
 }
 
-const USUAL: Record<Shape, Face> = {
+const USUAL: Record<Shape, Head> = {
   upright: { x: 0.5, y: 0.41, width: 0.36, height: 0.3 },
   square: { x: 0.5, y: 0.34, width: 0.34, height: 0.46 },
   wide: { x: 0.5, y: 0.33, width: 0.16, height: 0.4 },
 }
 
-/** Now and then the picture comes so much nearer to the face. */
-export const NEARER = 1.09
+/** Now and then the picture comes so much nearer to the face. Its sides stay whole numbers of pixels. */
+export const NEARER = 1.1
+
+/** So much of a head is hair and air, over which a strip may lie. */
+const HAIR = 0.12
 
 const shapeOf = ({ width, height }: Size): Shape =>
   height > 1.2 * width ? 'upright' : width > 1.2 * height ? 'wide' : 'square'
 
 /** `subtitles` is the upper edge of those at the usual place. */
-export function gridOf(frame: Size, subtitles: number, face?: Face): Grid {
+export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
   const { width, height } = frame
   const unit = unitOf(frame)
   const shape = shapeOf(frame)
@@ -68,7 +64,7 @@ export function gridOf(frame: Size, subtitles: number, face?: Face): Grid {
   }
 }
 
-function headBox({ x, y, width, height }: Face, frame: Size): Box {
+function headBox({ x, y, width, height }: Head, frame: Size): Box {
   const [across, down] = [width * frame.width, height * frame.height]
   return { left: x * frame.width - across / 2, top: y * frame.height - down / 2, width: across, height: down }
 }
@@ -100,13 +96,13 @@ function aboveAndBelow(head: Box, frame: Size, unit: number, floor: number): Pla
   const highest = (upright ? 0.045 : 0.035) * height
   const lowest = floor - 0.5 * unit
   const chin = Math.max((upright ? 0.585 : 0.62) * height, Math.min(bottomOf(face), 0.95 * height))
-  const above = face.top - highest
+  const above = face.top + HAIR * face.height - highest
   const below = lowest - chin
   const usual = Math.min(above, (upright ? 0.115 : 0.09) * height)
   if (below >= 12 * unit && usual >= 5 * unit)
     return { heading: place(highest, highest + usual), words: place(chin, lowest) }
   // A low or very large face leaves room on one side only: both stand there.
-  const [top, bottom] = below >= above ? [chin, lowest] : [highest, face.top]
+  const [top, bottom] = below >= above ? [chin, lowest] : [highest, highest + above]
   const room = Math.max(12 * unit, bottom - top)
   const from = below >= above ? lowest - room : highest
   return { heading: place(from, from + 0.28 * room), words: place(from + 0.3 * room, from + room) }

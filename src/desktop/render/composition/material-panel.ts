@@ -29,6 +29,8 @@ function material({ insert, position, end }: Panel): Element {
   return element('video', { class: 'clip asset', ...attributes })
 }
 
+const MOVING: Motion[] = ['pan', 'parallax', 'focus']
+
 const slides = ({ insert, gallery, style }: Panel): string[] =>
   style === 'gallery' ? gallery.slice(0, Math.max(1, Math.floor((insert.end - insert.start) / 2.2))) : []
 
@@ -67,6 +69,9 @@ export function animate(panel: Panel): Step[] {
   })
   if (style === 'gallery') return galleryTurns(panel)
   const steps: Step[] = style === 'zoom' ? [drift({ scale: 1 }, { scale: 1.18 })] : []
+  // A picture that nothing moves comes nearer once, in a cut.
+  if (style !== 'zoom' && !MOVING.includes(motion) && insert.kind === 'image' && length > 3.5)
+    steps.push({ target: asset, to: { scale: 1.12 }, at: at + 0.55 * length })
   if (style !== 'zoom' && motion === 'pan')
     steps.push(drift({ xPercent: -1.5, scale: 1.04 }, { xPercent: 1.5, scale: 1.04 }))
   if (style !== 'zoom' && motion === 'parallax')

@@ -21,6 +21,10 @@ export interface MaterialTexts {
   start: number
 }
 
+/** Notes that would get too small stay away; they are spoken anyway. */
+const roomy = (notes: Message['items'], height: number, { unit }: Grid): Message['items'] =>
+  height >= 8.5 * unit * notes.length ? notes : []
+
 /** So much of a picture must be left for it to fill its place. */
 const LEFT = 0.74
 
@@ -46,7 +50,7 @@ function fill(
   area: Box,
   whole: Box,
   picture: Partial<Size> | undefined,
-  { heading, notes, start }: MaterialTexts,
+  { heading, notes: all, start }: MaterialTexts,
   grid: Grid,
 ): MaterialPlace {
   const shape = picture?.width && picture.height ? picture.height / picture.width : whole.height / whole.width
@@ -54,6 +58,8 @@ function fill(
   if (Math.min(shape / ratio, ratio / shape) > LEFT) return { room: whole, crop: true, cells: [] }
   if (!heading) return { room: whole, crop: false, cells: [] }
   const cells = [ground(whole)]
+  const notes =
+    shape < ratio ? roomy(all, 0.55 * (area.height - area.width * shape), grid) : roomy(all, 0.55 * area.height, grid)
   if (shape < ratio) {
     const height = area.width * shape
     const rest = area.height - height
@@ -85,8 +91,13 @@ function fill(
 }
 
 /** A print that lies on the stage, with the heading and notes around it. */
-function card(picture: Partial<Size> | undefined, { heading, notes, start }: MaterialTexts, grid: Grid): MaterialPlace {
+function card(
+  picture: Partial<Size> | undefined,
+  { heading, notes: all, start }: MaterialTexts,
+  grid: Grid,
+): MaterialPlace {
   const { frame, floor, unit, side, shape } = grid
+  const notes = roomy(all, (shape === 'wide' ? 0.58 : 0.21) * frame.height, grid)
   const whole = { left: 0, top: 0, ...frame }
   if (shape === 'wide') {
     const left = { left: 0, top: 0, width: 0.6 * frame.width, height: floor }

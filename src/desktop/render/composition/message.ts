@@ -22,11 +22,21 @@ const ROWS: Record<string, Pick<Message, 'mark' | 'flows'>> = {
   features: { mark: 'tick' },
 }
 
-export function messageOfScene({ type, heading, items, itemStarts, start, end }: StoryboardScene): Message {
-  const said = items.map((text, k) => ({
-    text,
-    at: itemStarts[k] ?? start + ((k + 0.4) * (end - start)) / (items.length + 0.4),
-  }))
+const APART = 0.45 // seconds between things that are said at once
+
+/** What a scene lists, each with the moment at which it is said. */
+export function itemsOf({ items, itemStarts, start, end }: StoryboardScene): Message['items'] {
+  let last = Number.NEGATIVE_INFINITY
+  return items.map((text, k) => {
+    const at = itemStarts[k] ?? start + ((k + 0.4) * (end - start)) / (items.length + 0.4)
+    last = Math.max(at, last + APART)
+    return { text, at: last }
+  })
+}
+
+export function messageOfScene(scene: StoryboardScene): Message {
+  const { type, heading, items } = scene
+  const said = itemsOf(scene)
   if (type === 'price' && widthOf(items[0]!) <= LONGEST_FIGURE)
     return { kind: 'figure', heading, figure: items[0], items: said }
   if (type === 'comparison' && items.length === 2) return { kind: 'sides', heading, items: said }

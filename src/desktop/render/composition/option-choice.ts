@@ -41,7 +41,7 @@ export type BlockKind = 'text' | 'material' | 'caption'
 
 const SMART_MOTIONS: Record<BlockKind, Motion[]> = {
   caption: ['fade'],
-  material: ['pan', 'parallax', 'reveal', 'frame', 'focus', 'slide', 'zoom', 'fade'],
+  material: ['slide', 'reveal', 'frame', 'wipe', 'zoom', 'pan', 'parallax', 'fade'],
   text: ['slide', 'push', 'reveal', 'wipe', 'stack', 'zoom', 'line', 'fade'],
 }
 const TEXT_MOTIONS: Motion[] = ['typewriter', 'word', 'number', 'line']

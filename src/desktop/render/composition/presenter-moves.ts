@@ -23,7 +23,8 @@ export const middleOf = ({ left, top, width, height }: Box) => ({ x: left + widt
 function whole({ grid: { face, frame } }: Stage, scale = 1): Place {
   const { x, y } = middleOf(face)
   const radius = 1.02 * Math.hypot(Math.max(x, frame.width - x), Math.max(y, frame.height - y))
-  return { x: x * (1 - scale), y: y * (1 - scale), scale, radius }
+  const shift = (middle: number) => 2 * Math.round((middle * (1 - scale)) / 2)
+  return { x: shift(x), y: shift(y), scale, radius }
 }
 
 function round({ grid: { face, frame, window } }: Stage): Place {

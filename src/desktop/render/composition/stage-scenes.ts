@@ -43,13 +43,19 @@ export function drawStageScene(
   }
   if (message.kind === 'words') return drawPoster(stage, heading, common, position % 2 ? 'calm' : 'deep')
   const begins = (items[0]?.at ?? start) - 0.5
-  if (!heading || begins - start < ALONE) return drawMessage(stage, message, { ...common, counts })
+  if (!heading || begins - start < ALONE) return drawMessage(stage, atOnce(message, start), { ...common, counts })
   const lead = { ...common, id: `${id}-lead`, leaves: undefined, until: begins + pace }
   return join([
     drawPoster(stage, heading, lead, 'deep'),
     drawMessage(stage, message, { ...common, start: begins, counts }),
   ])
 }
+
+/** Of two sides the first is there from the start: two question marks would say nothing. */
+const atOnce = (message: Message, start: number): Message =>
+  message.kind === 'sides'
+    ? { ...message, items: message.items.map((item, k) => (k ? item : { ...item, at: Math.min(item.at, start) })) }
+    : message
 
 type Common = Omit<Cells, 'cells'>
 

@@ -1,4 +1,5 @@
 import type { Material } from '../../../shared/library/library.ts'
+import { applyElementPace } from '../../../shared/video/element-pace.ts'
 import type { MaterialInsert, PlanCue, PlanGraphic, RenderPlan } from '../../../shared/video/render-plan.ts'
 import { normalizeVisualElements, type VisualElementSelection } from '../../../shared/video/visual-elements.ts'
 import { resolveVisualTheme } from '../../../shared/video/visual-theme.ts'
@@ -30,7 +31,7 @@ export interface Sample {
 
 const GRAPHICS = ['numbers', 'steps', 'comparison', 'chapter']
 
-export function samplePlan(sample: Sample): RenderPlan {
+function samplePlan(sample: Sample): RenderPlan {
   const { selection, key, value, example, materials } = sample
   const mark = example?.emphasis[0]
   const offset = mark?.start ?? 0
@@ -62,6 +63,14 @@ export function samplePlan(sample: Sample): RenderPlan {
     sourceOffset: offset,
     gallerySources: sample.pictures.slice(0, 3),
   }
+}
+
+/** The sample at the chosen pace. What it is there to show stays, however soon it comes. */
+export function pacedSample(sample: Sample): RenderPlan {
+  const plan = samplePlan(sample)
+  const { emphasis, graphics } = plan
+  const keywords = sample.key === 'information' && sample.value === 'keywords'
+  return { ...applyElementPace(plan, sample.selection), graphics, ...(keywords && { emphasis }) }
 }
 
 function cuesWithin(cues: PlanCue[] | undefined, offset: number, duration: number): PlanCue[] | undefined {

@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import type { Material } from '../../../shared/library/library.ts'
 import type { MaterialInsert, RenderPlan } from '../../../shared/video/render-plan.ts'
 import { createDefaultVisualElements } from '../../../shared/video/visual-elements.ts'
-import { type Sample, samplePlan, withOption } from './option-sample.ts'
+import { pacedSample, type Sample, withOption } from './option-sample.ts'
 import { externalizePreviewScripts, previewHTML } from './style-preview.ts'
 
 const cue = (start: number, end: number, text: string) => ({ start, end, text, sentenceIndex: 0 })
@@ -45,7 +45,7 @@ test('a preview is the beginning of the video, with addresses for files', () => 
 test('an option is shown on what the presenter says', () => {
   const asset = { id: 'm', kind: '图片', duration: 5 } as Material
   const sample = (key: string, value: string, change: Partial<Sample> = {}): RenderPlan =>
-    samplePlan({
+    pacedSample({
       selection: withOption(createDefaultVisualElements(), key, value),
       ...{ key, value, talkDuration: 20, script: '没有数字的一句话', materials: [asset], pictures: [], ...change },
     })
@@ -55,7 +55,8 @@ test('an option is shown on what the presenter says', () => {
     ['', 4, '没有数字的一句话', 0.6],
   )
   const steps = sample('information', 'steps')
-  assert.deepEqual([steps.inserts.length, steps.graphics![0]!.text], [0, steps.title])
+  assert.deepEqual([steps.inserts.length, steps.graphics![0]!.text], [0, '没有数字的一句话'])
+  assert.equal(sample('information', 'keywords').emphasis.length, 1)
   assert.equal(sample('motion', 'number').graphics![0]!.number, '100')
 
   const mark = { cueIndex: 1, keyword: '三成', start: 12.5, end: 15 }

@@ -3,7 +3,6 @@ import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { creationOf } from '../../../shared/tasks/links.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
-import { applyElementPace } from '../../../shared/video/element-pace.ts'
 import { enabled } from '../../../shared/video/generated-motion.ts'
 import type { OptionPreviewRequest, RenderConfig, StylePreview } from '../../../shared/video/render-config.ts'
 import { visualElementGroups } from '../../../shared/video/visual-elements.ts'
@@ -13,9 +12,10 @@ import type { Engine } from '../../tasks/engine.ts'
 import { preparePackaging } from '../compose.ts'
 import { animationLibrary, posterFont } from '../composition/document.ts'
 import { usable } from '../materials.ts'
+import { presenterHead } from '../presenter-head.ts'
 import { captionPresets, findSpeech, presentPlan } from '../sources.ts'
 import { musicFactor, musicFileId } from '../staging.ts'
-import { type Sample, samplePlan, withOption } from './option-sample.ts'
+import { pacedSample, type Sample, withOption } from './option-sample.ts'
 import { externalizePreviewScripts, PREVIEW_SECONDS, previewHTML } from './style-preview.ts'
 
 // Live previews of a whole style, and of what a single option does to the user's own talk.
@@ -55,10 +55,11 @@ export async function previewStyle(engine: Engine, config: RenderConfig): Promis
     sources[`insert-${i}.${kind === 'image' ? 'png' : 'mp4'}`] = engine.url(materialId)
   for (const [i, { id }] of plan.soundEffects!.entries()) sources[`effect-${i}.mp3`] = engine.url(id)
   if (payload.musicId) sources['music.mp3'] = engine.url(musicFileId(payload.musicId))
+  const head = await presenterHead(engine, talk)
   const width = 432
   const height = Math.round((width * payload.outputFrame.height) / payload.outputFrame.width)
   const preset = captionPresets(engine).find(({ id }) => id === payload.subtitlePreset)
-  const html = previewHTML({ plan, width, height, preset, musicVolume: musicFactor(payload), sources })
+  const html = previewHTML({ plan, width, height, preset, musicVolume: musicFactor(payload), sources, head })
   const duration = Math.min(PREVIEW_SECONDS, plan.duration)
   return { id: task.id, html: await externalized(engine, task, html), plan, duration, width, height }
 }
@@ -93,7 +94,7 @@ export async function previewOption(engine: Engine, request: OptionPreviewReques
     materials,
     pictures: materials.filter(({ kind }) => kind === '图片').map(({ videoId }) => engine.url(videoId)),
   }
-  const plan = applyElementPace(samplePlan(sample), selection)
+  const plan = pacedSample(sample)
   const sources = talkSources(engine, talk)
   const [first] = plan.inserts
   if (first) sources[`insert-0.${first.kind === 'image' ? 'png' : 'mp4'}`] = engine.url(first.materialId)
@@ -104,6 +105,7 @@ export async function previewOption(engine: Engine, request: OptionPreviewReques
     height: Math.round((360 * h) / w),
     preset: captionPresets(engine).find(({ id }) => id === subtitlePreset),
     musicVolume: 0,
+    head: await presenterHead(engine, talk),
     sources,
     autoplay: true,
     muted: true,

@@ -1,3 +1,4 @@
+import type { Head } from '../../../shared/face/head.ts'
 import { colorThemes } from '../../../shared/video/color-themes.ts'
 import type { RenderPlan } from '../../../shared/video/render-plan.ts'
 import type { SubtitlePreset } from '../../../shared/video/subtitle-types.ts'
@@ -14,6 +15,7 @@ export interface PreviewOptions {
   height: number
   preset?: SubtitlePreset
   musicVolume: number
+  head?: Head // where the talk has the presenter's
   sources: Record<string, string>
   autoplay?: boolean
   muted?: boolean
@@ -42,14 +44,14 @@ export function beginning(plan: RenderPlan, limit: number): RenderPlan {
 }
 
 export function previewHTML(options: PreviewOptions): string {
-  const { plan, width, height, preset, musicVolume, autoplay = false, muted = false, loop = false } = options
+  const { plan, width, height, preset, musicVolume, head, autoplay = false, muted = false, loop = false } = options
   const duration = Math.min(PREVIEW_SECONDS, plan.duration)
   const shown = beginning(plan, duration)
   shown.soundEffects = plan.soundEffects
     ?.filter(({ start }) => start < duration)
     .map(effect => ({ ...effect, duration: Math.min(effect.duration, duration - effect.start) }))
   const sources = { ...options.sources, ...insertSources(plan, shown, options.sources) }
-  const html = compositionHTML({ plan: shown, width, height, preset, musicVolume })
+  const html = compositionHTML({ plan: shown, width, height, preset, musicVolume, head })
   const theme = plan.visualTheme ?? colorThemes.sage!
   const player = playerHTML({ width, height, duration, theme, autoplay, muted, loop })
   return withSources(startAt(html, plan.sourceOffset), sources).replace(

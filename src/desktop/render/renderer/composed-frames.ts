@@ -1,5 +1,5 @@
 import type { RenderPage } from '../render-host.ts'
-import { Drawing, holds } from './drawing.ts'
+import { Drawing, holds, type Surface } from './drawing.ts'
 import { readLayers } from './page/layers.ts'
 import { addLooks } from './page/looks.ts'
 import { addPlaces } from './page/places.ts'
@@ -13,13 +13,13 @@ import { Unreadable, type Way } from './way.ts'
 const PICTURES_PER_FRAME = 4 // of more, drawing every frame whole is quicker
 
 /** The quick way: every frame is put together from the pictures of the layers, each taken once, and the videos. */
-export const composed: Way = async ({ width, height, films }, pages, projector) => {
+export const composed: Way = async ({ width, height, films, fps }, pages, projector) => {
   const [scene] = await Promise.all(pages.map(readScene))
   const plan = planPictures(scene!)
   if (plan.pictures.length > PICTURES_PER_FRAME * scene!.frames) throw new Unreadable('too much changes in it')
   const drawing = await Drawing.load()
   const supply = new PictureSupply(drawing, plan.pictures, pages)
-  const screenOf = (layer: Layer) => new Screen(drawing, projector, films[layer.film!]!, layer)
+  const screenOf = (layer: Layer) => new Screen(drawing, projector, films[layer.film!]!, layer, fps)
   return {
     frames: composedFrames(scene!, drawing, { shown: plan.shown, supply, screenOf }),
     format: ['-f', 'rawvideo', '-pix_fmt', 'yuv420p', '-s', `${width}x${height}`],
@@ -50,27 +50,29 @@ async function* composedFrames(
   const screens = new Map<number, Screen>()
   const inside = layers.map((_, index) => layers.flatMap(({ parent }, child) => (parent === index ? [child] : [])))
 
-  async function visible(index: number, frame: number): Promise<(Visible & { order: number })[]> {
+  async function visible(index: number, frame: number): Promise<Seen[]> {
     const state = stateAt(layers[index]!, frame)
     if (!state) return []
     const picture = shown.get(state)
     const own = picture && { surface: await supply.surfaceOf(picture), place: placeOf(picture, state) }
     const film = state.film && { surface: screens.get(index)!.surface, place: state.film }
-    const children = []
+    const children: Seen[] = []
     for (const child of inside[index]!) children.push(...(await visible(child, frame)))
-    return [{ ...state, own, film, children: children.sort((a, b) => a.order - b.order) }]
+    const states = [state, ...children.flatMap(child => child.states)]
+    const plays = !!film || children.some(child => child.plays)
+    return [{ ...state, own, film, states, plays, children: children.sort((a, b) => a.order - b.order) }]
   }
 
   const canvas = drawing.surface([0, 0, width, height], true)
+  const ground = new Ground(drawing, canvas)
   const results = [0, 1].map(() => Buffer.alloc((width * height * 3) / 2)) // one is written while the next is made
   for (let frame = 0; frame < frames; frame++) {
     for (const [index, layer] of layers.entries()) {
       if (layer.film === undefined || frame < layer.first - fps || frame >= layer.end) continue
       if (!screens.has(index)) screens.set(index, screenOf(layer))
-      if (frame >= layer.first) await screens.get(index)!.advance()
+      if (frame >= layer.first) await screens.get(index)!.advance(frame)
     }
-    drawing.blank(canvas)
-    for (const page of await visible(0, frame)) paint(drawing, canvas, uncovered(page, canvas.area))
+    for (const page of await visible(0, frame)) ground.paint(uncovered(page, canvas.area))
     const result = results[frame % 2]!
     drawing.copy(canvas, result)
     yield result
@@ -79,8 +81,54 @@ async function* composedFrames(
   }
 }
 
+/** A layer as it shows, with what tells whether it looks as it did a frame before. */
+interface Seen extends Visible {
+  order: number
+  states: State[] // its own and those of all that is in it
+  plays: boolean // a video does, in it
+  children: Seen[]
+}
+
+/** What lies beneath the first video rests most of the time: once it has, it is painted from a copy. */
+class Ground {
+  readonly #drawing: Drawing
+  readonly #canvas: Surface
+  readonly #copy: Surface
+  #copied: State[] = []
+  #last: State[] = []
+
+  constructor(drawing: Drawing, canvas: Surface) {
+    this.#drawing = drawing
+    this.#canvas = canvas
+    this.#copy = drawing.surface(canvas.area, true)
+  }
+
+  paint(page: Seen): void {
+    const [drawing, canvas] = [this.#drawing, this.#canvas]
+    const first = page.children.findIndex(({ plays }) => plays)
+    const beneath = first < 0 ? page.children : page.children.slice(0, first)
+    if (!page.own && !beneath.length) {
+      paint(drawing, canvas, page)
+      return
+    }
+    const states = beneath.flatMap(child => child.states)
+    const same = (others: State[]) => states.length === others.length && states.every((one, i) => one === others[i])
+    if (this.#copied.length && same(this.#copied)) drawing.draw(canvas, this.#copy, canvas.area)
+    else {
+      drawing.blank(canvas)
+      paint(drawing, canvas, { ...page, children: beneath })
+      if (same(this.#last)) {
+        drawing.draw(this.#copy, canvas, canvas.area)
+        this.#copied = states
+      }
+      this.#last = states
+    }
+    if (first >= 0) paint(drawing, canvas, { ...page, own: undefined, children: page.children.slice(first) })
+  }
+}
+
 /** The page without what lies beneath a video that fills the frame. */
-function uncovered(page: Visible, frame: Area): Visible {
+function uncovered(page: Seen, frame: Area): Seen {
   const from = page.children.findLastIndex(({ film, inside, opacity, clip }) => {
     const fills = film && inside && opacity === 1 && !clip
     return fills && holds([...film.place, 0, 0], frame) && holds(inside, frame)

@@ -1,46 +1,112 @@
 import type { Drawing, Surface } from './drawing.ts'
-import type { Film } from './page/stage.ts'
+import type { Film, Span } from './page/stage.ts'
 import type { Projector } from './projector.ts'
 import type { Layer } from './scene.ts'
 
-/** Where a video plays. Its next frame is read while others are put together. */
-export class Screen {
-  readonly surface: Surface
-  readonly #drawing: Drawing
-  readonly #reel: AsyncGenerator<Buffer>
-  #next: Promise<IteratorResult<Buffer>>
+/** Frames through which a video is read at one size. */
+export interface Run extends Span {
+  width: number
+  height: number
+}
 
-  constructor(drawing: Drawing, projector: Projector, film: Film, layer: Layer) {
-    const [width, height] = decodedSize(layer, projector.sizeOf(film))
-    this.surface = drawing.surface([0, 0, width, height], true)
+interface Reading {
+  run: Run
+  surface: Surface
+  reel: AsyncGenerator<Buffer>
+  next: Promise<IteratorResult<Buffer>>
+}
+
+/** Where a video plays. Its next frames are read while others are put together. */
+export class Screen {
+  readonly #drawing: Drawing
+  readonly #projector: Projector
+  readonly #film: Film
+  readonly #fps: number
+  readonly #runs: Run[]
+  readonly #readings: Reading[] = [] // the present one, and the next as soon as it is near
+
+  constructor(drawing: Drawing, projector: Projector, film: Film, layer: Layer, fps: number) {
     this.#drawing = drawing
-    this.#reel = projector.frames(film, width, height)
-    this.#next = this.#read()
+    this.#projector = projector
+    this.#film = film
+    this.#fps = fps
+    this.#runs = runsOf(layer, projector.sizeOf(film), fps)
+    this.#open()
   }
 
-  async advance(): Promise<void> {
-    const { value } = await this.#next
-    this.#drawing.fill(this.surface, value)
-    this.#next = this.#read()
+  get surface(): Surface {
+    return this.#readings[0]!.surface
+  }
+
+  async advance(frame: number): Promise<void> {
+    if (this.#runs.length && frame >= this.#runs[0]!.first - this.#fps) this.#open()
+    if (frame >= this.#readings[0]!.run.end) this.#leave()
+    const reading = this.#readings[0]!
+    const { value } = await reading.next
+    this.#drawing.fill(reading.surface, value)
+    reading.next = read(reading.reel)
   }
 
   close(): void {
-    this.#drawing.release(this.surface)
+    while (this.#readings.length) this.#leave()
   }
 
-  #read(): Promise<IteratorResult<Buffer>> {
-    const next = this.#reel.next()
-    next.catch(() => {}) // only a frame that is needed can fail the render
-    return next
+  #open(): void {
+    const run = this.#runs.shift()!
+    const { first, end, width, height } = run
+    const from = this.#film.from + (first - this.#film.first) / this.#fps
+    const reel = this.#projector.frames({ ...this.#film, first, end, from }, width, height)
+    const surface = this.#drawing.surface([0, 0, width, height], true)
+    this.#readings.push({ run, surface, reel, next: read(reel) })
+  }
+
+  #leave(): void {
+    this.#drawing.release(this.#readings.shift()!.surface)
   }
 }
 
-/** Never larger than it is shown. */
-function decodedSize({ states }: Layer, natural: { width: number; height: number }): [number, number] {
-  const places = states.flatMap(({ film }) => (film ? [film] : []))
-  const side = (size: number, from: 0 | 1) => {
-    const largest = Math.max(0, ...places.map(place => place[from + 2]! - place[from]))
-    return Math.max(2, Math.round(Math.min(size, largest) / 2) * 2)
-  }
-  return [side(natural.width, 0), side(natural.height, 1)]
+function read(reel: AsyncGenerator<Buffer>): Promise<IteratorResult<Buffer>> {
+  const next = reel.next()
+  next.catch(() => {}) // only a frame that is needed can fail the render
+  return next
+}
+
+/**
+ * While it keeps its size, a video is read at just that size: FFmpeg scales it beside us, and less has to be carried.
+ * On the way from one size to another it is read as large as it gets, never larger than it is.
+ */
+export function runsOf({ first, end, states }: Layer, natural: { width: number; height: number }, fps: number): Run[] {
+  const even = (size: number) => Math.max(2, Math.round(size / 2) * 2)
+  const spans = states.flatMap((state, i) => {
+    const span = { first: state.frame, end: states[i + 1]?.frame ?? end }
+    const { film } = state
+    return film ? [{ ...span, width: even(film[2] - film[0]), height: even(film[3] - film[1]) }] : []
+  })
+  const same = (a: Run, b: Run) => a.width === b.width && a.height === b.height
+  const steady = spans.reduce<Run[]>((runs, span) => {
+    const last = runs.at(-1)
+    if (last && same(last, span)) last.end = span.end
+    else runs.push({ ...span })
+    return runs
+  }, [])
+  const rests = (run: Run) => run.end - run.first >= fps
+  const runs = steady.reduce<(Run & { steady: boolean })[]>((all, run) => {
+    const last = all.at(-1)
+    if (rests(run) || !last || last.steady) all.push({ ...run, steady: rests(run) })
+    else
+      Object.assign(last, {
+        end: run.end,
+        width: Math.max(last.width, run.width),
+        height: Math.max(last.height, run.height),
+      })
+    return all
+  }, [])
+  if (!runs.length) return [{ first, end, width: 2, height: 2 }]
+  // What isn't shown in between is passed over at the size of what was.
+  return runs.map(({ width, height, steady }, i) => ({
+    first: i ? runs[i]!.first : first,
+    end: runs[i + 1]?.first ?? end,
+    width: steady ? width : Math.min(width, even(natural.width)),
+    height: steady ? height : Math.min(height, even(natural.height)),
+  }))
 }

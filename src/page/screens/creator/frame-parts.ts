@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { styleMap } from 'lit-html/directives/style-map.js'
 import { icon } from '../../kit/icon-runtime.ts'
 import { type Playing, playerControls } from '../../player/player.ts'
+import { shownIn } from '../../player/subtitles.ts'
 import { chosen, draft } from './draft.ts'
 import { packagingFee, talkFee } from './fees.ts'
 import { percentOf, phaseOf } from './phases.ts'
@@ -87,7 +88,7 @@ export function playerMarkup(preview: Preview): TemplateResult {
 const playing: () => Playing = () => ({
   name: `creator-${creator.creationId}`,
   isLocked: () => isShown() && session().busy === 'final', // the video that is made will take its place
-  subtitles: () => ({ cues: session().plan?.subtitleCues, preset: captionOf() }),
+  subtitles: () => ({ cues: shownIn(session().plan), preset: captionOf() }),
 })
 
 const UNDER_WAY: Partial<Record<CreatorSession['busy'], string>> = {

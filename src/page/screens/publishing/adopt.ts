@@ -70,8 +70,10 @@ function adoptPlatforms(
 }
 
 /** Older drafts have one cover, which counts as the upright one. */
-export const coverOf = ({ coverId, coverIds }: DraftContent, kind: keyof CoverIds): string =>
-  coverIds[kind] || (kind === 'portrait' ? coverId : '')
+export const coverOf = (
+  { coverId, coverIds }: Pick<DraftContent, 'coverId' | 'coverIds'>,
+  kind: keyof CoverIds,
+): string => coverIds[kind] || (kind === 'portrait' ? coverId : '')
 
 export function setCover(draft: DraftContent, kind: keyof CoverIds, id: string): void {
   draft.coverIds = { ...draft.coverIds, [kind]: id }

@@ -1,7 +1,8 @@
 import type { CoverKind, CoverState } from '../../douyin/page-state.ts'
 import { all, innermost, isDisabled, normalized, only, surroundings, textOf, visible } from '../elements.ts'
-import { clickMarked, mark } from '../marks.ts'
+import { clickOnly, mark } from '../marks.ts'
 import { shownPicture } from '../pictures.ts'
+import { platforms } from '../platforms.ts'
 import { imageInputs } from './fields.ts'
 
 // The two covers on the upload page, the editor that opens for each, and the one question that may follow.
@@ -20,7 +21,7 @@ const CONFIRM = /^(完成|确认|确定|保存)$/
 const buttons = (text: RegExp, within: HTMLElement) =>
   visible('button, [role=button]', within).filter(button => text.test(textOf(button)))
 
-export function findCover(kind: CoverKind, domain: string): CoverState {
+export function findCover(kind: CoverKind): CoverState {
   const controls = visible('[class*="coverControl-"]').filter(control => isCaption(control, kind, 50))
   const area = only(innermost(controls.length ? controls : areasOf(kind)))
   if (!area) return { inputCount: 0, pickerCount: 0, preview: '', file: '' }
@@ -31,7 +32,7 @@ export function findCover(kind: CoverKind, domain: string): CoverState {
   return {
     inputCount: inputs.length,
     pickerCount: pickers.length,
-    preview: shownPicture(area, domain),
+    preview: shownPicture(area, platforms.douyin.domain),
     file: input?.files?.[0]?.name ?? '',
   }
 }
@@ -112,11 +113,15 @@ export function findCoverPrompt() {
 }
 
 const CONTROLS = {
-  'picker-portrait': '封面选择入口已变化',
-  'picker-landscape': '封面选择入口已变化',
-  'dialog-confirm': '封面保存控件已变化',
-  'prompt-skip': '封面提示控件已变化',
+  'picker-portrait': { look: () => findCover('portrait'), changed: '封面选择入口已变化' },
+  'picker-landscape': { look: () => findCover('landscape'), changed: '封面选择入口已变化' },
+  'dialog-confirm': { look: findCoverDialog, changed: '封面保存控件已变化' },
+  'prompt-skip': { look: findCoverPrompt, changed: '封面提示控件已变化' },
 }
 
-export const clickCoverControl = (control: keyof typeof CONTROLS): void =>
-  clickMarked(`data-kesto-cover-${control}`, CONTROLS[control])
+/** Looks anew before it clicks: the page may have drawn its controls once more. */
+export function clickCoverControl(control: keyof typeof CONTROLS): void {
+  const { look, changed } = CONTROLS[control]
+  look()
+  clickOnly(all(`[data-kesto-cover-${control}]`), changed)
+}

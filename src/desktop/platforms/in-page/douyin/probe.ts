@@ -29,14 +29,14 @@ const MARKS = [
 ]
 
 /** Looks at the upload page, and marks every control that can be told from all others. */
-export function pageProbe({ domain }: { domain: string }): DouyinPageState {
+export function pageProbe(): DouyinPageState {
   clearMarks(MARKS)
   const [titles, descriptions, videos, buttons] = [titleFields(), descriptionFields(), videoInputs(), publishButtons()]
   mark('data-kesto-title', titles)
   mark('data-kesto-description', descriptions)
   mark('data-kesto-video', videos)
   const button = mark('data-kesto-publish', buttons)
-  const [portrait, landscape] = [findCover('portrait', domain), findCover('landscape', domain)]
+  const [portrait, landscape] = [findCover('portrait'), findCover('landscape')]
   return {
     topics: topicsIn(only(descriptions)),
     login: loginButtons().length > 0 && !titles.length,

@@ -1,4 +1,5 @@
-import { clickMarked } from '../marks.ts'
+import { clickOnly } from '../marks.ts'
+import { publishButtons } from './fields.ts'
 import { showsAftermath, showsSuccess } from './notices.ts'
 
 // The one click that publishes, and the watch that sees what comes of it.
@@ -29,7 +30,7 @@ export function watchPagePublish(id: string): void {
 
 export function clickPublish(id: string): void {
   watchPagePublish(id)
-  clickMarked('data-kesto-publish', '发布按钮已变化')
+  clickOnly(publishButtons(), '发布按钮已变化')
 }
 
 export const publishedId = (): string => {

@@ -3,7 +3,8 @@ import type { BuiltPost, DouyinPost, MediaKind } from '../../douyin/api-records.
 import { apiDraftIssues } from '../../douyin/draft.ts'
 import { answerIn, shortCode, shortMessage } from '../failures.ts'
 import { loaderOf, moduleWith, type PageObject } from '../page-modules.ts'
-import { fileInput, startUpload, statusOf, type UploadTask } from '../uploads.ts'
+import { isAt, platforms } from '../platforms.ts'
+import { startUpload, statusOf, type UploadTask, uploadInput } from '../uploads.ts'
 import { postFields } from './post.ts'
 
 // 抖音's creator page posts through services of its own. These scripts use them from inside the page, so that logins,
@@ -31,7 +32,8 @@ export type DouyinOperations = typeof operations
 type Operation = { op: keyof DouyinOperations } & Partial<PageSession>
 
 export async function douyinApiBridge({ op, ...argument }: Operation): Promise<unknown> {
-  if (!location.pathname.startsWith('/creator-micro/content/')) throw new Error('抖音网页会话不匹配')
+  const here = isAt(platforms.douyin.hosts.creator) && location.pathname.startsWith('/creator-micro/content/')
+  if (!here) throw new Error('抖音网页会话不匹配')
   if (!Object.hasOwn(operations, op)) throw new Error('未知接口操作')
   if (op === 'init') return operations.init(argument as Parameters<DouyinOperations['init']>[0])
   const api = globalThis.__kestoDouyinApi
@@ -40,8 +42,7 @@ export async function douyinApiBridge({ op, ...argument }: Operation): Promise<u
 }
 
 const operations = {
-  async init({ jobId, uid, origin }: { jobId: string; uid?: string; origin: string }): Promise<ApiReadiness> {
-    if (location.origin !== origin) throw new Error('抖音网页会话不匹配')
+  async init({ jobId, uid }: { jobId: string; uid?: string }): Promise<ApiReadiness> {
     const chunks = document.readyState !== 'loading' && document.querySelector('input[type=file]') && pageChunks()
     if (!chunks) return { ready: false }
     const services = findServices(chunks)
@@ -56,7 +57,7 @@ const operations = {
     return { ready: true, uid: seen }
   },
 
-  file: ({ kind }: { kind: MediaKind }) => ({ selector: fileInput(inputOf(kind)) }),
+  file: ({ kind }: { kind: MediaKind }) => ({ selector: uploadInput(inputOf(kind)) }),
 
   upload: ({ kind, ...file }: { kind: MediaKind } & ChosenFile, api: DouyinApi): UploadTaskStatus => {
     const { name, size, mtime } = file

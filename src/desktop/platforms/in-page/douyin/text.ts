@@ -1,16 +1,15 @@
 import { innermost, only, plain, setValue, textOf, visible } from '../elements.ts'
-import { marked } from '../marks.ts'
-import { topicsIn } from './fields.ts'
+import { descriptionFields, titleFields, topicsIn } from './fields.ts'
 
 // Title, description and topics. The editor takes only what is really typed, so these scripts prepare and choose.
 
 export function setPageTitle(title: string): void {
-  const field = marked('data-kesto-title')
+  const field = only(titleFields())
   if (!field || !setValue(field, title)) throw new Error('标题输入框未就绪')
 }
 
 export function focusPageDescription(): void {
-  const editor = marked('data-kesto-description')
+  const editor = only(descriptionFields())
   if (!editor) throw new Error('抖音简介编辑器尚未就绪')
   editor.focus()
 }
@@ -24,7 +23,7 @@ const ROW = ['[role=option]', ...ROWS].join(', ')
 
 /** Confirms the topic that was just typed from what the platform offers for it. */
 export function choosePageTopic(topic: string): TopicChoice {
-  const editor = marked('data-kesto-description')
+  const editor = only(descriptionFields())
   if (!editor) return 'unready'
   if (topicsIn(editor).includes(topic)) return 'exists'
   const rows = visible(`${ROW}, [class*=topic], [class*=hashtag]`)

@@ -1,0 +1,143 @@
+import { execFileSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { copyFileSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { TestContext } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { openWorkshop } from '../../dev/stand-ins/account/workshop.ts'
+import type { Scenario } from '../../dev/stand-ins/platforms/scenario.ts'
+import { startPlatforms } from '../../dev/stand-ins/platforms/server/start.ts'
+import { createCredentialStorage } from '../../src/desktop/account/credential-store.ts'
+import { writePageState } from '../../src/desktop/library/page-state.ts'
+import { openPlatformAccounts } from '../../src/desktop/platforms/accounts/service.ts'
+import { publishers } from '../../src/desktop/platforms/publishers.ts'
+import { readPlatformSettings } from '../../src/desktop/platforms/settings.ts'
+import { openPublishing } from '../../src/desktop/publishing/runtime.ts'
+import type { Delivery, DeliveryStatus } from '../../src/shared/publishing/delivery.ts'
+import type { DraftContent } from '../../src/shared/publishing/draft.ts'
+import type { PublishingOperations } from '../../src/shared/publishing/operations.ts'
+import type { Task } from '../../src/shared/tasks/task.ts'
+
+// The publishing runtime over a stand-in platform, with one account logged in there and finished works at hand.
+
+export const digest = (file: string) => createHash('sha256').update(readFileSync(file)).digest('hex')
+
+/** A clock that can be hurried: nobody sits through three minutes of waiting for an answer that never comes. */
+function makeClock(pace: number) {
+  let [speed, base, since] = [pace, 0, performance.now()]
+  const now = () => base + (performance.now() - since) * speed
+  return {
+    now,
+    wait: (time: number, signal: AbortSignal) => sleep(time / speed, undefined, { signal, ref: false }).catch(() => {}),
+    run(faster: number) {
+      base = now()
+      since = performance.now()
+      speed = faster
+    },
+  }
+}
+
+export type Rig = Awaited<ReturnType<typeof openRig>>
+
+export async function openRig(t: TestContext, { pace = 4 } = {}) {
+  const { world, settingsFile, stop } = await startPlatforms()
+  t.after(stop)
+  const { engine, account, folder, insight, setBalance } = await openWorkshop(t)
+  await setBalance(1000)
+  const settings = readPlatformSettings(settingsFile)
+  const storage = createCredentialStorage({ platform: 'linux', directory: folder })
+  const at = { folder: join(folder, 'platforms'), profiles: join(folder, 'profiles') }
+  const accounts = openPlatformAccounts({ ...at, settings, account, storage, headless: true })
+  const clock = makeClock(pace)
+  const runtime = await openPublishing({
+    ...{ folder: join(folder, 'Publishing'), engine, account, accounts, publishers, clock },
+    dialogs: {} as never,
+  })
+  t.after(() => runtime.stop())
+  const call = <Name extends keyof PublishingOperations>(name: Name, ...args: unknown[]) =>
+    runtime.call(name, args) as Promise<ReturnType<PublishingOperations[Name]>>
+
+  await call('addPlatformAccount', 'douyin')
+  world.scan('douyin', '1001')
+  let accountId: string | undefined
+  while (!accountId) {
+    await sleep(100)
+    accountId = (await runtime.snapshot('p')).platformAccounts[0]?.id
+  }
+
+  const works: object[] = []
+  /** A finished work with a file of its own. */
+  async function addWork(video: string): Promise<string> {
+    const id = `work-${works.length + 1}`
+    const file = join(engine.root, `${id}.mp4`)
+    copyFileSync(video, file)
+    engine.state.files[id] = file
+    engine.state.tasks.push({ id, outputId: id, operation: 'render', status: 'succeeded', payload: {} } as Task)
+    works.push({ id, outputId: id, projectId: 'p', title: id, type: 'vocaret', status: 'success', created_at: 1 })
+    await writePageState(engine, { projects: [{ id: 'p', name: '咖啡', created_at: 1 }], works: works as never })
+    return id
+  }
+
+  /** The user's own cover: a picture of the work itself. */
+  async function addCover(workId: string, aspect: 'portrait' | 'landscape') {
+    const id = await call('capturePublishCover', workId, 1, aspect)
+    return { id, sha256: digest(join(folder, 'Publishing/publishing/covers', `${id}.jpg`)) }
+  }
+
+  const deliveries = async () => (await runtime.snapshot('p')).publishing.deliveries as Delivery[]
+  const delivery = async (id: string) => (await deliveries()).find(one => one.id === id)!
+
+  /** Waits until nothing happens by itself any more. While the delivery says `hurry`, time flies. */
+  async function rest(id: string, hurry?: DeliveryStatus): Promise<Delivery> {
+    for (;;) {
+      await sleep(50)
+      const now = await delivery(id)
+      const rests = !runtime.publisher.active.has(id) && now.status !== 'queued'
+      clock.run(now.status === hurry && !rests ? 60 : pace)
+      if (rests) return now
+    }
+  }
+
+  /** Has a work published as the user would, and answers the delivery at rest. */
+  async function publish(
+    workId: string,
+    draft: DraftContent,
+    options: { look?: boolean; hurry?: DeliveryStatus } = {},
+  ) {
+    const price = { billingQuote: { unitPrice: 2, priceVersion: 1 }, reviewBeforePublish: options.look === true }
+    const [id] = await call('publishWork', workId, { ...draft, accountIds: [accountId!] }, price)
+    return rest(id!, options.hurry)
+  }
+
+  /** The user has looked into the list of works on the platform, and frees the account's place. */
+  async function settle({ id, status }: Delivery): Promise<void> {
+    const posted = world.posts.length > 0
+    if (status === 'unknown' && posted) await call('reconcilePublish', id, true)
+    else if (status !== 'published') await call('cancelPublish', id)
+    if (status === 'unknown' && !posted) {
+      await call('reconcilePublish', id, false)
+      await call('cancelPublish', id)
+    }
+    world.posts.length = 0
+  }
+
+  const scenario = world.scenario.douyin
+  const calm = { ...scenario }
+  const set = (changes: Partial<Scenario>) => Object.assign(scenario, calm, changes)
+  return {
+    ...{ world, set, settings, folder, engine, runtime, call, clock, accountId, insight },
+    addWork,
+    addCover,
+    settle,
+    publish,
+    rest,
+    delivery,
+  }
+}
+
+export function makeVideo(folder: string, size = '540x960'): string {
+  const file = join(folder, `手冲咖啡-${size}.mp4`)
+  const source = ['-f', 'lavfi', '-i', `testsrc2=size=${size}:rate=25:duration=2`]
+  execFileSync('ffmpeg', ['-v', 'error', '-y', ...source, '-pix_fmt', 'yuv420p', file])
+  return file
+}
