@@ -16,6 +16,7 @@ import { openPasswordRecovery } from './screens/login/recovery.ts'
 import { openRegistration } from './screens/login/registration.ts'
 import { publishingAction } from './screens/publishing/actions.ts'
 import { redrawDialogs } from './screens/publishing/dialogs.ts'
+import { startDrafts } from './screens/publishing/drafts.ts'
 import { keepScopes } from './screens/publishing/scope.ts'
 import { startSync } from './screens/publishing/sync.ts'
 import { worksScreen } from './screens/works/works-page.ts'
@@ -62,5 +63,6 @@ export function connect() {
 
   startCreator()
   startLibrary()
+  startDrafts()
   startSync()
 }
