@@ -41,6 +41,7 @@ type Key = VisualElementGroup['key']
 type Parts = Partial<Pick<RenderPlan, 'title' | 'emphasis' | 'inserts' | 'graphics'>>
 
 const picture = (place: number, start: number, end: number): MaterialInsert => ({
+  cueIndex: start < 3 ? 0 : 1,
   materialId: `picture-${place}`,
   kind: 'image',
   start,
