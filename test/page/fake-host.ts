@@ -2,6 +2,7 @@ import type { CreatorHost } from '../../src/page/host/bridge.ts'
 import type { CharacterView, FrontendState } from '../../src/page/state/types.ts'
 import type { AccountSnapshot } from '../../src/shared/account/account.ts'
 import type { HostFailure, ProgressEvent, WindowState } from '../../src/shared/contract.ts'
+import type { FaceDetection } from '../../src/shared/library/catalog.ts'
 import { mediaFrame } from '../../src/shared/narration/talk-format.ts'
 import type { PublishingOperation } from '../../src/shared/publishing/operations.ts'
 import type { Operation, TaskResult, TaskView } from '../../src/shared/tasks/task.ts'
@@ -147,6 +148,12 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     (operation: Operation, ending?: Partial<TaskView>) =>
     (payload: object, turn?: Turn): Promise<TaskResult> =>
       run(start(operation, payload), turn, ending)
+  /** Answers at once; the work tells how far it is. */
+  const making = (operation: Operation) => (payload: object, turn?: Turn) => {
+    const work = Object.assign(start(operation, payload), { billingOwner: account.user?.id })
+    run(work, turn).catch(() => {})
+    return work
+  }
   const planned = begin('render', { status: 'planned', url: undefined, outputId: undefined })
   const find = (id: string) => resources.tasks.find(candidate => candidate.id === id)!
   /** Another video from the plan of an earlier one. */
@@ -238,7 +245,23 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
         { id: '768P', available: true, price: rule(6) },
         { id: '2K', available: true, price: rule(12) },
       ]
-      return { video: { available: true, config_version: 1, resolutions } }
+      const [imagePrice, suggestionPrice] = [rule(12), rule(2)]
+      return { video: { available: true, config_version: 1, resolutions }, imagePrice, suggestionPrice }
+    },
+    avatarSuggest: making('avatar-profile'),
+    avatarImage: making('avatar-image'),
+    avatarVideo: making('avatar-video'),
+    avatarReference: () => ({ id: 'xiaoman.jpg', url: '/media/xiaoman.jpg', width: 900, height: 1600, ratio: '9:16' }),
+    avatarResume: (id: string) => {
+      run(find(id))
+      return true
+    },
+    avatarSave: ({ taskId, name }: { taskId: string; name: string }) => {
+      const work = find(taskId) as TaskView<'avatar-video'>
+      const saved = character(`${Date.now()}`, name, 'window', { voiceId: work.voiceId!, description: '' })
+      resources.characters = [...resources.characters, saved]
+      notify(work, { savedCharacterId: saved.id } as Partial<TaskView>)
+      return { character: saved, characters: resources.characters, task: work }
     },
     localSnapshot: () => ({ ...resources.routing, mode: 'cloud' }),
 
@@ -338,6 +361,8 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
       return { characters: resources.characters, character: imported }
     },
     importCharacters: () => [],
+    saveCharacterMetadata: ({ id, detection }: { id: string; detection: FaceDetection }) =>
+      Object.assign(resources.characters.find(known => known.id === id)!, { detection }),
     analyzeCharacter: ({ id }: { id: string }) => ({
       characters: resources.characters,
       character: resources.characters.find(known => known.id === id),

@@ -142,6 +142,15 @@ test('typing is saved in its order, and what could not be saved goes with the ne
   await page.waitForFunction(() => fake.publishing.state.drafts.some(draft => draft.title === '春天的第一束花12'))
 })
 
+test('what was typed last is there again when the window closes too soon', async () => {
+  await page.evaluate(() => fake.next('savePublishDraft', { hold: true }))
+  await title().fill('关窗前的最后一句')
+  await page.reload()
+  await page.waitForFunction(() => fake.publishing.state.drafts.some(draft => draft.title === '关窗前的最后一句'))
+  assert.equal(await title().inputValue(), '关窗前的最后一句')
+  await page.waitForFunction(() => !window.vocaretLocal.state.publishQueue.drafts.length)
+})
+
 test('a model writes for the ticked works while the user types and goes elsewhere', async () => {
   await page.check('#work-select-all')
   await page.evaluate(() => fake.next('generatePublishDraft', { hold: true }))
@@ -160,6 +169,60 @@ test('a model writes for the ticked works while the user types and goes elsewher
   await page.waitForSelector('#app-confirm-message:has-text("将覆盖 1 个作品")')
   await page.click('#app-confirm-button-0')
   assert.equal(await title().inputValue(), '自己的标题')
+})
+
+test('a cover is cut where the user wants it, and nothing is made twice or left behind', async () => {
+  const place = () =>
+    page.locator('.crop').evaluate(({ style }) => [style.left, style.top, style.width].map(Number.parseFloat))
+  const confirm = () => page.click('#cover-editor .primary')
+  await page.click('[data-kind=landscape]')
+  await page.waitForSelector('.crop')
+  const [left, top, width] = (await place()) as [number, number, number]
+  await page.hover('.crop')
+  await page.mouse.wheel(0, -100)
+  await page.waitForFunction(
+    wide => Number.parseFloat(document.querySelector<HTMLElement>('.crop')!.style.width) < wide,
+    width,
+  )
+  await page.keyboard.press('Escape') // the dialog goes, and the next one begins anew
+  await page.click('[data-kind=landscape]')
+  await page.waitForSelector('.crop')
+  assert.deepEqual(await place(), [left, top, width])
+  await page.press('[data-corner=nw]', 'Shift+ArrowRight')
+  assert.ok((await place())[2]! < width)
+  const box = (await page.locator('.crop').boundingBox())!
+  await page.mouse.move(box.x + box.width / 2, box.y + box.height / 2)
+  await page.mouse.down()
+  await page.mouse.move(box.x + box.width / 2, box.y - 900)
+  await page.mouse.up()
+  assert.equal((await place())[1], 0, 'it stops at the edge')
+
+  await page.evaluate(() => fake.next('savePublishDraft', { refuse: { message: '磁盘空间不足' } }))
+  await confirm()
+  await page.waitForSelector('#cover-editor [role=alert]:has-text("磁盘空间不足")')
+  await confirm()
+  await page.waitForSelector('.landscape img')
+  assert.deepEqual([(await asked('capturePublishCover')).length, (await asked('cropPublishCover')).length], [1, 1])
+  assert.equal((await asked('discardPublishCover')).length, 1, 'the whole picture is not needed any more')
+
+  await page.click('[data-kind=portrait]')
+  await page.click('text=上传封面')
+  const drop = (size: number, type: string) =>
+    page.evaluate(
+      ([size, type]) => {
+        const dataTransfer = new DataTransfer()
+        dataTransfer.items.add(new File([new Uint8Array(size)], 'cover', { type }))
+        const event = new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer })
+        document.querySelector('#cover-editor .screen')!.dispatchEvent(event)
+      },
+      [size, type] as const,
+    )
+  await drop(9, 'text/plain')
+  await page.waitForSelector('#cover-editor [role=alert]:has-text("请选择JPG、PNG或WebP图片")')
+  await drop(9, 'image/png')
+  await page.click('#cover-editor .primary:enabled')
+  await page.waitForSelector('.portrait img')
+  assert.equal((await asked('importDroppedPublishCover')).length, 1)
 })
 
 test('nothing of one person is left for the next', async () => {

@@ -6,6 +6,7 @@ import type { LateCheckResult } from '../../shared/publishing/operations.ts'
 import * as schedule from '../../shared/publishing/schedule.ts'
 import type { ApiReadiness, BridgeSubmission, ChosenFile, UploadTaskStatus } from './api-operations.ts'
 import { apiKeys, apiSubmission } from './api-records.ts'
+import { endManualWatch, watchManualPublication } from './manual-publication.ts'
 import { hasSentPublication, needsPublishReview } from './publish-review.ts'
 import type { PublishPage, PublishRun } from './publish-run.ts'
 import type { VerificationState } from './publish-verification.ts'
@@ -69,6 +70,7 @@ const UPLOAD = { every: 1000, limit: 15 * 60_000 }
 export async function publishByApi<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<void> {
   const issues = route.draftIssues(run.delivery.draft)
   if (issues.length) return run.update({ status: 'review', message: issues.join('；') })
+  endManualWatch(run.delivery.id)
   try {
     await publish(run, route)
   } catch (error) {
@@ -76,6 +78,8 @@ export async function publishByApi<Media>(run: PublishRun, route: ApiRoute<Media
     if (hasSentPublication(run.delivery) || !(await isLoggedOut(run))) throw error
     await stopForLogin(run, route)
   }
+  const { delivery, page } = run
+  if (page) await watchManualPublication(run, page, String(delivery[apiKeys(delivery.platform).uid] ?? ''))
 }
 
 const isLoggedOut = async (run: PublishRun): Promise<boolean> =>

@@ -8,6 +8,7 @@ import { actionButton } from '../../kit/component-runtime.ts'
 import { icon } from '../../kit/icon-runtime.ts'
 import { tabs } from '../../kit/ui-components.ts'
 import { shell } from '../../state/shell-state.ts'
+import { followDigitalPeople } from './digital-person/pending.ts'
 import { dropTarget } from './drop.ts'
 import { peopleTab } from './people/people.ts'
 import { type LibraryTab, library, pageCount, pageOf, type TabId } from './tab.ts'
@@ -80,6 +81,7 @@ let lastSize: number | undefined
 
 /** A list shows as much as the window holds. */
 export function startLibrary(): void {
+  followDigitalPeople()
   addEventListener('resize', () => {
     if (shell.route === 'assets' && current().pages?.size() !== lastSize) render()
   })

@@ -1,4 +1,4 @@
-import type { TemplateResult } from 'lit-html'
+import type { nothing, TemplateResult } from 'lit-html'
 import type { Wanted } from '../../kit/file-zone.ts'
 
 export type TabId = 'people' | 'videos' | 'images' | 'voices' | 'bgm' | 'sfx' | 'captions'
@@ -20,7 +20,7 @@ export interface LibraryTab {
   /** At the left of the action bar. */
   note?: string
   /** At its right, with the next thing to do last. */
-  buttons?: () => TemplateResult
+  buttons?: () => TemplateResult | typeof nothing
   /** For a list that comes in pages. */
   pages?: Pages
   /** Fetches what it needs before it is shown. */
