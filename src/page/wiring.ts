@@ -14,8 +14,11 @@ import { openLegal } from './screens/login/legal.ts'
 import { renderAccountLogin, signIn, togglePassword } from './screens/login/login-page.ts'
 import { openPasswordRecovery } from './screens/login/recovery.ts'
 import { openRegistration } from './screens/login/registration.ts'
+import { accountsScreen } from './screens/platforms/accounts-page.ts'
 import { publishingAction } from './screens/publishing/actions.ts'
 import { redrawDialogs } from './screens/publishing/dialogs.ts'
+import { startDrafts } from './screens/publishing/drafts.ts'
+import { queueScreen, startQueue } from './screens/publishing/queue/queue-page.ts'
 import { keepScopes } from './screens/publishing/scope.ts'
 import { startSync } from './screens/publishing/sync.ts'
 import { worksScreen } from './screens/works/works-page.ts'
@@ -34,6 +37,8 @@ export function connect() {
     assets: libraryScreen,
     ai: creatorScreen,
     tasks: worksScreen,
+    publishQueue: queueScreen,
+    platforms: accountsScreen,
     account: {
       name: '账号与设置',
       everywhere: true,
@@ -62,5 +67,7 @@ export function connect() {
 
   startCreator()
   startLibrary()
+  startDrafts()
   startSync()
+  startQueue()
 }

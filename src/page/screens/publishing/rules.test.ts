@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import '../../../../test/page/connect.ts'
 import type { PlatformAccount } from '../../../shared/publishing/account.ts'
 import { noPublishing } from '../../state/shell-state.ts'
-import { groupState } from './account-picker.ts'
+import { groupState, isLoggedIn } from './account-boxes.ts'
 import { publishRule } from './field-help.ts'
 import { formatPublishTime, turned } from './schedule-picker.ts'
 import { deliverySummary } from './summary.ts'
@@ -37,9 +37,10 @@ test('a box for many accounts speaks of those that are logged in', () => {
   const accounts = ['logged_in', 'not_logged_in', 'unknown'].map(
     (loginStatus, id) => ({ id: `${id}`, loginStatus }) as PlatformAccount,
   )
-  assert.deepEqual(groupState(accounts, new Set(['0'])), { all: true, some: false, none: false })
-  assert.deepEqual(groupState(accounts, new Set(['1', '2'])), { all: false, some: false, none: false })
-  assert.equal(groupState(accounts.slice(1), new Set(['1'])).none, true)
+  const state = (ids: string[], of = accounts) => groupState(of, { picked: new Set(ids), ready: isLoggedIn })
+  assert.deepEqual(state(['0']), { all: true, some: false, none: false })
+  assert.deepEqual(state(['1', '2']), { all: false, some: false, none: false })
+  assert.equal(state(['1'], accounts.slice(1)).none, true)
 })
 
 test('each field says what its platform takes', () => {

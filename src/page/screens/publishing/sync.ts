@@ -20,10 +20,11 @@ const MOVING: DeliveryStatus[] = ['queued', 'preparing', 'uploading', 'submittin
 
 /** How long to wait for news: little changes by itself. */
 export function syncInterval(data: PublishingSnapshot, route: Route): number {
-  const { tasks, publishQueue, platformAccounts, platformAccountCheck } = data
+  const { tasks, publishQueue, platformAccounts, platformLogins, platformAccountCheck } = data
   if (route === 'tasks' && tasks.some(({ status }) => ['queued', 'running', 'canceling'].includes(status))) return 1500
   const isMoving =
     platformAccountCheck?.active ||
+    platformLogins.length > 0 ||
     publishQueue.deliveries.some(({ status }) => MOVING.includes(status)) ||
     platformAccounts.some(({ loginStatus }) => loginStatus === 'checking' || loginStatus === 'logging_in')
   return isMoving ? SOON : RARELY
