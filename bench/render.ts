@@ -2,6 +2,7 @@ import { execFileSync, spawn } from 'node:child_process'
 import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { buildDesktop } from '../dev/build/build.ts'
 import { MATERIALS } from '../dev/look-media.ts'
 import { type Look, looks } from '../dev/look-samples.ts'
 import { ffmpeg } from '../src/desktop/base/media.ts'
@@ -77,11 +78,12 @@ async function measure(program: string, args: string[]): Promise<{ seconds: numb
 
 /** Rendering a video, against encoding the finished one again with the same settings. */
 export default async function render(): Promise<string> {
+  await buildDesktop() // what users run
   const base = mkdtempSync(join(tmpdir(), 'bench-render-'))
   const cases = [
-    { name: 'a captioned talk of 1 minute', plan: captioned(60), aim: 1.5 },
-    { name: 'the designed look, 1 minute', plan: designed(60), aim: 3 },
-    { name: 'the designed look, 5 minutes', plan: designed(300), aim: 3 },
+    { name: 'a captioned talk of 1 minute', plan: captioned(60), aim: 1.2 },
+    { name: 'the designed look, 1 minute', plan: designed(60), aim: 2 },
+    { name: 'the designed look, 5 minutes', plan: designed(300), aim: 2 },
   ]
   const lines: string[] = []
   try {
@@ -89,7 +91,7 @@ export default async function render(): Promise<string> {
       const folder = join(base, String(index))
       const [video, again] = ['video.mp4', 'again.mp4'].map(file => join(folder, file)) as [string, string]
       writeFolder(folder, plan)
-      const renderer = ['--import', 'tsx', 'src/desktop/render/command-line.ts', '--dir', folder, '--output', video]
+      const renderer = ['build/desktop/render.js', '--dir', folder, '--output', video]
       const ours = await measure(process.execPath, renderer)
       const reference = await measure(ffmpeg, ['-v', 'error', '-i', video, ...PICTURE, '-c:a', 'copy', again])
       const ratio = (ours.seconds / reference.seconds).toFixed(2)

@@ -11,15 +11,30 @@ const address = (width: number, height: number, shapes: string) =>
     `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}">${shapes}</svg>`,
   )}`
 
+/** The usual presenter elsewhere: so many times as large, with the middle of the face there, in fractions. */
+export interface Seated {
+  times: number
+  x: number
+  y: number
+}
+
 /** A picture of a shipped presenter in a bright or a dark room, in the shape of the frame as talks are made. */
-export function talkPicture(folder: string, width: number, height: number, bright: boolean): string {
-  const name = `talk-${width}x${height}-${bright ? 'bright' : 'dark'}.jpg`
+export function talkPicture(
+  folder: string,
+  { width, height, bright, seated }: { width: number; height: number; bright?: boolean; seated?: Seated },
+): string {
+  const place = seated ? `-${Object.values(seated).join('-')}` : ''
+  const name = `talk-${width}x${height}-${bright ? 'bright' : 'dark'}${place}.jpg`
   const file = join(folder, name)
   if (existsSync(file)) return name
   const size = `${width}:${height}:force_original_aspect_ratio`
   const filter = `split[a][b];[a]scale=${size}=increase,crop=${width}:${height},boxblur=20:2[back];[b]scale=${size}=decrease[front];[back][front]overlay=(W-w)/2:(H-h)/2`
   const video = shipped('characters', `${bright ? 'ruoxi' : 'jingxing'}.mp4`)
-  execFileSync(ffmpeg, ['-v', 'error', '-y', '-ss', '0.2', '-i', video, '-vf', filter, '-frames:v', '1', file])
+  const { times, x, y } = seated ?? { times: 1, x: 0.5, y: 0.41 }
+  const [left, top] = [x * width - 0.5 * times * width, y * height - 0.41 * times * height].map(Math.round)
+  const moved = `,split[c][d];[c]boxblur=40:2[under];[d]scale=${Math.round(times * width)}:-2[over];[under][over]overlay=${left}:${top}`
+  const picture = seated ? filter + moved : filter
+  execFileSync(ffmpeg, ['-v', 'error', '-y', '-ss', '0.2', '-i', video, '-vf', picture, '-frames:v', '1', file])
   return name
 }
 

@@ -14,11 +14,11 @@ import type { Look } from './look-samples.ts'
 export const openBrowser = (): Promise<Browser> => chromium.launch({ executablePath: findBrowser() })
 
 export async function openLook(page: Page, folder: string, look: Look): Promise<void> {
-  const { name, plan, width, height, preset, bright, materials = [] } = look
+  const { name, plan, width, height, preset, head, materials = [] } = look
   mkdirSync(folder, { recursive: true })
   for (const { file, name } of [animationLibrary, posterFont]) copyFileSync(file, join(folder, name))
-  const html = compositionHTML({ plan, width, height, preset: presets.find(({ id }) => id === preset) })
-    .replace(/ src="main\.mp4"/, ` poster="${talkPicture(folder, width, height, !!bright)}"`)
+  const html = compositionHTML({ plan, width, height, preset: presets.find(({ id }) => id === preset), head })
+    .replace(/ src="main\.mp4"/, ` poster="${talkPicture(folder, look)}"`)
     .replace(/ src="insert-(\d+)\.(png|mp4)"/g, (_, i: string, kind: string) => {
       const picture = MATERIALS[materials[Number(i)] ?? 'screen']
       return ` ${kind === 'png' ? 'src' : 'poster'}="${picture}"`

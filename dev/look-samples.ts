@@ -1,4 +1,5 @@
 import type { CompositionPlan } from '../src/desktop/render/composition/composition-plan.ts'
+import type { Head } from '../src/shared/face/head.ts'
 import { colorThemeCatalog } from '../src/shared/video/color-themes.ts'
 import type { MaterialInsert, StoryboardScene, VisualAsset } from '../src/shared/video/render-plan.ts'
 import { fromCues } from '../src/shared/video/subtitle-track.ts'
@@ -8,7 +9,7 @@ import {
   visualElementGroups,
 } from '../src/shared/video/visual-elements.ts'
 import { resolveVisualTheme } from '../src/shared/video/visual-theme.ts'
-import type { MATERIALS } from './look-media.ts'
+import type { MATERIALS, Seated } from './look-media.ts'
 
 export interface Look {
   name: string
@@ -17,6 +18,8 @@ export interface Look {
   height: number
   preset: string
   bright?: boolean
+  seated?: Seated
+  head?: Head
   materials?: (keyof typeof MATERIALS)[]
   times: number[]
 }
@@ -253,6 +256,38 @@ function transitions(): Look[] {
   })
 }
 
+/** Presenters who sit low, near, at the side or far away. */
+function seats(): Look[] {
+  const planned = [
+    scene('statement', 2, { presenter: 'full' }),
+    scene('features', 9),
+    scene('closing', 16, { presenter: 'full' }),
+  ]
+  const places: Record<string, Seated> = {
+    near: { times: 1.7, x: 0.5, y: 0.5 },
+    low: { times: 1.1, x: 0.5, y: 0.64 },
+    left: { times: 0.9, x: 0.26, y: 0.42 },
+    right: { times: 0.9, x: 0.74, y: 0.42 },
+    far: { times: 0.45, x: 0.5, y: 0.5 },
+  }
+  return frames.flatMap(frame =>
+    Object.entries(places).map(([name, seated]): Look => {
+      const { times, x, y } = seated
+      const size = frame === 'portrait' ? { width: 0.37, height: 0.29 } : { width: 0.21, height: 0.29 }
+      return {
+        name: `seat-${name}-${frame}`,
+        plan: elements('navy', 23, { title: '坐在哪里都看得见', scenes: planned }),
+        ...sized[frame],
+        bright: true,
+        preset: 'clean',
+        seated,
+        head: { x, y, width: size.width * times, height: size.height * times },
+        times: [1, 5.5, 8, 13, 20],
+      }
+    }),
+  )
+}
+
 const LONG = '这是一句特别长的说明文字，用来确认任何长度的内容都不会超出卡片的边界或者互相遮挡'
 
 /** Texts as long as they may be, and characters that a page could take for its own. */
@@ -336,6 +371,7 @@ export const looks: Look[] = [
   ...palettes(),
   ...longTexts(),
   ...transitions(),
+  ...seats(),
   ...classic(),
   ...scenes(),
   ...materialScenes(),

@@ -13,7 +13,11 @@ export async function buildPage(folder = join(root, 'build/page'), entry = 'src/
   await buildInPage()
   await build({
     absWorkingDir: root,
-    entryPoints: { page: entry, style: 'src/page/styles/page.css' },
+    entryPoints: {
+      page: entry,
+      style: 'src/page/styles/page.css',
+      'face-worker': 'src/page/screens/library/people/face-worker.ts',
+    },
     outdir: folder,
     bundle: true,
     format: 'esm',
@@ -23,7 +27,8 @@ export async function buildPage(folder = join(root, 'build/page'), entry = 'src/
     logLevel: 'warning',
   })
   await cp(join(root, 'src/page/static'), folder, { recursive: true })
-  await cp(join(root, 'resources/style-demos'), join(folder, 'style-demos'), { recursive: true })
+  for (const resources of ['style-demos', 'face'])
+    await cp(join(root, 'resources', resources), join(folder, resources), { recursive: true })
   // Live previews of a style are documents of their own and load what every composition loads.
   for (const { file, url } of [animationLibrary, posterFont]) await cp(file, join(folder, url))
   await inlineStyle(folder)

@@ -1,3 +1,4 @@
+import { FACE_METHOD } from '../../src/shared/face/method.ts'
 import type { FaceDetection, PresenterEntry, PresenterManifest } from '../../src/shared/library/catalog.ts'
 import { describe, emptyFolder, inResources, writeJson } from './files.ts'
 import type { PresenterId } from './presenters/drawing/presenter.ts'
@@ -9,7 +10,7 @@ const VERSION = 1
 
 /** One face was found in each of 20 frames; the confidence is the highest of them. */
 const found = (confidence: number): FaceDetection => ({
-  method: 'TinyFaceDetector（CPU）',
+  method: FACE_METHOD,
   samples: 20,
   hits: 20,
   confidence,

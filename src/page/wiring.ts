@@ -9,12 +9,16 @@ import { mountPreview, playBySpace } from './player/player.ts'
 import { accountAction, enterAccount, renderAccount } from './screens/account/account-page.ts'
 import { changeField, pressAction, typeScript } from './screens/creator/actions.ts'
 import { creatorScreen, keepUp, prepareCreation, startCreator } from './screens/creator/creator.ts'
+import { libraryAction, libraryScreen, startLibrary } from './screens/library/library.ts'
 import { openLegal } from './screens/login/legal.ts'
 import { renderAccountLogin, signIn, togglePassword } from './screens/login/login-page.ts'
 import { openPasswordRecovery } from './screens/login/recovery.ts'
 import { openRegistration } from './screens/login/registration.ts'
+import { accountsScreen } from './screens/platforms/accounts-page.ts'
 import { publishingAction } from './screens/publishing/actions.ts'
 import { redrawDialogs } from './screens/publishing/dialogs.ts'
+import { startDrafts } from './screens/publishing/drafts.ts'
+import { queueScreen, startQueue } from './screens/publishing/queue/queue-page.ts'
 import { keepScopes } from './screens/publishing/scope.ts'
 import { startSync } from './screens/publishing/sync.ts'
 import { worksScreen } from './screens/works/works-page.ts'
@@ -30,8 +34,11 @@ const loginAction: ActionHandler = async action => {
 
 export function connect() {
   drawing.screens = {
+    assets: libraryScreen,
     ai: creatorScreen,
     tasks: worksScreen,
+    publishQueue: queueScreen,
+    platforms: accountsScreen,
     account: {
       name: '账号与设置',
       everywhere: true,
@@ -48,7 +55,7 @@ export function connect() {
     'account-register': openRegistration,
     'account-forgot-password': () => openPasswordRecovery($<HTMLInputElement>('#account-username')?.value),
   }
-  dispatch.actions = [loginAction, accountAction, publishingAction, shellAction]
+  dispatch.actions = [loginAction, accountAction, libraryAction, publishingAction, shellAction]
   dispatch.click = [openLegal, pressAction, target => !!target.closest('[data-vc="project-new"]') && newProject()]
   dispatch.input = [typeScript]
   dispatch.keydown = [playBySpace]
@@ -59,5 +66,8 @@ export function connect() {
   ]
 
   startCreator()
+  startLibrary()
+  startDrafts()
   startSync()
+  startQueue()
 }

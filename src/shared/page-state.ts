@@ -1,5 +1,7 @@
 import type { OutputFrame } from './creation/output-frame.ts'
 import type { WriteInput } from './creation/writing-request.ts'
+import type { PersonProfile } from './library/avatar-profile.ts'
+import type { FaceDetection } from './library/catalog.ts'
 import type { Character, CharacterView, Material, MaterialView } from './library/library.ts'
 import type { MediaInfo } from './library/media.ts'
 import type { LibrarySettings, Preferences as SharedPreferences } from './library/preferences.ts'
@@ -217,11 +219,35 @@ export interface ProjectCreationDraft {
   creationId?: string // the one that was open
 }
 
-/** A digital person in the making. */
-export interface AvatarDraft {
-  saved?: boolean
-  videoTaskId?: string
-  [field: string]: unknown
+/** What the user has set for a digital person, and how far they are with it. */
+export interface AvatarSettings {
+  name: string
+  person: PersonProfile
+  sceneCustom: boolean // typed by the user
+  description: string
+  ratio: string
+  referenceId: string // a picture of the user's own
+  referenceName: string
+  imageTaskId: string // the tasks that it follows now; empty when there are none
+  videoTaskId: string
+  profileTaskId: string
+  profileAppliedId: string // the suggestion that `person` was last taken from
+  portraitDirty: boolean // the picture shows other settings than these
+  stage: 'portrait' | 'video'
+  duration: number // seconds
+  resolution: '768P' | '2K'
+  handMotion: 'LOW' | 'MEDIUM' | 'HIGH'
+  narration: string
+  voiceId: string
+  detection?: FaceDetection // of the finished video
+  saved: boolean // it has become a presenter
+}
+
+/** A digital person in the making: from written settings, or from a picture. Each way keeps its own. */
+export interface AvatarDraft extends AvatarSettings {
+  owner: string
+  mode: 'text' | 'reference'
+  variants: { text?: AvatarSettings; reference?: AvatarSettings } // as they were last left
 }
 
 /** A caption style to choose from: a built-in one, or the user's own. */

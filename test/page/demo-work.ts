@@ -1,4 +1,5 @@
 import type { CharacterView, MaterialView } from '../../src/page/state/types.ts'
+import { defaultPerson } from '../../src/shared/library/avatar-profile.ts'
 import type { Character, Material } from '../../src/shared/library/library.ts'
 import type { ExecutionRoute, Operation, TaskLinks, TaskView } from '../../src/shared/tasks/task.ts'
 import type { RenderPlan } from '../../src/shared/video/render-plan.ts'
@@ -78,6 +79,8 @@ const STEPS: Partial<Record<Operation, Step[]>> = {
 export const stepsOf = ({ operation }: TaskView): Step[] =>
   (STEPS[operation] ?? [{}, { progress: 50 }]).map(step => ({ progress: null, ...step }))
 
+const suggested = { ...defaultPerson(), hairstyle: '低马尾', accessories: '细框眼镜' }
+
 /** What each operation leaves on its task when it is done. */
 export function outcome(
   { id, operation, payload }: TaskView,
@@ -95,6 +98,13 @@ export function outcome(
     media: { duration, bytes, width: 0, height: 0, video: false, audio: true, ...kind },
   })
   if (operation === 'speech') return output('narration.m4a', {}, 480_000)
+  if (operation === 'avatar-profile')
+    return { status: 'succeeded', person: suggested, name: '林间的阿宁' } as Partial<TaskView>
+  if (operation === 'avatar-image') return { ...output('xiaoman.jpg', picture, 800_000) }
+  if (operation === 'avatar-video') {
+    const voice = { voiceExtraction: { status: 'succeeded' }, voiceId: 'user-xiaoman' }
+    return { ...output('xiaoman.mp4', { ...picture, duration: 8 }, 5_300_000), ...voice } as Partial<TaskView>
+  }
   if (operation === 'talk') return { ...output('', picture, 12_400_000), url: video }
   if (operation !== 'render') return { status: 'succeeded', progress: 100 }
   const kinds = ['cover', 'srt', 'vtt', 'report']

@@ -2,6 +2,7 @@ import type { CreatorHost } from '../../src/page/host/bridge.ts'
 import type { CharacterView, FrontendState } from '../../src/page/state/types.ts'
 import type { AccountSnapshot } from '../../src/shared/account/account.ts'
 import type { HostFailure, ProgressEvent, WindowState } from '../../src/shared/contract.ts'
+import type { FaceDetection } from '../../src/shared/library/catalog.ts'
 import { mediaFrame } from '../../src/shared/narration/talk-format.ts'
 import type { PublishingOperation } from '../../src/shared/publishing/operations.ts'
 import type { Operation, TaskResult, TaskView } from '../../src/shared/tasks/task.ts'
@@ -19,6 +20,8 @@ import { fakePublishing } from './fake-publishing.ts'
 export interface Turn {
   delay?: number
   refuse?: Partial<HostFailure>
+  /** It is done, and the answer never comes. */
+  lost?: boolean
   /** The answer waits for `release`. */
   hold?: boolean
   /** Paid work whose end nobody knows: the task becomes "unknown" and can be asked for with `resumeTask`. */
@@ -145,6 +148,12 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     (operation: Operation, ending?: Partial<TaskView>) =>
     (payload: object, turn?: Turn): Promise<TaskResult> =>
       run(start(operation, payload), turn, ending)
+  /** Answers at once; the work tells how far it is. */
+  const making = (operation: Operation) => (payload: object, turn?: Turn) => {
+    const work = Object.assign(start(operation, payload), { billingOwner: account.user?.id })
+    run(work, turn).catch(() => {})
+    return work
+  }
   const planned = begin('render', { status: 'planned', url: undefined, outputId: undefined })
   const find = (id: string) => resources.tasks.find(candidate => candidate.id === id)!
   /** Another video from the plan of an earlier one. */
@@ -236,7 +245,23 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
         { id: '768P', available: true, price: rule(6) },
         { id: '2K', available: true, price: rule(12) },
       ]
-      return { video: { available: true, config_version: 1, resolutions } }
+      const [imagePrice, suggestionPrice] = [rule(12), rule(2)]
+      return { video: { available: true, config_version: 1, resolutions }, imagePrice, suggestionPrice }
+    },
+    avatarSuggest: making('avatar-profile'),
+    avatarImage: making('avatar-image'),
+    avatarVideo: making('avatar-video'),
+    avatarReference: () => ({ id: 'xiaoman.jpg', url: '/media/xiaoman.jpg', width: 900, height: 1600, ratio: '9:16' }),
+    avatarResume: (id: string) => {
+      run(find(id))
+      return true
+    },
+    avatarSave: ({ taskId, name }: { taskId: string; name: string }) => {
+      const work = find(taskId) as TaskView<'avatar-video'>
+      const saved = character(`${Date.now()}`, name, 'window', { voiceId: work.voiceId!, description: '' })
+      resources.characters = [...resources.characters, saved]
+      notify(work, { savedCharacterId: saved.id } as Partial<TaskView>)
+      return { character: saved, characters: resources.characters, task: work }
     },
     localSnapshot: () => ({ ...resources.routing, mode: 'cloud' }),
 
@@ -335,7 +360,9 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
       resources.characters = [...resources.characters, imported]
       return { characters: resources.characters, character: imported }
     },
-    importCharacters: () => [],
+    importCharacters: () => ({ characters: resources.characters, imported: [] }),
+    saveCharacterMetadata: ({ id, detection }: { id: string; detection: FaceDetection }) =>
+      Object.assign(resources.characters.find(known => known.id === id)!, { detection }),
     analyzeCharacter: ({ id }: { id: string }) => ({
       characters: resources.characters,
       character: resources.characters.find(known => known.id === id),
@@ -351,7 +378,9 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     if (turn.refuse) throw Object.assign(new Error(turn.refuse.message), turn.refuse)
     const operation = operations[name] as ((...args: unknown[]) => unknown) | undefined
     if (!operation) throw new Error('此功能暂不可用，请更新岚音口播后重试')
-    return copy(await operation(...args, ...(turn.open || turn.fail || turn.breaks ? [turn] : [])))
+    const answer = await operation(...args, ...(turn.open || turn.fail || turn.breaks ? [turn] : []))
+    if (turn.lost) throw new Error('无效的客户端请求')
+    return copy(answer)
   }
 
   const fixed = {
@@ -386,6 +415,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     },
     release: (name: Name): void => held.get(name)?.(),
     tell: (event: ProgressEvent): void => push(listeners.progress, event),
+    account: () => account,
     setAccount,
     failClosing: (fails: boolean): void => void (closingFails = fails),
     /** Lets the work that is under way go on for as long as the page is open. */

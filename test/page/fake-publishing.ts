@@ -1,5 +1,10 @@
 import type { Work } from '../../src/page/state/types.ts'
-import type { LoginStatus, PlatformAccount } from '../../src/shared/publishing/account.ts'
+import type {
+  GlobalPublishDefaults,
+  LoginStatus,
+  PendingPlatformLogin,
+  PlatformAccount,
+} from '../../src/shared/publishing/account.ts'
 import type { Delivery, DeliveryStatus } from '../../src/shared/publishing/delivery.ts'
 import type { DraftContent, GeneratedDraft, PublishDraft } from '../../src/shared/publishing/draft.ts'
 import { accountDrafts } from '../../src/shared/publishing/issues.ts'
@@ -7,6 +12,7 @@ import type { BatchEntry, PublishingHandlers } from '../../src/shared/publishing
 import type { PlatformId } from '../../src/shared/publishing/platforms.ts'
 import { kestoMedia } from '../../src/shared/publishing/publishing-media.ts'
 import type { PublishingSnapshot } from '../../src/shared/publishing/snapshot.ts'
+import { canCancel } from '../../src/shared/publishing/status.ts'
 import { aDelivery, aDraft } from '../platforms/delivery.ts'
 
 // Publishing for the stand-in back end: the florist's accounts, the words of her works, and deliveries that go out.
@@ -66,7 +72,10 @@ export function fakePublishing(worksOf: () => Work[]) {
     drafts: [] as PublishDraft[],
     deliveries: [] as Delivery[],
     covers: [] as string[],
+    templates: {} as GlobalPublishDefaults,
+    logins: [] as PendingPlatformLogin[],
   }
+  const accountOf = (id: string) => state.accounts.find(known => known.id === id)!
   const draftOf = (workId: string): PublishDraft => {
     const known = state.drafts.find(draft => draft.workId === workId)
     if (known) return known
@@ -96,7 +105,7 @@ export function fakePublishing(worksOf: () => Work[]) {
     const work = worksOf().find(({ id }) => id === workId)
     if (!work) throw new Error('请选择已经导出且仍在本机的作品')
     keep(workId, draft)
-    const to = draft.accountIds.map(id => state.accounts.find(known => known.id === id)!)
+    const to = draft.accountIds.map(accountOf)
     return accountDrafts(draft, to).map((own, at) => {
       const { id: accountId, name: accountName, platform } = to[at]!
       const now = Date.now()
@@ -164,7 +173,21 @@ export function fakePublishing(worksOf: () => Work[]) {
       state.accounts = state.accounts.filter(known => known.id !== id)
       return true
     },
-    savePlatformAccount: ({ id, alias }) => Object.assign(state.accounts.find(known => known.id === id)!, { alias }),
+    savePlatformAccount: ({ id, alias }) => Object.assign(accountOf(id), { alias }),
+    savePlatformPublishDefaults: (id, publishDefaults) => Object.assign(accountOf(id), { publishDefaults }),
+    saveGlobalPublishDefaults(platform, settings) {
+      state.templates = { ...state.templates, [platform]: settings }
+      return state.templates
+    },
+    syncGlobalPublishDefaults(ids) {
+      for (const account of ids.map(accountOf)) account.publishDefaults = state.templates[account.platform]
+      return { count: ids.length, accounts: state.accounts }
+    },
+    cancelAllPublishes(projectId) {
+      const own = state.deliveries.filter(delivery => delivery.projectId === projectId && canCancel(delivery))
+      for (const { id } of own) change(id, { status: 'canceled' })
+      return { canceled: own.length, confirming: 0 }
+    },
   }
 
   return {
@@ -179,7 +202,8 @@ export function fakePublishing(worksOf: () => Work[]) {
         publishing: { drafts, deliveries, generations: [] },
         publishQueue: { drafts: state.drafts, deliveries: state.deliveries },
         platformAccounts: state.accounts,
-        platformLogins: [],
+        platformLogins: state.logins,
+        globalPublishDefaults: state.templates,
       }
     },
     /** Every delivery under way takes its next step. */

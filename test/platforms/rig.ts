@@ -8,6 +8,7 @@ import { openWorkshop } from '../../dev/stand-ins/account/workshop.ts'
 import type { Scenario } from '../../dev/stand-ins/platforms/scenario.ts'
 import { startPlatforms } from '../../dev/stand-ins/platforms/server/start.ts'
 import { createCredentialStorage } from '../../src/desktop/account/credential-store.ts'
+import type { PlatformWindow } from '../../src/desktop/browser/platform-window.ts'
 import { writePageState } from '../../src/desktop/library/page-state.ts'
 import { openPlatformAccounts } from '../../src/desktop/platforms/accounts/service.ts'
 import { publishers } from '../../src/desktop/platforms/publishers.ts'
@@ -49,6 +50,13 @@ export async function openRig(t: TestContext, { pace = 4 } = {}) {
   const at = { folder: join(folder, 'platforms'), profiles: join(folder, 'profiles') }
   const accounts = openPlatformAccounts({ ...at, settings, account, storage, headless: true })
   const clock = makeClock(pace)
+  const windows: PlatformWindow[] = []
+  const { openWindow } = accounts
+  accounts.openWindow = async (...where) => {
+    const window = await openWindow(...where)
+    windows.push(window)
+    return window
+  }
   const runtime = await openPublishing({
     ...{ folder: join(folder, 'Publishing'), engine, account, accounts, publishers, clock },
     dialogs: {} as never,
@@ -98,16 +106,17 @@ export async function openRig(t: TestContext, { pace = 4 } = {}) {
     }
   }
 
-  /** Has a work published as the user would, and answers the delivery at rest. */
-  async function publish(
+  /** Publishes a work as the user would. */
+  async function start(workId: string, draft: DraftContent, { look = false } = {}): Promise<string> {
+    const price = { billingQuote: { unitPrice: 2, priceVersion: 1 }, reviewBeforePublish: look }
+    const [id] = await call('publishWork', workId, { ...draft, accountIds: [accountId!] }, price)
+    return id!
+  }
+  const publish = async (
     workId: string,
     draft: DraftContent,
-    options: { look?: boolean; hurry?: DeliveryStatus } = {},
-  ) {
-    const price = { billingQuote: { unitPrice: 2, priceVersion: 1 }, reviewBeforePublish: options.look === true }
-    const [id] = await call('publishWork', workId, { ...draft, accountIds: [accountId!] }, price)
-    return rest(id!, options.hurry)
-  }
+    { look, hurry }: { look?: boolean; hurry?: DeliveryStatus } = {},
+  ) => rest(await start(workId, draft, { look }), hurry)
 
   /** The user has looked into the list of works on the platform, and frees the account's place. */
   async function settle({ id, status }: Delivery): Promise<void> {
@@ -125,10 +134,11 @@ export async function openRig(t: TestContext, { pace = 4 } = {}) {
   const calm = { ...scenario }
   const set = (changes: Partial<Scenario>) => Object.assign(scenario, calm, changes)
   return {
-    ...{ world, set, settings, folder, engine, runtime, call, clock, accountId, insight },
+    ...{ world, set, settings, folder, engine, runtime, call, clock, windows, insight },
     addWork,
     addCover,
     settle,
+    start,
     publish,
     rest,
     delivery,

@@ -30,6 +30,16 @@ export const vcProjectPeople = (): Person[] => {
   return state.people.filter(({ id }) => members.includes(id))
 }
 
+/** A person as one of their videos shows them. */
+export interface Presenter {
+  person: Person
+  appearance: Appearance
+}
+
+/** Every video of the persons of the open project. */
+export const projectPresenters = (): Presenter[] =>
+  vcProjectPeople().flatMap(person => person.appearances.map(appearance => ({ person, appearance })))
+
 /** The chosen presenter, or the first one there is. */
 export function vcSelected(): { p?: Person; a?: Appearance } {
   const people = vcProjectPeople()

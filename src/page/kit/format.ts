@@ -15,3 +15,17 @@ export function formatWorkFileSize(bytes: unknown): string {
   for (; value >= 1024 && unit < UNITS.length - 1; unit++) value /= 1024
   return `${Number(value.toFixed(2))} ${UNITS[unit]}`
 }
+
+const short = new Intl.DateTimeFormat('zh-CN', {
+  month: '2-digit',
+  day: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+  hourCycle: 'h23',
+})
+
+/** 04/18 14:02 */
+export const shortTime = (time: number): string => short.format(time)
+
+/** 2025/4/18 14:02:11 */
+export const fullTime = (time: number): string => new Date(time).toLocaleString('zh-CN')

@@ -52,6 +52,20 @@ export const tabs = ({ name, items, chosen, joined, data: marks, choose }: TabsO
       @click=${choose ? () => choose(id) : nothing}>${picture ?? nothing}<span class="tab-label">${name}</span>${count === undefined ? nothing : html`<small>${count}</small>`}${mark ?? nothing}</button>`,
   )}</div>`
 
+/** One page of a list after the other, counted from 0. */
+export function pager(page: number, pages: number, turn: (page: number) => void) {
+  const go =
+    (to: number) =>
+    ({ currentTarget }: Event) => {
+      turn(to)
+      const pressed = currentTarget as HTMLButtonElement
+      if (pressed.disabled) pressed.parentElement!.querySelector('output')!.focus() // there is nothing more that way
+    }
+  return html`<button type="button" class="plain" ?disabled=${page === 0} @click=${go(page - 1)}>上一页</button><output
+    tabindex="-1" aria-live="polite">${page + 1} / ${pages}</output><button type="button" class="plain"
+    ?disabled=${page + 1 >= pages} @click=${go(page + 1)}>下一页</button>`
+}
+
 interface SearchOptions {
   name: string
   placeholder: string

@@ -42,23 +42,32 @@ interface Mounted {
   release: () => void
 }
 
-let mounted: Mounted | undefined
-
-/** After every drawing: binds the player that is shown now, unless it is still the same one. */
-export function mountPreview(): void {
-  const stage = $('[data-preview]')
-  const video = stage?.querySelector('video')
-  const bar = stage?.querySelector<Bar>('[data-preview-bar]')
-  if (mounted && (mounted.video !== video || mounted.name !== bar?.playing.name)) {
-    mounted.release()
+/** Keeps the player bound that a part of the page shows: call `mount` after every drawing there. */
+export function keepPlayer(stageOf: () => HTMLElement | null) {
+  let mounted: Mounted | undefined
+  const release = () => {
+    mounted?.release()
     mounted = undefined
   }
-  if (stage && video && bar) mounted ??= mount(stage, video, bar)
-  mounted?.refresh()
+  return {
+    /** Leaves it alone while it is still the same one. */
+    mount() {
+      const stage = stageOf()
+      const video = stage?.querySelector('video')
+      const bar = stage?.querySelector<Bar>('[data-preview-bar]')
+      if (mounted && (mounted.video !== video || mounted.name !== bar?.playing.name)) release()
+      if (stage && video && bar) mounted ??= mount(stage, video, bar)
+      mounted?.refresh()
+    },
+    pause: () => mounted?.video.pause(),
+    release,
+  }
 }
 
+const ofPage = keepPlayer(() => $('[data-preview]'))
+export const mountPreview = ofPage.mount
 /** Something else is about to be heard. */
-export const pausePreview = () => mounted?.video.pause()
+export const pausePreview = ofPage.pause
 
 function mount(stage: HTMLElement, video: HTMLVideoElement, bar: Bar): Mounted {
   const { name } = bar.playing

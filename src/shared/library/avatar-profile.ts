@@ -106,10 +106,10 @@ export type PersonProfile = Record<ProfileKey, string>
 
 const OPTIONAL = new Set(['appearance', 'description'])
 
-/** Each field's first choice makes the person that a new draft starts from. */
+/** The person that a new draft starts from: each field's first choice, but for two. */
 export function defaultPerson(): PersonProfile {
   const first = ({ key, options, suggestions }: ProfileField) => [key, options?.[0]?.[0] ?? suggestions?.[0] ?? '']
-  return { ...Object.fromEntries(profileFields.map(first)), age_range: '26-30' } as PersonProfile
+  return { ...Object.fromEntries(profileFields.map(first)), age_range: '26-30', skin_tone: '米色' } as PersonProfile
 }
 
 /** Gives exactly the known fields, trimmed; fails with the first one that has to be corrected. */

@@ -1,3 +1,4 @@
+import type { PriceRule } from '../account/pricing.ts'
 import type { TalkResolution } from './talk-format.ts'
 import type { HighTalkResolution, TalkQuality } from './talk-quality-plan.ts'
 
@@ -40,6 +41,8 @@ export interface AvatarTier {
 export interface AvatarCapabilities {
   config_version?: number
   video?: AvatarVideoOffer
+  imagePrice?: PriceRule // of a person's picture
+  suggestionPrice?: PriceRule // of suggested settings
 }
 
 export interface AvatarVideoOffer {

@@ -54,3 +54,20 @@ export interface AccountCheckProgress {
   queued?: number
   [field: string]: unknown
 }
+
+/** What 哔哩哔哩 offers an account. */
+export interface BilibiliCatalog {
+  partitions: BilibiliChoice[]
+  statements: BilibiliChoice[]
+  /** Those that the platform has told. */
+  permissions?: Partial<Record<BilibiliPermission, boolean>>
+}
+
+export interface BilibiliChoice {
+  id: string | number
+  name: string
+  parentName?: string
+}
+
+export type BilibiliPermission =
+  'privateVisibility' | 'allowComment' | 'allowDanmaku' | 'selectedComments' | 'dolby' | 'hiRes'

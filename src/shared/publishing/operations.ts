@@ -1,4 +1,11 @@
-import type { AccountCheckProgress, AccountPublishDefaults, GlobalPublishDefaults, PlatformAccount } from './account.ts'
+import type {
+  AccountCheckProgress,
+  AccountPublishDefaults,
+  BilibiliCatalog,
+  BilibiliChoice,
+  GlobalPublishDefaults,
+  PlatformAccount,
+} from './account.ts'
 import type { Delivery, DeliveryStatus } from './delivery.ts'
 import type { CoverAspect, DraftContent, GeneratedDraft, PublishDraft } from './draft.ts'
 import type { PlatformId } from './platforms.ts'
@@ -93,9 +100,9 @@ export interface RenameReceipt {
 }
 
 export interface BilibiliCatalogs {
-  partitions: unknown
-  statements: unknown
-  catalogs: unknown
+  partitions: BilibiliChoice[]
+  statements: BilibiliChoice[]
+  catalogs?: Record<string, BilibiliCatalog>
 }
 
 export interface PublishingOperations {

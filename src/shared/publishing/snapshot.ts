@@ -1,5 +1,12 @@
 import type { Work } from '../page-state.ts'
-import type { AccountCheckProgress, GlobalPublishDefaults, PendingPlatformLogin, PlatformAccount } from './account.ts'
+import type {
+  AccountCheckProgress,
+  BilibiliCatalog,
+  BilibiliChoice,
+  GlobalPublishDefaults,
+  PendingPlatformLogin,
+  PlatformAccount,
+} from './account.ts'
 import type { DeliveryView } from './delivery.ts'
 import type { GeneratedDraft, PublishDraft } from './draft.ts'
 import type { RenameReceipt, TrashRow } from './operations.ts'
@@ -37,8 +44,9 @@ export interface PublishingSnapshot {
   globalPublishDefaults?: GlobalPublishDefaults
   publishPlatformMetadata?: Record<string, unknown>
   publishDefaultsCatalog?: { fields: unknown; platforms: unknown }
-  bilibiliPartitions?: unknown
-  bilibiliCreationStatements?: unknown
-  bilibiliCatalogs?: unknown
+  bilibiliPartitions?: BilibiliChoice[]
+  bilibiliCreationStatements?: BilibiliChoice[]
+  /** By the account's id. */
+  bilibiliCatalogs?: Record<string, BilibiliCatalog>
   trash?: { works: TrashRow[]; assets: []; sounds: [] }
 }

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { FACE_METHOD } from '../../../shared/face/method.ts'
 import type { FaceDetection } from '../../../shared/library/catalog.ts'
 import type { Character, CharacterView, PresenterAnalysis } from '../../../shared/library/library.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
@@ -165,7 +166,7 @@ export async function saveMetadata(
   const whole = (value: unknown, least: number): value is number => Number.isInteger(value) && Number(value) >= least
   const sure = typeof confidence === 'number' && confidence >= 0 && confidence <= 1
   if (!sure || !whole(hits, 2) || !whole(samples, hits) || samples > 20) throw new Error('人物检测结果无效')
-  character.detection = { hits, samples, confidence, method: 'TinyFaceDetector（CPU）', verifiedAt: Date.now() }
+  character.detection = { hits, samples, confidence, method: FACE_METHOD, verifiedAt: Date.now() }
   await engine.save()
   return character
 }

@@ -55,7 +55,10 @@ export function openPlatformAccounts(options: HubOptions) {
         return seen(accounts.save({ id, platform: accounts.row(id).platform, alias }).id)
       },
       saveGlobalPublishDefaults: (...args: Parameters<typeof defaults.save>) => defaults.save(...args),
-      syncGlobalPublishDefaults: (ids: string[]) => ({ count: defaults.sync(ids).length, accounts: list() }),
+      syncGlobalPublishDefaults(ids: string[]) {
+        defaults.sync(ids)
+        return { count: ids.length, accounts: list() }
+      },
       savePlatformPublishDefaults: (id: string, input: Record<string, unknown>) =>
         seen(accounts.savePublishDefaults(id, input).id),
       checkAllPlatformAccounts: () => checks.checkAll(),

@@ -1,4 +1,4 @@
-import { widthOf } from '../../../shared/video/typesetting.ts'
+import { saysTheSame, widthOf } from '../../../shared/video/typesetting.ts'
 import { arrive, leave, spells } from './arrivals.ts'
 import type { Cells } from './cells.ts'
 import { type Count, type Drawn, inlineStyle, type Step } from './document.ts'
@@ -102,7 +102,9 @@ function aboutFigure({ heading, items }: Message, start: number, until: number):
     const text = parts.slice(0, k + 1).map(part => part.text)
     return { text: text.join('、'), at: Math.max(at - 0.06, start + 0.35) }
   })
-  const all = heading ? [{ text: heading, at: start + 0.35 }, ...said] : said
+  const first = { text: heading, at: start + 0.35 }
+  const isSaid = !!said.length && saysTheSame(said[0]!.text, heading)
+  const all = !heading ? said : isSaid ? [{ ...said[0]!, at: first.at }, ...said.slice(1)] : [first, ...said]
   return all.filter(({ at }, k) => (all[k + 1]?.at ?? until) - at > READ || k === all.length - 1)
 }
 

@@ -55,7 +55,8 @@ async function* composedFrames(
     if (!state) return []
     const picture = shown.get(state)
     const own = picture && { surface: await supply.surfaceOf(picture), place: placeOf(picture, state) }
-    const film = state.film && { surface: screens.get(index)!.surface, place: state.film }
+    const { surface, free } = screens.get(index) ?? {}
+    const film = state.film && surface && { surface, place: state.film, free }
     const children: Seen[] = []
     for (const child of inside[index]!) children.push(...(await visible(child, frame)))
     const states = [state, ...children.flatMap(child => child.states)]
@@ -72,9 +73,9 @@ async function* composedFrames(
       if (!screens.has(index)) screens.set(index, screenOf(layer))
       if (frame >= layer.first) await screens.get(index)!.advance(frame)
     }
-    for (const page of await visible(0, frame)) ground.paint(uncovered(page, canvas.area))
+    const [page] = await visible(0, frame)
     const result = results[frame % 2]!
-    drawing.copy(canvas, result)
+    drawing.copy(page ? ground.paint(uncovered(page, canvas.area)) : canvas, result)
     yield result
     await supply.passed(frame + 1)
     for (const [index, screen] of screens) if (layers[index]!.end === frame + 1) screen.close()
@@ -103,13 +104,19 @@ class Ground {
     this.#copy = drawing.surface(canvas.area, true)
   }
 
-  paint(page: Seen): void {
+  /** Answers with the surface that holds the picture. */
+  paint(page: Seen): Surface {
     const [drawing, canvas] = [this.#drawing, this.#canvas]
     const first = page.children.findIndex(({ plays }) => plays)
     const beneath = first < 0 ? page.children : page.children.slice(0, first)
     if (!page.own && !beneath.length) {
-      paint(drawing, canvas, page)
-      return
+      // A video that is the whole picture is drawn on itself.
+      const [video, ...over] = page.children
+      const film = video?.children.length ? undefined : video?.film
+      const whole = film?.surface.area.every((side, i) => side === canvas.area[i] && side === film.place[i])
+      const target = film?.free && whole ? film.surface : canvas
+      paint(drawing, target, target === canvas ? page : { ...page, children: over })
+      return target
     }
     const states = beneath.flatMap(child => child.states)
     const same = (others: State[]) => states.length === others.length && states.every((one, i) => one === others[i])
@@ -124,13 +131,14 @@ class Ground {
       this.#last = states
     }
     if (first >= 0) paint(drawing, canvas, { ...page, own: undefined, children: page.children.slice(first) })
+    return canvas
   }
 }
 
 /** The page without what lies beneath a video that fills the frame. */
 function uncovered(page: Seen, frame: Area): Seen {
   const from = page.children.findLastIndex(({ film, inside, opacity, clip }) => {
-    const fills = film && inside && opacity === 1 && !clip
+    const fills = film && inside && opacity === 1 && (!clip || holds(clip, frame))
     return fills && holds([...film.place, 0, 0], frame) && holds(inside, frame)
   })
   return from < 0 ? page : { ...page, own: undefined, children: page.children.slice(from) }

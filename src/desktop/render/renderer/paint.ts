@@ -4,6 +4,7 @@ import type { Area, Shape, State } from './scene.ts'
 interface Placed {
   surface: Surface
   place: Area
+  free?: boolean // others may draw on it
 }
 
 /** A layer as it shows at one frame, with all that is in it in the order of painting. */

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { command, ffmpeg, ffprobe } from '../../base/media.ts'
+import { command, ffmpeg, ffprobe, isTurned } from '../../base/media.ts'
 import type { Film, Play } from './page/stage.ts'
 import { start } from './programs.ts'
 
@@ -31,12 +31,11 @@ async function examine(file: string): Promise<Footage> {
   // Without a mark, players go by the size.
   const matrix = stream.color_space ? 'auto' : stream.height < 720 ? 'bt601' : 'bt709'
   const ready = (stream.color_space ?? matrix) === 'bt709' && stream.color_range !== 'pc'
-  const turned = stream.side_data_list?.some(({ rotation = 0 }) => rotation % 180)
-  return { file, matrix, ready, ...(turned ? { width: height, height: width } : { width, height }) }
+  return { file, matrix, ready, ...(isTurned(stream) ? { width: height, height: width } : { width, height }) }
 }
 
 /** Seconds that the last picture may stand in for missing ones: sound is often a little longer than its video. */
-const HELD = 1
+export const HELD = 1
 const END_OF_JPEG = Buffer.from([0xff, 0xd9])
 
 /** Decodes the videos of a document, each once and in order: at every frame the last picture that has begun by then. */
@@ -62,24 +61,33 @@ export class Projector {
     return { width, height }
   }
 
-  /** Frames in the planes of a video encoder. The buffer is used again for the next one. */
-  frames(film: Film, width: number, height: number): AsyncGenerator<Buffer> {
+  /**
+   * Frames in the planes of a video encoder, handed over piece by piece. Each turn ends with a whole one; it answers
+   * false when the last one has to stand in for it.
+   */
+  frames(
+    film: Film,
+    { width, height }: { width: number; height: number },
+    take: (piece: Uint8Array, at: number) => void,
+  ): AsyncGenerator<boolean> {
     const { ready, matrix } = this.#footage.get(film.file)!
     const colours = ready ? '' : `:in_color_matrix=${matrix}:out_color_matrix=bt709:out_range=tv`
     const scale = `${width}:${height}:flags=bicubic${colours}`
     const output = ['-pix_fmt', 'yuv420p', '-f', 'rawvideo']
-    return this.#held(film, scale, output, async function* (chunks) {
-      const frame = Buffer.alloc((width * height * 3) / 2)
+    const size = (width * height * 3) / 2
+    const whole = async function* (chunks: AsyncIterable<Buffer>): AsyncGenerator<boolean> {
       let filled = 0
       for await (const chunk of chunks) {
         for (let from = 0; from < chunk.length; ) {
-          const copied = chunk.copy(frame, filled, from)
-          from += copied
-          filled = (filled + copied) % frame.length
-          if (!filled) yield frame
+          const piece = chunk.subarray(from, from + size - filled)
+          take(piece, filled)
+          from += piece.length
+          filled = (filled + piece.length) % size
+          if (!filled) yield true
         }
       }
-    })
+    }
+    return this.#held(film, scale, output, whole, () => false)
   }
 
   /** JPEG files. */
@@ -98,12 +106,13 @@ export class Projector {
     })
   }
 
-  async *#held(
+  async *#held<T>(
     { file: name, from, first, end }: Film,
     scale: string,
     output: string[],
-    cut: (chunks: AsyncIterable<Buffer>) => AsyncGenerator<Buffer>,
-  ): AsyncGenerator<Buffer> {
+    cut: (chunks: AsyncIterable<Buffer>) => AsyncGenerator<T>,
+    again = (last: T) => last,
+  ): AsyncGenerator<T> {
     const { file } = this.#footage.get(name)!
     const { fps } = this.#play
     const early = Math.min(from, 0.5)
@@ -112,10 +121,10 @@ export class Projector {
     const filter = `${exact},scale=${scale}`
     const input = ['-v', 'error', '-ss', String(from - early), '-i', file, '-an', '-vf', filter]
     const program = start(ffmpeg, [...input, '-frames:v', String(end - first), ...output, '-'], this.#signal)
-    let last: Buffer | undefined
+    let last: T | undefined
     for await (last of cut(program.output)) yield last
     await program.ended
-    for (let held = 0; last && held < HELD * fps; held++) yield last
+    for (let held = 0; last && held < HELD * fps; held++) yield again(last)
     throw new Error(`${name} ends before its time`)
   }
 }

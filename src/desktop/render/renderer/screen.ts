@@ -1,6 +1,6 @@
 import type { Drawing, Surface } from './drawing.ts'
 import type { Film, Span } from './page/stage.ts'
-import type { Projector } from './projector.ts'
+import { HELD, type Projector } from './projector.ts'
 import type { Layer } from './scene.ts'
 
 /** Frames through which a video is read at one size. */
@@ -11,9 +11,9 @@ export interface Run extends Span {
 
 interface Reading {
   run: Run
-  surface: Surface
-  reel: AsyncGenerator<Buffer>
-  next: Promise<IteratorResult<Buffer>>
+  surfaces: [shown: Surface, next: Surface]
+  reel: AsyncGenerator<boolean>
+  next: Promise<IteratorResult<boolean>>
 }
 
 /** Where a video plays. Its next frames are read while others are put together. */
@@ -24,6 +24,7 @@ export class Screen {
   readonly #fps: number
   readonly #runs: Run[]
   readonly #readings: Reading[] = [] // the present one, and the next as soon as it is near
+  #frame = 0
 
   constructor(drawing: Drawing, projector: Projector, film: Film, layer: Layer, fps: number) {
     this.#drawing = drawing
@@ -35,15 +36,21 @@ export class Screen {
   }
 
   get surface(): Surface {
-    return this.#readings[0]!.surface
+    return this.#readings[0]!.surfaces[0]
+  }
+
+  /** May others draw on the picture? Not towards the end, where it may have to be shown again. */
+  get free(): boolean {
+    return this.#frame < this.#film.end - (HELD + 0.2) * this.#fps
   }
 
   async advance(frame: number): Promise<void> {
+    this.#frame = frame
     if (this.#runs.length && frame >= this.#runs[0]!.first - this.#fps) this.#open()
     if (frame >= this.#readings[0]!.run.end) this.#leave()
     const reading = this.#readings[0]!
-    const { value } = await reading.next
-    this.#drawing.fill(reading.surface, value)
+    const { value: isNew } = await reading.next
+    if (isNew) reading.surfaces.reverse()
     reading.next = read(reading.reel)
   }
 
@@ -53,19 +60,23 @@ export class Screen {
 
   #open(): void {
     const run = this.#runs.shift()!
-    const { first, end, width, height } = run
-    const from = this.#film.from + (first - this.#film.first) / this.#fps
-    const reel = this.#projector.frames({ ...this.#film, first, end, from }, width, height)
-    const surface = this.#drawing.surface([0, 0, width, height], true)
-    this.#readings.push({ run, surface, reel, next: read(reel) })
+    const from = this.#film.from + (run.first - this.#film.first) / this.#fps
+    const surfaces = [0, 1].map(() => this.#drawing.surface([0, 0, run.width, run.height], true)) as Reading['surfaces']
+    const take = (piece: Uint8Array, at: number) => this.#drawing.fill(surfaces[1], piece, at)
+    const reel = this.#projector.frames({ ...this.#film, first: run.first, end: run.end, from }, run, take)
+    this.#readings.push({ run, surfaces, reel, next: read(reel) })
   }
 
   #leave(): void {
-    this.#drawing.release(this.#readings.shift()!.surface)
+    const { surfaces, next } = this.#readings.shift()!
+    const release = () => {
+      for (const surface of surfaces) this.#drawing.release(surface)
+    }
+    next.then(release, release) // nobody writes into them any more
   }
 }
 
-function read(reel: AsyncGenerator<Buffer>): Promise<IteratorResult<Buffer>> {
+function read(reel: AsyncGenerator<boolean>): Promise<IteratorResult<boolean>> {
   const next = reel.next()
   next.catch(() => {}) // only a frame that is needed can fail the render
   return next

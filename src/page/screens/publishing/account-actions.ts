@@ -32,15 +32,16 @@ export const accountActions: PublishingActions = {
     status(`已检测／安排检测 ${total} 个账号${cached ? `，${cached} 个账号后台已打开，登录有效` : ''}`)
   },
   'platform-backend': id => kesto.openPlatformBackend(id),
-  'platform-remove': id =>
-    askToDo('移除这个平台账号？', '保存的登录信息与平台会话会被清除，发布记录和平台作品保留。', '取消', [
-      {
-        name: '移除账号',
-        kind: 'danger',
-        async run() {
-          await kesto.removePlatformAccount(id)
-          await showOutcome()
-        },
-      },
-    ]),
 }
+
+export const removeAccount = (id: string) =>
+  askToDo('移除这个平台账号？', '保存的登录信息与平台会话会被清除，发布记录和平台作品保留。', '取消', [
+    {
+      name: '移除账号',
+      kind: 'danger',
+      async run() {
+        await kesto.removePlatformAccount(id)
+        await showOutcome()
+      },
+    },
+  ])

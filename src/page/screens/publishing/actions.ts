@@ -2,6 +2,7 @@ import type { ActionHandler } from '../../frame/dispatch.ts'
 import { accountActions } from './account-actions.ts'
 import { choosePublishAccounts } from './account-picker.ts'
 import { deliveryActions } from './delivery-actions.ts'
+import { queueActions } from './queue/queue-page.ts'
 import { wordActions } from './word-actions.ts'
 
 /** What a button of the publishing screens does; `id` names what it acts on. */
@@ -11,6 +12,7 @@ export type PublishingActions = Record<string, (id: string, button: HTMLButtonEl
 const actions: PublishingActions = {
   ...accountActions,
   ...deliveryActions,
+  ...queueActions,
   ...wordActions,
   'publish-choose-accounts': choosePublishAccounts,
 }

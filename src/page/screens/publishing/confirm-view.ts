@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html'
-import type { PlatformAccount } from '../../../shared/publishing/account.ts'
+import type { BilibiliChoice, PlatformAccount } from '../../../shared/publishing/account.ts'
 import { topicLine } from '../../../shared/publishing/copy.ts'
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import type { PlatformId } from '../../../shared/publishing/platforms.ts'
@@ -23,16 +23,10 @@ const visibilities: Record<string, string> = { public: '公开', friends: '好�
 export const visibilityName = (platform: PlatformId, value: string): string =>
   platform === 'xiaohongshu' && value === 'friends' ? '互关好友可见' : (visibilities[value] ?? '公开')
 
-interface Named {
-  id: string | number
-  name?: string
-  parentName?: string
-}
-
 /** What 哔哩哔哩 files a post under. */
 function bilibiliNote({ settings }: DraftContent): string[] {
   const { copyright, partitionId, creationStatementId } = settings.bilibili
-  const find = (list: unknown, id: string) => (list as Named[] | undefined)?.find(one => String(one.id) === id)
+  const find = (list: BilibiliChoice[] = [], id: string) => list.find(one => String(one.id) === id)
   const partition = find(shell.data.bilibiliPartitions, partitionId)
   const statement = find(shell.data.bilibiliCreationStatements, creationStatementId)
   const place = [partition?.parentName, partition?.name].filter(Boolean).join(' / ')

@@ -3,7 +3,7 @@ import { live } from 'lit-html/directives/live.js'
 import type { HostFailure } from '../../../shared/contract.ts'
 import type { PlatformAccount } from '../../../shared/publishing/account.ts'
 import type { DeliveryView } from '../../../shared/publishing/delivery.ts'
-import { accountDrafts, type BilibiliLists } from '../../../shared/publishing/issues.ts'
+import { accountDrafts } from '../../../shared/publishing/issues.ts'
 import { openRoute } from '../../frame/dispatch.ts'
 import { render } from '../../frame/render.ts'
 import { visibleCompletedWorks } from '../../frame/works.ts'
@@ -44,7 +44,7 @@ const identity = ({ id, platform, platformName, alias }: PlatformAccount) => ({ 
 function postingOf(workId: string, accounts: PlatformAccount[], several: boolean): Posting {
   const draft = structuredClone({ ...formOf(workId).draft, accountIds: accounts.map(({ id }) => id) })
   const named = accounts.map(account => ({ ...account, name: accountLabel(account) }))
-  const listsOf = (id: string) => (shell.data.bilibiliCatalogs as Record<string, BilibiliLists> | undefined)?.[id]
+  const listsOf = (id: string) => shell.data.bilibiliCatalogs?.[id]
   try {
     const drafts = accountDrafts(draft, named, { listsOf })
     return { workId, draft, posts: accounts.map((account, at) => ({ account, draft: drafts[at]! })) }

@@ -44,6 +44,7 @@ export const deliveryActions: PublishingActions = {
       { name: '确认已发布', kind: 'primary', run: settle(true) },
     ])
   },
+  'publish-verification-window': id => kesto.expandPublish(id),
   async 'publish-account-settings'(id) {
     const delivery = deliveryOf(id)
     if (delivery) await kesto.openPlatformBackend(delivery.accountId)

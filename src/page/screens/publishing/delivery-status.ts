@@ -69,11 +69,17 @@ export function publishStatusLabel(delivery: DeliveryView, now = Date.now()): st
   return publishNames[status] ?? '待处理'
 }
 
-function reviewLabel(delivery: DeliveryView): string {
+/** Does it stop before it goes out, so that the user can look at what was prepared? */
+export const isPrepared = (delivery: DeliveryView): boolean => {
   const { reviewBeforePublish, checkOnly, reviewTransport, reviewReason } = delivery
-  const wanted = reviewBeforePublish || checkOnly
-  const isPrepared = wanted || reviewTransport === 'native' || reviewReason === 'user' || usesApi(delivery)
+  return (
+    reviewBeforePublish || !!checkOnly || reviewTransport === 'native' || reviewReason === 'user' || usesApi(delivery)
+  )
+}
+
+function reviewLabel(delivery: DeliveryView): string {
+  const { reviewBeforePublish, checkOnly, reviewReason } = delivery
   const stopped = ['topic', 'error', 'platform', 'platform_settings'].includes(reviewReason ?? '')
-  if (isPrepared && !stopped && !publishCanConfirm(delivery)) return '待准备'
-  return reviewReason === 'user' || (!reviewReason && wanted) ? '待检查' : '需处理'
+  if (isPrepared(delivery) && !stopped && !publishCanConfirm(delivery)) return '待准备'
+  return reviewReason === 'user' || (!reviewReason && (reviewBeforePublish || checkOnly)) ? '待检查' : '需处理'
 }

@@ -74,8 +74,8 @@ function topicsNote({ tags, copySchemaVersion }: DraftContent, platforms: Platfo
   }
 }
 
-/** What the platforms would say to the words as they stand. A missing title is said once, at its field. */
+/** What each platform would say first to the words as they stand. A missing title is said once, at its field. */
 export const platformWarnings = (draft: DraftContent, platforms: PlatformId[]): string[] =>
   draft.title.trim()
-    ? platforms.flatMap(platform => platformCopyIssues(platform, resolvePlatformDraft(draft, platform)))
+    ? platforms.flatMap(platform => platformCopyIssues(platform, resolvePlatformDraft(draft, platform)).slice(0, 1))
     : []

@@ -20,10 +20,11 @@ const MOVING: DeliveryStatus[] = ['queued', 'preparing', 'uploading', 'submittin
 
 /** How long to wait for news: little changes by itself. */
 export function syncInterval(data: PublishingSnapshot, route: Route): number {
-  const { tasks, publishQueue, platformAccounts, platformAccountCheck } = data
+  const { tasks, publishQueue, platformAccounts, platformLogins, platformAccountCheck } = data
   if (route === 'tasks' && tasks.some(({ status }) => ['queued', 'running', 'canceling'].includes(status))) return 1500
   const isMoving =
     platformAccountCheck?.active ||
+    platformLogins.length > 0 ||
     publishQueue.deliveries.some(({ status }) => MOVING.includes(status)) ||
     platformAccounts.some(({ loginStatus }) => loginStatus === 'checking' || loginStatus === 'logging_in')
   return isMoving ? SOON : RARELY
@@ -43,8 +44,7 @@ export const isReading = (): boolean => reading.busy || reading.view !== viewNow
 /** Why nothing newer could be read. */
 export const readingProblem = (): string => (reading.view === viewNow() ? reading.problem : '')
 
-/** Reads publishing again and shows it. What was done before this call is in the answer. */
-export const syncPublishing = latest(async () => {
+const read = latest(async () => {
   const view = viewNow()
   Object.assign(reading, { view, busy: true, at: Date.now() })
   try {
@@ -64,6 +64,12 @@ export const syncPublishing = latest(async () => {
     if (view === viewNow()) render()
   }
 })
+
+/** Reads publishing again and shows it. What was done before this call is in the answer. */
+export function syncPublishing(): Promise<void> {
+  reading.busy = true
+  return read()
+}
 
 /** Shows what came of an operation. That it can't be read at once makes no failure of what has succeeded. */
 export const showOutcome = (): Promise<void> => syncPublishing().catch(() => {})

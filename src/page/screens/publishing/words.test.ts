@@ -15,6 +15,7 @@ const form = (draft: Partial<DraftContent> = {}): WorkForm => ({
   draft: aDraft({ title: '春季上新', description: '', ...draft }),
   titleWarning: '',
   edits: {},
+  saved: '',
   save: async () => {},
 })
 
@@ -91,7 +92,7 @@ test('the room for words is that of the platforms they go to', () => {
   assert.match(notes({ copySchemaVersion: 1, title: '花，茶' }).title.error!, /仅支持中文、英文、数字和空格/)
   assert.equal(notes({ shortTitle: '' }).shortTitle.error, '')
   assert.deepEqual(platformWarnings(aDraft({ title: ' ' }), ['douyin', 'channels']), [])
-  assert.deepEqual(platformWarnings(aDraft({ title: '长'.repeat(20) }), ['channels', 'douyin']).slice(0, 1), [
+  assert.deepEqual(platformWarnings(aDraft({ title: '长'.repeat(20) }), ['channels', 'douyin']), [
     '视频号原标题超过 16 字，请填写备用短标题',
   ])
 })

@@ -7,15 +7,15 @@ import { isPublishingKnown } from '../../host/publishing.ts'
 import { actionButton } from '../../kit/component-runtime.ts'
 import { icon } from '../../kit/icon-runtime.ts'
 import { choice } from '../../kit/ui.ts'
-import { kestoUI } from '../../kit/ui-components.ts'
 import { shell } from '../../state/shell-state.ts'
 import type { Work } from '../../state/types.ts'
 import { chosenAccounts } from '../publishing/accounts.ts'
 import { renderWorkPublishing } from '../publishing/editor.ts'
 import { chosenWorksLabel, isGenerating } from '../publishing/generation.ts'
 import { deliverySummary } from '../publishing/summary.ts'
-import { isReading, readingProblem, showOutcome } from '../publishing/sync.ts'
+import { isReading, showOutcome } from '../publishing/sync.ts'
 import { timingBadge } from '../publishing/timing.ts'
+import { unread } from '../publishing/unread.ts'
 import { thumbnail } from './thumbnail.ts'
 import { workDisplayName } from './work-facts.ts'
 import { workPanel } from './work-panel.ts'
@@ -36,7 +36,8 @@ function renderWorks(): TemplateResult {
   const chosen = works.find(({ id }) => id === shell.outputPreview) ?? works[0]
   shell.outputPreview = chosen?.id ?? ''
   keepSelection(works, chosen)
-  if (!chosen) return html`${heading(false)}${isPublishingKnown(shell.projectId) ? empty() : unread()}`
+  if (!chosen)
+    return html`${heading(false)}${isPublishingKnown(shell.projectId) ? empty() : unread('作品列表', 'tasks')}`
   return html`${heading(true)}
     <div class="three">
       ${workList(works, chosen)}
@@ -75,18 +76,6 @@ const empty = () => html`<div class="ui-empty">${icon('clapperboard')}<h2>还没
     '导入作品',
     { disabled: !shell.projectId },
   )}</div></div>`
-
-/** Before anything is known of the project. */
-const unread = () =>
-  isReading()
-    ? html`<div class="ui-empty" role="status"><p>正在读取作品…</p><progress aria-label="正在读取作品"></progress></div>`
-    : kestoUI.empty({
-        icon: 'circle-x',
-        title: '作品列表暂时无法读取',
-        description: readingProblem(),
-        label: '重新读取',
-        route: 'tasks',
-      })
 
 function workList(works: Work[], chosen: Work): TemplateResult {
   const { size } = shell.selectedWorkIds

@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { openRoute } from '../../../frame/dispatch.ts'
-import { vcProjectPeople } from '../../../frame/product.ts'
+import { type Presenter, projectPresenters } from '../../../frame/product.ts'
 import { host } from '../../../host/bridge.ts'
 import { vocaretLive } from '../../../host/live.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
@@ -29,23 +29,15 @@ export function selectAppearance(person: Person, appearance: Appearance): void {
   choose({ person: person.id, appearance: appearance.id, voice, appearanceChangedAt: Date.now(), step: 0 }, 'main')
 }
 
-export interface Candidate {
-  person: Person
-  appearance: Appearance
-}
-
 /** Whoever of the open project can be filmed. */
-export const candidates = (): Candidate[] =>
-  vcProjectPeople().flatMap(person =>
-    person.appearances.filter(({ video }) => video).map(appearance => ({ person, appearance })),
-  )
+export const candidates = (): Presenter[] => projectPresenters().filter(({ appearance }) => appearance.video)
 
 export function chooseAppearance(): void {
   if (pendingStandardMigration()) return
   const isOpen = whileOpen()
   const importMore = async () => {
     try {
-      if (!(await vocaretLive.importCharacters()).length) return
+      if (!(await vocaretLive.importCharacters())) return
       dialog.close()
       if (isOpen()) chooseAppearance()
     } catch (error) {
@@ -56,7 +48,7 @@ export function chooseAppearance(): void {
     dialog.close()
     openRoute('assets')
   }
-  const dialog = openPicker<Candidate>({
+  const dialog = openPicker<Presenter>({
     title: '选择出镜形象',
     name: '出镜形象',
     placeholder: '搜索形象、人物或描述',

@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { operationEstimate } from '../../../../shared/account/pricing.ts'
-import { vcSelected } from '../../../frame/product.ts'
+import { type Presenter, vcSelected } from '../../../frame/product.ts'
 import { newProject } from '../../../frame/projects.ts'
 import { readAccount } from '../../../host/account.ts'
 import { host } from '../../../host/bridge.ts'
@@ -11,7 +11,7 @@ import { type Choice, options, select } from '../../../kit/select.ts'
 import { field } from '../../../kit/ui-components.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
-import { type Candidate, candidates } from '../content/appearances.ts'
+import { candidates } from '../content/appearances.ts'
 import {
   accountScope,
   highQualityAvailable,
@@ -172,5 +172,5 @@ export async function openAutopilot(): Promise<void> {
   dialog.querySelector('textarea')!.focus()
 }
 
-const voiceOf = ({ person, appearance }: Candidate) =>
+const voiceOf = ({ person, appearance }: Presenter) =>
   appearance.voiceId || person.voice || vocaretLocal.state.voices[0]?.id

@@ -1,5 +1,6 @@
 import { html } from 'lit-html'
 import type { TaskView } from '../../../../shared/tasks/task.ts'
+import type { Presenter } from '../../../frame/product.ts'
 import { render } from '../../../frame/render.ts'
 import { host } from '../../../host/bridge.ts'
 import { vocaretLive } from '../../../host/live.ts'
@@ -7,7 +8,6 @@ import { status } from '../../../kit/notice.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import type { CreatorDraft } from '../../../state/types.ts'
-import type { Candidate } from '../content/appearances.ts'
 import { defaults } from '../draft.ts'
 import { liveTasks, messageOf } from '../state.ts'
 import { effectiveMaterialIds, effectiveSubtitle } from '../style/packaging.ts'
@@ -66,7 +66,7 @@ export interface Quote {
 /** Adds the creations as drafts, so that they are seen at once, and hands them to the back end. */
 export async function beginBatch(
   wish: Wish,
-  { person, appearance }: Candidate,
+  { person, appearance }: Presenter,
   voiceId: string,
   { terms }: Quote,
 ): Promise<void> {

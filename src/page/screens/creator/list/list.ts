@@ -3,6 +3,7 @@ import type { TaskView } from '../../../../shared/tasks/task.ts'
 import { render } from '../../../frame/render.ts'
 import { deleteLocal } from '../../../host/deletion.ts'
 import { kestoConfirm } from '../../../kit/confirm.ts'
+import { shortTime } from '../../../kit/format.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
 import { kestoUI, searchBox, tabs } from '../../../kit/ui-components.ts'
 import { shell } from '../../../state/shell-state.ts'
@@ -127,14 +128,6 @@ const MARKS: Partial<Record<CreationStatusId, string>> = {
   failed: 'failed',
 }
 
-const date = new Intl.DateTimeFormat('zh-CN', {
-  month: '2-digit',
-  day: '2-digit',
-  hour: '2-digit',
-  minute: '2-digit',
-  hourCycle: 'h23',
-})
-
 const posterOf = ({ appearance }: Partial<CreatorDraft>) =>
   vocaretLocal.state.people.flatMap(({ appearances }) => appearances).find(({ id }) => id === appearance)?.poster
 
@@ -152,7 +145,7 @@ function row({ record: { id, updatedAt }, draft, status, tasks }: CreationItem) 
       ? html`<img class="thumb" src=${poster} alt="" loading="lazy">`
       : html`<span class="thumb">${icon('video')}</span>`
   }<span><b>${title}</b><small>${isWorking ? status.label : script.slice(0, 68)}</small></span>
-    <span class="status" data-status=${MARKS[status.id] ?? nothing}>${status.label}${percent}</span><time>${date.format(updatedAt)}</time>${icon('chevron-right')}</button>
+    <span class="status" data-status=${MARKS[status.id] ?? nothing}>${status.label}${percent}</span><time>${shortTime(updatedAt)}</time>${icon('chevron-right')}</button>
     ${saved ? html`<button type="button" class="plain" data-creator="creation-work" data-id=${id}>查看作品</button>` : nothing}
     <button type="button" class="plain icon-only" data-creator="creation-delete" data-id=${id} aria-label="删除${title}"
       title=${isWorking ? '生成完成后可删除' : '删除'} ?disabled=${isWorking}>${icon('trash-2')}</button></li>`

@@ -1,0 +1,150 @@
+import { html, nothing } from 'lit-html'
+import { kestoErrors } from '../../../../shared/errors/error-texts.ts'
+import { projectPresenters, vc, vcChoose } from '../../../frame/product.ts'
+import { render } from '../../../frame/render.ts'
+import { deleteLocal } from '../../../host/deletion.ts'
+import { vocaretLive } from '../../../host/live.ts'
+import { kestoConfirm } from '../../../kit/confirm.ts'
+import { redraw, vcModal } from '../../../kit/dialog.ts'
+import { icon } from '../../../kit/icon-runtime.ts'
+import { status } from '../../../kit/notice.ts'
+import { options, select } from '../../../kit/select.ts'
+import { field } from '../../../kit/ui-components.ts'
+import { keepPlayer } from '../../../player/player.ts'
+import { shell } from '../../../state/shell-state.ts'
+import { vocaretLocal } from '../../../state/store.ts'
+import { newCreation } from '../../creator/list/opening.ts'
+import { creator } from '../../creator/state.ts'
+import { nameField } from '../name-field.ts'
+import { understandingCost } from '../prices.ts'
+import { dropMedia, videoStage } from '../video-stage.ts'
+import { fileSize, frameSize, shapeVoice, voiceChoices } from './facts.ts'
+
+const CHANGED = '工程内容已变化，请重新打开详情'
+
+/** Shows a presenter's video with all that the user says of it. Nothing is kept before they save. */
+export function showDetails(id: string): void {
+  const projectId = shell.projectId
+  const find = () => (shell.projectId === projectId ? projectPresenters() : []).find(one => one.appearance.id === id)
+  const opened = find()
+  if (!opened) return
+  const { appearance } = opened
+  let { name, description = '' } = appearance
+  let voice = shapeVoice(opened)
+  let error = ''
+  let busy: '' | 'understanding' | 'removing' = ''
+
+  const show = () => {
+    redraw(dialog)
+    player.mount()
+  }
+  const attempt = async (doing: typeof busy, work: () => Promise<unknown>) => {
+    busy = doing
+    error = ''
+    show()
+    await work().catch(problem => {
+      error = kestoErrors.message(problem)
+    })
+    busy = ''
+    show()
+  }
+
+  const understand = () =>
+    attempt('understanding', async () => {
+      const answer = await vocaretLive.analyzeCharacter(appearance.sourceCharacterId ?? id, projectId)
+      description = answer.character.description ?? description
+      status('形象理解已完成')
+    })
+
+  /** Keeps what the dialog says; answers the presenter unless something stands in the way. */
+  const save = () => {
+    const now = find()
+    const wanted = naming.typed() ?? name
+    error = now ? (wanted ? '' : '请填写形象名称') : CHANGED
+    if (!now || error) return show()
+    Object.assign(now.appearance, { name: wanted, description, voiceId: voice })
+    if (vc.appearance === id) vc.voice = voice
+    vocaretLocal.persist()
+    dialog.close()
+    return now
+  }
+  const saveOnly = () => {
+    if (!save()) return
+    render()
+    status('出镜形象已保存')
+  }
+  const create = () => {
+    const now = save()
+    if (!now) return
+    vcChoose(now.person, now.appearance)
+    if (creator.showList) return newCreation()
+    shell.route = 'ai' // the open creation has taken the presenter
+    render()
+  }
+
+  const remove = async () => {
+    const { response } = await kestoConfirm({
+      title: '移除出镜形象？',
+      message: `将从当前工程移除“${appearance.name}”，并清理独占的本机副本，外部原文件、共享资源与已保存作品保留。`,
+      buttons: ['取消', '移除形象'],
+      type: 'warning',
+    })
+    if (response !== 1 || !find()) return
+    dropMedia(dialog)
+    await attempt('removing', async () => {
+      await deleteLocal('appearance', id, { projectId })
+      dialog.close()
+      render()
+    })
+  }
+
+  const naming = nameField({
+    name: () => name,
+    rename: wanted => wanted !== '' && (name = wanted),
+    redraw: () => show(),
+  })
+  const { duration = 0, detection } = appearance
+  const content = () => html`
+    ${videoStage({ label: '人物视频', ...appearance, url: busy === 'removing' ? '' : appearance.video })}
+    <section class="editor">
+      <dl><dt>视频时长</dt><dd>${duration.toFixed(1)} 秒</dd><dt>画面尺寸</dt><dd>${frameSize(appearance)}</dd>
+        <dt>视频大小</dt><dd>${fileSize(appearance.fileBytes)}</dd><dt>人物检测</dt><dd>${detection ? '已识别清晰人脸' : '待检测'}</dd></dl>
+      ${field(
+        '绑定音色',
+        select(
+          html`<select aria-label="绑定音色" @change=${(event: Event) => {
+            voice = (event.target as HTMLSelectElement).value
+          }}>${options(voiceChoices(), voice)}</select>`,
+        ),
+      )}
+      ${field(
+        '形象描述',
+        html`<textarea rows="6" maxlength="500" placeholder="服装、场景、适用内容…" .value=${description}
+          @input=${(event: Event) => {
+            description = (event.target as HTMLTextAreaElement).value
+          }}></textarea>`,
+      )}
+      ${
+        appearance.description
+          ? nothing
+          : html`<button type="button" class="kx-ai-action" ?disabled=${!!busy} aria-busy=${busy === 'understanding' || nothing}
+            @click=${understand}>${icon('sparkles')}AI 理解形象${understandingCost(duration)}</button>`
+      }
+      <p class="error" role="alert">${error}</p>
+    </section>`
+  const dialog = vcModal(
+    '出镜形象详情',
+    content,
+    () => html`<button type="button" class="plain danger" ?disabled=${!!busy} @click=${remove}>${icon('trash-2')}移除形象</button>
+      <div class="end"><button type="button" class="plain" data-vc-close>取消</button><button type="button" ?disabled=${!!busy}
+        @click=${saveOnly}>保存</button><button type="button" class="primary" ?disabled=${!!busy} @click=${create}>${icon('sparkles')}用此形象创作</button></div>`,
+    {
+      width: '880px',
+      layout: 'split',
+      head: (title, closer) => html`${title}${naming.view(!!busy)}${closer}`,
+      closed: () => player.release(),
+    },
+  )
+  const player = keepPlayer(() => dialog.querySelector('.stage'))
+  player.mount()
+}

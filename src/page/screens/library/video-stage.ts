@@ -1,0 +1,34 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
+import { styleMap } from 'lit-html/directives/style-map.js'
+import { playerControls } from '../../player/player.ts'
+
+interface Shown {
+  label: string
+  /** Right of the label. */
+  about?: unknown
+  url: string
+  poster?: string
+  width?: number
+  height?: number
+}
+
+/** The video that a dialog is about, at its left. The dialog keeps its player with `keepPlayer`. */
+export const videoStage = ({ label, about, url, poster, width = 9, height = 16 }: Shown): TemplateResult =>
+  html`<section class="stage" aria-label=${label}>
+    <header class="line"><span>${label}</span>${about ?? nothing}</header>
+    <div class="screen"><figure class="frame" style=${styleMap({ '--ratio': `${width / height}` })}>${keyed(
+      url,
+      html`<video src=${url || nothing} poster=${poster || nothing} playsinline preload="metadata" aria-label=${label}></video>`,
+    )}</figure></div>
+    ${playerControls(!!url, { name: url })}
+  </section>`
+
+/** A file can't be deleted while a player has it open. */
+export function dropMedia(part: ParentNode): void {
+  for (const media of part.querySelectorAll<HTMLMediaElement>('video, audio')) {
+    media.pause()
+    media.removeAttribute('src')
+    media.load()
+  }
+}

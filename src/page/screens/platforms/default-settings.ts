@@ -1,0 +1,150 @@
+import type { AccountPublishDefaults, BilibiliCatalog, BilibiliPermission } from '../../../shared/publishing/account.ts'
+import { type ExtraSetting, fields, platforms, type SettingValue } from '../../../shared/publishing/extra-settings.ts'
+import { type PlatformId, platformMetadata } from '../../../shared/publishing/platforms.ts'
+import { visibilityName } from '../publishing/confirm-view.ts'
+
+// What an account's publications start from: the values, what can be chosen for each, and what a platform won't take.
+
+const usual: AccountPublishDefaults = {
+  visibility: 'public',
+  allowDownload: true,
+  declaration: '',
+  copyright: 'original',
+  partitionId: '',
+  creationStatementId: '-1',
+}
+
+/** What holds as long as nobody has chosen anything else. */
+export function startingValues(platform: PlatformId, saved: AccountPublishDefaults = {}): AccountPublishDefaults {
+  const offered = platforms[platform].map(key => [key, fields[key].default])
+  const { visibility, audienceMode } = saved
+  const known = platform === 'xiaohongshu' && platformMetadata.xiaohongshu.visibility.includes(String(audienceMode))
+  return {
+    ...usual,
+    ...Object.fromEntries(offered),
+    ...platformMetadata[platform].defaults,
+    ...saved,
+    ...(known && !visibility && { visibility: audienceMode }),
+  }
+}
+
+/** With what was chosen earlier and is no longer shown: nothing gets lost when something else is changed. */
+export const savedValues = (platform: PlatformId, values: AccountPublishDefaults): AccountPublishDefaults =>
+  Object.fromEntries(
+    platformMetadata[platform].storedAccountFields
+      .filter(key => values[key] !== undefined)
+      .map(key => [key, values[key]]),
+  )
+
+const labels: Record<string, string> = {
+  visibility: '谁可以看',
+  allowDownload: '允许下载',
+  declaration: '作品声明',
+  copyright: '投稿类型',
+  partitionId: '投稿分区',
+  creationStatementId: '创作声明',
+}
+
+export const settingLabel = (platform: PlatformId, key: string): string =>
+  platform === 'xiaohongshu' && key === 'allowComment'
+    ? '谁可以评论'
+    : (labels[key] ?? fields[key as ExtraSetting]?.label ?? key)
+
+const declarations: Record<string, string> = { '': '不添加声明', original: '原创', ai: 'AI 生成' }
+
+type Option = readonly [value: SettingValue | undefined, name: string]
+
+const fromLists = (catalogs: BilibiliCatalog[], list: 'partitions' | 'statements'): Option[] => [
+  ...new Map(
+    catalogs
+      .flatMap(catalog => catalog[list])
+      .map(({ id, name, parentName }) => [String(id), [parentName, name].filter(Boolean).join(' / ')]),
+  ),
+]
+
+/** What is chosen from here; every other setting brings its own choices. */
+const lists: Record<string, (platform: PlatformId, catalogs: BilibiliCatalog[]) => Option[] | undefined> = {
+  visibility: platform => platformMetadata[platform].visibility.map(value => [value, visibilityName(platform, value)]),
+  allowDownload: () => [
+    [true, '允许'],
+    [false, '不允许'],
+  ],
+  declaration: platform => platformMetadata[platform].editableDeclaration.map(value => [value, declarations[value]!]),
+  copyright: () => [
+    ['original', '自制'],
+    ['repost', '转载'],
+  ],
+  partitionId: (_, catalogs) => [['', '请选择'], ...fromLists(catalogs, 'partitions')],
+  creationStatementId: (_, catalogs) => [
+    ['-1', '不添加声明'],
+    ...fromLists(catalogs, 'statements').filter(([id]) => id !== '-1'),
+  ],
+  watermark: () => [
+    [undefined, '跟随平台'],
+    [true, '添加水印'],
+    [false, '不添加水印'],
+  ],
+  allowComment: platform =>
+    platform === 'xiaohongshu'
+      ? [
+          [true, '所有人可评论'],
+          [false, '仅自己可评论'],
+        ]
+      : undefined,
+}
+
+/** 哔哩哔哩 grants these choices to some accounts only. */
+const granted: Record<string, [value: SettingValue, permission: BilibiliPermission]> = {
+  visibility: ['private', 'privateVisibility'],
+  allowComment: [false, 'allowComment'],
+  allowDanmaku: [false, 'allowDanmaku'],
+  selectedComments: [true, 'selectedComments'],
+  dolby: [true, 'dolby'],
+  hiRes: [true, 'hiRes'],
+}
+
+/** Whether all these accounts have it; nothing while that isn't known of each. */
+export function isGranted(permission: BilibiliPermission, catalogs: BilibiliCatalog[]): boolean | undefined {
+  const told = catalogs.map(({ permissions }) => permissions?.[permission])
+  if (told.includes(false)) return false
+  return told.length > 0 && told.every(Boolean) ? true : undefined
+}
+
+/** Is there something that can't be chosen only because nobody has asked the platform? */
+export const isUnsure = (catalogs: BilibiliCatalog[]): boolean =>
+  Object.values(granted).some(([, permission]) => isGranted(permission, catalogs) === undefined)
+
+/** A reposted video can't have a mark of its own. */
+export const repostsWithMark = ({ copyright, watermark }: AccountPublishDefaults): boolean =>
+  copyright === 'repost' && watermark === true
+
+export interface SettingChoice {
+  /** Names the value in a list. */
+  id: string
+  name: string
+  value: unknown
+  disabled: boolean
+}
+
+const idOf = (value: unknown) => String(value ?? '')
+
+/** What a setting can be; nothing for one that is written. */
+export function settingChoices(
+  platform: PlatformId,
+  key: string,
+  values: AccountPublishDefaults,
+  catalogs: BilibiliCatalog[],
+): SettingChoice[] | undefined {
+  const options: readonly Option[] | undefined =
+    lists[key]?.(platform, catalogs) ?? fields[key as ExtraSetting]?.options
+  if (!options) return undefined
+  const [value, permission] = (platform === 'bilibili' && granted[key]) || []
+  const isShut = (option: unknown) =>
+    (permission !== undefined && option === value && !isGranted(permission, catalogs)) ||
+    (key === 'watermark' && repostsWithMark({ ...values, watermark: option }))
+  const choices = options.map(([value, name]) => ({ id: idOf(value), name, value, disabled: isShut(value) }))
+  const chosen = idOf(values[key])
+  return choices.some(({ id }) => id === chosen)
+    ? choices
+    : [{ id: chosen, name: '原设置（暂不支持）', value: values[key], disabled: true }, ...choices]
+}

@@ -1,0 +1,61 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import type { DeliveryView } from '../../../../shared/publishing/delivery.ts'
+import { statusRule } from '../../../../shared/publishing/status.ts'
+import { render } from '../../../frame/render.ts'
+import { kesto } from '../../../host/adapter.ts'
+import { poll } from '../../../kit/poller.ts'
+import { fresh } from '../../../kit/scope.ts'
+import { shell } from '../../../state/shell-state.ts'
+import { session } from '../scope.ts'
+import { start } from './start.ts'
+
+// What happens in the windows in which deliveries work, as small pictures.
+
+const EVERY = 2500
+
+interface Picture {
+  image: string
+  /** The window itself is shown. */
+  expanded: boolean
+}
+
+const pictures = new Map<string, Picture>()
+
+const canWatch = ({ status }: DeliveryView): boolean => statusRule(status)?.watch === true
+
+async function look(shown: DeliveryView[]): Promise<void> {
+  const ids = new Set(shown.filter(canWatch).map(({ id }) => id))
+  for (const id of pictures.keys()) if (!ids.has(id)) pictures.delete(id)
+  for (const id of ids) {
+    const { image, expanded = false } = await fresh(kesto.publishPreview(id), session)
+    if (shell.route !== 'publishQueue' || document.hidden) return
+    if (!image) continue
+    pictures.set(id, { image, expanded })
+    render()
+  }
+}
+
+/** For as long as the page lives; only deliveries that are on the screen are looked at. */
+export const startLivePictures = (shown: () => DeliveryView[]) =>
+  poll(() => look(shown()), { every: EVERY, slowest: EVERY, needed: () => shell.route === 'publishQueue' })
+
+async function toggle(id: string): Promise<void> {
+  const picture = pictures.get(id)
+  await (picture?.expanded ? kesto.collapsePublish(id) : kesto.expandPublish(id))
+  if (picture) picture.expanded = !picture.expanded
+  render()
+}
+
+/** Opens the window of a delivery and puts it away again. */
+export function livePicture(delivery: DeliveryView): TemplateResult {
+  if (!canWatch(delivery)) return html`<span class="live"></span>`
+  const { id } = delivery
+  const { image, expanded } = pictures.get(id) ?? {}
+  const name = expanded ? '收起发布画面' : '放大发布画面'
+  const drop = () => {
+    pictures.delete(id)
+    render()
+  }
+  return html`<button type="button" class="live" title=${name} aria-label=${name} aria-pressed=${expanded ?? nothing}
+    @click=${() => start(toggle(id))}>${image ? html`<img src=${image} alt="发布实时画面" @error=${drop}>` : '···'}</button>`
+}

@@ -1,0 +1,134 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
+import type { DeliveryView } from '../../../../shared/publishing/delivery.ts'
+import { render } from '../../../frame/render.ts'
+import type { Screen } from '../../../frame/screens.ts'
+import { kesto } from '../../../host/adapter.ts'
+import { isPublishingKnown } from '../../../host/publishing.ts'
+import { actionButton } from '../../../kit/component-runtime.ts'
+import { fullTime, shortTime } from '../../../kit/format.ts'
+import { status } from '../../../kit/notice.ts'
+import { kestoUI, pager, tabs } from '../../../kit/ui-components.ts'
+import { shell } from '../../../state/shell-state.ts'
+import { accountOf, platformName } from '../accounts.ts'
+import type { PublishingActions } from '../actions.ts'
+import { sentListeners } from '../confirm.ts'
+import { publishStatusLabel } from '../delivery-status.ts'
+import { accountAvatar, platformLogo } from '../pictures.ts'
+import { sessionListeners } from '../scope.ts'
+import { isReading, showOutcome } from '../sync.ts'
+import { unread } from '../unread.ts'
+import { accountNameOf, deliveryState, projectNameOf, titleOf, workPicture } from './delivery-cells.ts'
+import { openDetails } from './details.ts'
+import { livePicture, startLivePictures } from './live-pictures.ts'
+import { firstTab, firstTabs, PAGE, queuePage, queueTabs, shortTitle, tabIds } from './queue.ts'
+import { start } from './start.ts'
+import { hasSteps, shownOf, type Tab } from './statuses.ts'
+
+// The screen "发布队列": every delivery of the signed-in person, whichever project it came from.
+
+export const queueScreen: Screen = {
+  name: '发布队列',
+  menu: 'main',
+  icon: 'publishQueue',
+  everywhere: true,
+  view: renderQueue,
+  enter: () => void showOutcome(), // what is known shows at once
+}
+
+/** The tab stays open until somebody sees that there is more to see in another one. */
+const shown = { tab: undefined as Tab | undefined, order: firstTabs.opened, page: 0 }
+
+const begin = (order: Tab[]) => () => void Object.assign(shown, { tab: undefined, order, page: 0 })
+sessionListeners.push(begin(firstTabs.opened))
+sentListeners.push(begin(firstTabs.sent))
+
+const show = (change: Partial<typeof shown>) => {
+  Object.assign(shown, change)
+  render()
+}
+
+const deliveries = (): DeliveryView[] => shell.data.publishQueue.deliveries
+
+/** What was known before may be about to change, so it decides nothing for good. */
+function openTab(): Tab {
+  const tab = shown.tab ?? firstTab(deliveries(), shown.order)
+  if (!isReading()) shown.tab = tab
+  return tab
+}
+
+export const startQueue = () => startLivePictures(() => queuePage(deliveries(), openTab(), shown.page).rows)
+
+const canCancelOwn = (): boolean =>
+  deliveries().some(delivery => delivery.projectId === shell.projectId && shownOf(delivery).cancel)
+
+export const queueActions: PublishingActions = {
+  async 'publish-queue-cancel-all'() {
+    const { canceled, confirming } = await kesto.cancelAllPublishes(shell.projectId)
+    await showOutcome()
+    status(`已取消 ${canceled} 条发布${confirming ? ` · ${confirming} 条已提交，继续核对结果` : ''}`)
+  },
+}
+
+function renderQueue(): TemplateResult {
+  const tab = openTab()
+  const { counts, rows, page, pages } = queuePage(deliveries(), tab, shown.page)
+  shown.page = page
+  return html`<header class="head"><h1>发布队列</h1><small>当前账号 · 全部工程</small><div class="tools">${
+    canCancelOwn()
+      ? actionButton('publish-queue-cancel-all', '取消未完成的任务', {
+          kind: 'plain',
+          title: '仅取消当前工程未完成的发布任务',
+        })
+      : nothing
+  }</div></header>
+    <div class="list-page">
+      ${tabs({
+        name: '发布状态',
+        items: tabIds.map(id => ({ id, name: queueTabs[id].name, title: queueTabs[id].title, count: counts[id] })),
+        chosen: tab,
+        choose: id => show({ tab: id as Tab, page: 0 }),
+      })}
+      <div class="scroll">${rows.length ? table(rows) : empty(tab)}</div>
+    </div>
+    <footer class="dock"><small>每页 ${PAGE} 条 · 共 ${counts[tab]} 条</small><div class="end">${pager(page, pages, page => show({ page }))}</div></footer>`
+}
+
+const empty = (tab: Tab) =>
+  isPublishingKnown(shell.projectId)
+    ? kestoUI.empty({ icon: 'send', title: `暂无${queueTabs[tab].name}任务` })
+    : unread('发布队列', 'publishQueue')
+
+const table = (rows: DeliveryView[]) => html`<table class="deliveries">
+  <thead><tr><th>作品</th><th>工程</th><th>平台账号</th><th>状态</th><th>更新时间</th></tr></thead>
+  <tbody>${repeat(rows, ({ id }) => id, row)}</tbody>
+</table>`
+
+async function cancel(id: string): Promise<void> {
+  await kesto.cancelPublish(id)
+  await showOutcome()
+}
+
+function row(delivery: DeliveryView): TemplateResult {
+  const { id, platform, accountId, updatedAt, createdAt } = delivery
+  const [title, project, account] = [titleOf(delivery), projectNameOf(delivery), accountNameOf(delivery)]
+  const time = updatedAt || createdAt
+  return html`<tr>
+    <td>${workPicture(delivery)}<span title=${title}>${shortTitle(title)}</span></td>
+    <td title=${project}>${project}</td>
+    <td>${accountAvatar(accountOf(accountId) ?? { name: account })}<span title=${account}>${account}<small>${platformLogo(platform)}${platformName(platform)}</small></span></td>
+    <td>${livePicture(delivery)}${state(delivery)}${
+      shownOf(delivery).cancel
+        ? html`<button type="button" class="plain" title="取消这条发布" aria-label="取消这条发布" @click=${() => start(cancel(id))}>取消</button>`
+        : nothing
+    }</td>
+    <td><time datetime=${new Date(time).toISOString()} title=${fullTime(time)}>${shortTime(time)}</time></td>
+  </tr>`
+}
+
+/** Leads to what can be done, where there is anything. */
+const state = (delivery: DeliveryView) =>
+  hasSteps(delivery)
+    ? html`<button type="button" class="plain" aria-haspopup="dialog" aria-label="${publishStatusLabel(delivery)}，查看发布详情"
+        @click=${() => openDetails(delivery)}>${deliveryState(delivery)}</button>`
+    : deliveryState(delivery, 'plain')

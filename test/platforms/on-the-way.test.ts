@@ -1,0 +1,84 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { DeliveryStatus } from '../../src/shared/publishing/delivery.ts'
+import { aDraft } from './delivery.ts'
+import { makeVideo, openRig } from './rig.ts'
+
+// What the user and the world do while a work is on its way to 抖音.
+
+test('on the way to 抖音', { timeout: 900_000 }, async t => {
+  const rig = await openRig(t)
+  const { world, settings, call } = rig
+  const video = makeVideo(rig.folder)
+
+  /** Starts a publication, and comes back once it says so. */
+  async function begin(status: DeliveryStatus, { apiEnabled = true } = {}) {
+    settings.publishing.douyinApiEnabled = apiEnabled
+    const id = await rig.start(await rig.addWork(video), aDraft())
+    while ((await rig.delivery(id)).status !== status) await sleep(20)
+    return id
+  }
+  const ways = [{ apiEnabled: true }, { apiEnabled: false }]
+
+  for (const way of ways)
+    await t.test(`an upload that failed is made again, ${JSON.stringify(way)}`, async () => {
+      rig.set({ upload: 'fails' })
+      const id = await begin('review', way)
+      await rig.rest(id)
+      rig.set({})
+      await call('resumePublish', id)
+      const delivery = await rig.rest(id)
+      assert.deepEqual([delivery.status, world.posts.length], ['published', 1], delivery.message)
+      await rig.settle(delivery)
+    })
+
+  for (const way of ways)
+    await t.test(`a login that ends during the upload comes back, ${JSON.stringify(way)}`, async () => {
+      rig.set({ uploadTime: 6000 })
+      const id = await begin('uploading', way)
+      world.expire('douyin')
+      const stopped = await rig.rest(id)
+      assert.equal(stopped.status, 'login_required', stopped.message)
+      rig.set({})
+      world.scan('douyin', '1001')
+      // Nobody has to press anything: the login is noticed.
+      while ((await rig.delivery(id)).status === 'login_required') await sleep(50)
+      const delivery = await rig.rest(id)
+      assert.deepEqual([delivery.status, world.posts.length], ['published', 1], delivery.message)
+      await rig.settle(delivery)
+    })
+
+  await t.test('a receipt that comes after everybody stopped waiting is found, and nothing is sent again', async () => {
+    settings.publishing.douyinApiEnabled = false
+    rig.set({ notice: 8000 })
+    const id = await rig.start(await rig.addWork(video), aDraft())
+    const unsure = await rig.rest(id, 'submitting')
+    assert.equal(unsure.status, 'unknown')
+    await assert.rejects(call('resumePublish', id), /不能重复发布/)
+    while ((await rig.delivery(id)).status === 'unknown') await sleep(50)
+    const delivery = await rig.rest(id)
+    assert.deepEqual([delivery.status, world.posts.length], ['published', 1])
+    assert.match(delivery.message, /迟到的发布回执已确认/)
+    await rig.settle(delivery)
+  })
+
+  await t.test('a window that dies while the answer is awaited leaves a question, not a second post', async () => {
+    settings.publishing.douyinApiEnabled = true
+    rig.set({ answer: 5000 })
+    const id = await begin('submitting')
+    while (!world.posts.length) await sleep(20)
+    await rig.windows.at(-1)!.close()
+    const delivery = await rig.rest(id)
+    assert.deepEqual([delivery.status, world.posts.length], ['unknown', 1], delivery.message)
+    await rig.settle(delivery)
+  })
+
+  await t.test('what the user cancels is not sent', async () => {
+    rig.set({ uploadTime: 4000 })
+    const id = await begin('uploading')
+    await call('cancelPublish', id)
+    await sleep(2000)
+    assert.deepEqual([(await rig.delivery(id)).status, world.posts.length], ['canceled', 0])
+  })
+})
