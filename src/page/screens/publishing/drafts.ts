@@ -106,7 +106,7 @@ export function openForm(workId: string): WorkForm {
 export function keep(form: WorkForm): void {
   form.draft.accountIds = chosenAccountIds()
   form.save().catch((error: Error) => {
-    if (forms.get(form.workId) === form) status(`自动保存失败：${error.message}`, true)
+    if (forms.get(form.workId) === form) status(`自动保存失败：${error.message}`)
   })
 }
 
