@@ -17,6 +17,7 @@ import { openRegistration } from './screens/login/registration.ts'
 import { accountsScreen } from './screens/platforms/accounts-page.ts'
 import { publishingAction } from './screens/publishing/actions.ts'
 import { redrawDialogs } from './screens/publishing/dialogs.ts'
+import { startDrafts } from './screens/publishing/drafts.ts'
 import { queueScreen, startQueue } from './screens/publishing/queue/queue-page.ts'
 import { keepScopes } from './screens/publishing/scope.ts'
 import { startSync } from './screens/publishing/sync.ts'
@@ -66,6 +67,7 @@ export function connect() {
 
   startCreator()
   startLibrary()
+  startDrafts()
   startSync()
   startQueue()
 }

@@ -50,6 +50,16 @@ async function compose() {
   await page.waitForSelector(action('save-work'))
 }
 
+test('a text that is pasted and has no room is not cut without a word', async () => {
+  await press('creation-new')
+  await page.$eval('textarea.script', field => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', '字'.repeat(2300))
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  })
+  await shows('此处最多 2000 字，粘贴的内容末尾有 300 字没有放入')
+})
+
 test('from a text to a saved work it takes seven presses', async () => {
   await talk()
   await compose()

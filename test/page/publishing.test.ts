@@ -142,6 +142,15 @@ test('typing is saved in its order, and what could not be saved goes with the ne
   await page.waitForFunction(() => fake.publishing.state.drafts.some(draft => draft.title === '春天的第一束花12'))
 })
 
+test('what was typed last is there again when the window closes too soon', async () => {
+  await page.evaluate(() => fake.next('savePublishDraft', { hold: true }))
+  await title().fill('关窗前的最后一句')
+  await page.reload()
+  await page.waitForFunction(() => fake.publishing.state.drafts.some(draft => draft.title === '关窗前的最后一句'))
+  assert.equal(await title().inputValue(), '关窗前的最后一句')
+  await page.waitForFunction(() => !window.vocaretLocal.state.publishQueue.drafts.length)
+})
+
 test('a model writes for the ticked works while the user types and goes elsewhere', async () => {
   await page.check('#work-select-all')
   await page.evaluate(() => fake.next('generatePublishDraft', { hold: true }))

@@ -8,6 +8,7 @@ import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { openWorkshop, type Workshop } from '../../dev/stand-ins/account/workshop.ts'
 import { write, writeKind } from '../../src/desktop/narration/write.ts'
 import type { Engine } from '../../src/desktop/tasks/engine.ts'
+import { resume } from '../../src/desktop/tasks/execution.ts'
 import { TaskRecovery } from '../../src/desktop/tasks/task-recovery.ts'
 
 // A script is written for credits, and something goes wrong at every step of the way. Whatever it is, the user finds
@@ -63,21 +64,20 @@ test('the process is killed at each step', { concurrency: 3 }, async t => {
       await recover(engine)
       assert.deepEqual([await spent(workshop), task?.billing?.pending], [paid, undefined])
       await continueWriting(engine, fault.endpoint)
-      const bought = fault.endpoint === call ? paid + PRICE : PRICE
-      assert.deepEqual([await spent(workshop), await modelCalls(workshop)], [bought, bought / PRICE])
+      assert.deepEqual([await spent(workshop), await modelCalls(workshop)], [PRICE, 1])
     }),
   )
   await Promise.all(roads)
 })
 
-/** Only a call whose answer was lost needs the user's word to be made again. */
+/** Only a call whose answer was lost needs the user's word to be sent again, and then it isn't charged again. */
 async function continueWriting(engine: Engine, interrupted: string): Promise<void> {
   const [task] = engine.state.tasks
-  if (interrupted !== call) assert.equal((await write(engine, REQUEST)).taskId, task?.id)
-  else {
+  if (interrupted === call) {
     await assert.rejects(write(engine, REQUEST), { message: /^上次文案调用结果未知/ })
-    await write(engine, { ...REQUEST, retryOf: task?.id, fresh: true })
+    await resume(engine, task!.id, { retryUnsubmitted: true })
   }
+  assert.equal((await write(engine, REQUEST)).taskId, task?.id)
 }
 
 async function killWhenHeld({ folder, origin, insight }: Workshop): Promise<void> {
@@ -103,8 +103,7 @@ test('the answer is lost at each step', async t => {
       const [task] = engine.state.tasks
       assert.deepEqual([task?.status, await spent(workshop)], [status, paid])
       await continueWriting(engine, fault.endpoint)
-      const bought = fault.endpoint === call ? paid + PRICE : PRICE
-      assert.deepEqual([await spent(workshop), await modelCalls(workshop)], [bought, bought / PRICE])
+      assert.deepEqual([await spent(workshop), await modelCalls(workshop)], [PRICE, 1])
     })
 })
 

@@ -10,7 +10,7 @@ import type { TaskResult } from '../../shared/tasks/task.ts'
 import { catalog } from '../base/resources.ts'
 import { Engine } from '../tasks/engine.ts'
 import { prepare, resume } from './autopilot.ts'
-import { control, counts, submit, writingAngle } from './batch.ts'
+import { control, counts, resume as resumeBatch, submit, writingAngle } from './batch.ts'
 import type { Steps } from './steps.ts'
 
 const voiceId = catalog().voices[0]!.id
@@ -68,12 +68,12 @@ test('a subject becomes a video; what an interrupted run has done is not done ag
   const task = await create('c')
   assert.equal(await create('c'), task)
   failing.set('talk', new Error('忙'))
-  await assert.rejects(resume(engine, task.id, steps), { message: '忙' })
+  await assert.rejects(resume(engine, task.id, {}, steps), { message: '忙' })
   assert.deepEqual([task.status, task.message, task.stage], ['failed', '忙', 'talk'])
-  const result = await resume(engine, task.id, steps)
+  const result = await resume(engine, task.id, {}, steps)
   assert.deepEqual(calls, ['write', 'speech', 'talk', 'talk', 'compose'])
   assert.deepEqual([result.outputId, result.duration, task.progress], ['film', 30, 100])
-  await resume(engine, task.id, steps)
+  await resume(engine, task.id, {}, steps)
   assert.equal(calls.length, 5)
 
   // While a step of the creation is open at a service, so is the whole.
@@ -81,7 +81,7 @@ test('a subject becomes a video; what an interrupted run has done is not done ag
   const talk = { id: 't', operation: 'talk', payload: { creationId: 'd' }, status: 'unknown', submitted: true }
   engine.state.tasks.push(talk as never)
   failing.set('talk', new Error('忙'))
-  await assert.rejects(resume(engine, other.id, steps))
+  await assert.rejects(resume(engine, other.id, {}, steps))
   assert.equal(other.status, 'unknown')
 })
 
@@ -94,7 +94,7 @@ test('a script or narration of the wrong length is left to the user, and the vid
   for (const [given, message, made] of cases) {
     const { engine, steps, calls, create } = open(t, given)
     const { id } = await create('c')
-    for (let tries = 0; tries < 2; tries++) await assert.rejects(resume(engine, id, steps), { message })
+    for (let tries = 0; tries < 2; tries++) await assert.rejects(resume(engine, id, {}, steps), { message })
     assert.deepEqual(calls, made)
   }
 })
@@ -128,11 +128,34 @@ test('a batch makes its videos one by one, pauses without credits and goes on wh
   steps.write = write
   await control(engine, { id, action: 'resume' }, steps)
   await idle()
-  assert.deepEqual([batch.status, batch.message], ['failed', '已完成 11/12 条'])
+  assert.deepEqual([batch.status, batch.message], ['succeeded', '已完成 11/12 条'])
   const openings = requests.map(({ batch: item }) => item!.recent.map(text => text.match(/^\d+/)![0]))
   assert.deepEqual(openings.slice(0, 4), [[], ['1'], ['1', '2'], ['1', '2', '3']])
   assert.deepEqual(openings[5], openings[4], 'the same script is asked for again')
   assert.equal(requests[0]?.batch?.angle, '回答一个常见问题，第1个不同切入点')
   assert.equal(writingAngle(10), '回答一个常见问题，第2个不同切入点')
   assert.equal((await control(engine, { id, action: 'pause' })).status, 'paused')
+})
+
+test('by itself a batch goes on with what is open, at the user’s word with what has failed too', async t => {
+  const { engine, steps, calls, failing } = open(t)
+  const creationIds = [creation(0), creation(1)]
+  failing.set('talk', new Error('口播未完成'))
+  const words: (boolean | undefined)[] = []
+  const { talk } = steps
+  steps.talk = (one, request, options) => {
+    words.push(options.retryUnsubmitted)
+    return talk(one, request, options)
+  }
+  const request = { ...CHOICES, duration: 30, batchId: `batch-${'1'.repeat(16)}`, creationIds }
+  const { id } = await submit(engine, request, steps)
+  await engine.inflight.get(id)
+  const batch = engine.find('autopilot-batch', id)!
+  assert.deepEqual([batch.status, batch.message], ['failed', '已完成 1/2 条 · 1 条需处理'])
+  const made = calls.length
+  await resumeBatch(engine, id, {}, steps)
+  assert.equal(calls.length, made)
+  await control(engine, { id, action: 'resume' }, steps)
+  await engine.inflight.get(id)
+  assert.deepEqual([batch.status, words], ['succeeded', [undefined, undefined, true]])
 })

@@ -5,7 +5,7 @@ import { createDefaultVisualElements } from '../../shared/video/visual-elements.
 import { findVoice } from '../narration/speech/voices.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { once } from '../tasks/execution.ts'
-import type { TaskKind } from '../tasks/kinds.ts'
+import type { ResumeOptions, TaskKind } from '../tasks/kinds.ts'
 import { prepare as prepareNarration, type Run, speechRequest } from './duration-validation.ts'
 import { assertResume, prepare as checkQuality } from './quality.ts'
 import { steps as ownSteps, type Steps } from './steps.ts'
@@ -24,7 +24,7 @@ export const phases = {
 
 export const autopilotKind: TaskKind<'autopilot'> = {
   drivesOthers: true,
-  resume: (engine, { id }) => resume(engine, id),
+  resume: (engine, { id }, options) => resume(engine, id, options),
   recoverable: (_, active) => active,
 }
 
@@ -97,7 +97,12 @@ function inputOf(input: AutopilotRequest, quality: QualityChoice): AutopilotInpu
   }
 }
 
-export async function resume(engine: Engine, id: string, steps: Steps = ownSteps): Promise<TaskResult> {
+export async function resume(
+  engine: Engine,
+  id: string,
+  options: ResumeOptions = {},
+  steps: Steps = ownSteps,
+): Promise<TaskResult> {
   const task = engine.find('autopilot', id)
   if (!task) throw new Error('一键创作任务不存在')
   const { account } = engine
@@ -105,7 +110,7 @@ export async function resume(engine: Engine, id: string, steps: Steps = ownSteps
   return once(engine, task, async () => {
     if (task.status === 'succeeded') return engine.result(task)
     try {
-      await create(engine, task, steps)
+      await create(engine, task, steps, options)
       return engine.result(task)
     } catch (error) {
       const { message } = error as Error
@@ -125,17 +130,17 @@ const hasOpenStep = ({ state }: Engine, task: Task): boolean =>
       (!!submitted || !!remoteId),
   )
 
-async function create(engine: Engine, task: Task<'autopilot'>, steps: Steps): Promise<void> {
+async function create(engine: Engine, task: Task<'autopilot'>, steps: Steps, options: ResumeOptions): Promise<void> {
   await assertResume(engine, task)
   const announce: Run['announce'] = (phase, progress = phases[phase].progress) =>
     engine.notify(task, 'running', { stage: phase, progress, message: phases[phase].message })
-  const run: Run = { engine, task, steps, announce, assertNew: () => assertNew(engine, task) }
+  const run: Run = { engine, task, steps, options, announce, assertNew: () => assertNew(engine, task) }
   const { durationPolicyVersion, executionMode } = task.payload
   if (!task.mainId && (durationPolicyVersion === 1 || executionMode === 'local')) await prepareNarration(run)
   else await narrate(run)
   if (!task.mainId) {
     await announce('talk')
-    task.mainId = (await steps.talk(engine, await talkRequest(run))).id
+    task.mainId = (await steps.talk(engine, await talkRequest(run), options)).id
     await engine.save()
   }
   await announce('rendering')
@@ -155,19 +160,20 @@ async function create(engine: Engine, task: Task<'autopilot'>, steps: Steps): Pr
 }
 
 /** Tasks from before scripts were measured are written and spoken as they come. */
-async function narrate({ engine, task, steps, announce, assertNew }: Run): Promise<void> {
+async function narrate(run: Run): Promise<void> {
+  const { engine, task, steps, options, announce, assertNew } = run
   const { projectId, creationId, direction, duration, writingBatch: batch } = task.payload
   if (!task.script) {
     await announce('writing')
     const request = { projectId, creationId, direction, duration, templateId: 'free', tone: 'natural', batch }
-    const { text, taskId } = await steps.write(engine, request)
+    const { text, taskId } = await steps.write(engine, request, options)
     Object.assign(task, { script: text, writeId: taskId })
     await engine.save()
   }
   assertNew()
   if (task.speechId) return
   await announce('speech')
-  task.speechId = (await steps.speech(engine, speechRequest(task, task.script!))).id
+  task.speechId = (await steps.speech(engine, speechRequest(run, task.script!))).id
   await engine.save()
 }
 
@@ -180,11 +186,11 @@ async function talkRequest({ engine, task, steps }: Run) {
   return { ...request, quality: 'high', priceVersion, configVersion, planFingerprint: fingerprint }
 }
 
-function render({ engine, task, steps }: Run): Promise<TaskResult> {
+function render({ engine, task, steps, options }: Run): Promise<TaskResult> {
   const { payload, mainId, renderId = '' } = task
   const refused = payload.executionMode === 'local' && !renderId && refusedRender(engine, task)
   if (refused) return steps.retryPlanning(engine, refused.id)
-  return steps.compose(engine, { ...payload, mainId: mainId!, planId: renderId, disabledEffects: [] })
+  return steps.compose(engine, { ...payload, mainId: mainId!, planId: renderId, disabledEffects: [] }, options)
 }
 
 /** A render on this machine whose storyboard came back and failed its checks: the oldest one is planned anew. */

@@ -4,7 +4,7 @@ import { turns } from '../base/turns.ts'
 import { run as inScope } from '../models/scope.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { once } from '../tasks/execution.ts'
-import type { TaskKind } from '../tasks/kinds.ts'
+import type { ResumeOptions, TaskKind } from '../tasks/kinds.ts'
 import { brokenChoice, prepare, resume as resumeOne } from './autopilot.ts'
 import { prepare as checkQuality } from './quality.ts'
 import { steps as ownSteps, type Steps } from './steps.ts'
@@ -35,7 +35,7 @@ const preparing = new Map<string, Promise<unknown>>()
 
 export const autopilotBatchKind: TaskKind<'autopilot-batch'> = {
   drivesOthers: true,
-  resume: (engine, { id }) => resume(engine, id),
+  resume: (engine, { id }, options) => resume(engine, id, options),
   recoverable: ({ id }, active) => active && !preparing.has(id),
   driven: ({ payload }, all) =>
     all.filter(task => task.operation === 'autopilot' && task.payload.batchId === payload.batchId).map(({ id }) => id),
@@ -105,7 +105,7 @@ export async function submit(engine: Engine, input: BatchRequest, steps: Steps =
   preparing.set(batch.id, items)
   await items
   await announce(engine, batch, 'queued', `批量创作 ${count} 条 · 等待开始`)
-  resume(engine, batch.id, steps).catch(() => {}) // stands on the batch
+  resume(engine, batch.id, {}, steps).catch(() => {}) // stands on the batch
   return summary(engine, batch)
 }
 
@@ -132,7 +132,13 @@ const register = (engine: Engine, batch: Batch): Promise<void> =>
 
 const inTurn = turns<Engine>()
 
-export async function resume(engine: Engine, id: string, steps: Steps = ownSteps): Promise<BatchSummary> {
+/** Goes on with a batch. What has failed is the user's: only at their word it is tried again. */
+export async function resume(
+  engine: Engine,
+  id: string,
+  options: ResumeOptions = {},
+  steps: Steps = ownSteps,
+): Promise<BatchSummary> {
   const batch = engine.find('autopilot-batch', id)
   assertOwner(engine, batch)
   if (batch.status === 'succeeded') return summary(engine, batch)
@@ -140,13 +146,13 @@ export async function resume(engine: Engine, id: string, steps: Steps = ownSteps
     inTurn(engine, async () => {
       await preparing.get(id)
       await register(engine, batch)
-      await work(engine, batch, steps)
+      await work(engine, batch, options, steps)
       return summary(engine, batch)
     }),
   )
 }
 
-async function work(engine: Engine, batch: Batch, steps: Steps): Promise<void> {
+async function work(engine: Engine, batch: Batch, options: ResumeOptions, steps: Steps): Promise<void> {
   const jobs = batch.jobs!
   for (const [position, job] of jobs.entries()) {
     if (job.status === 'succeeded' || job.status === 'cancelled') continue
@@ -155,13 +161,13 @@ async function work(engine: Engine, batch: Batch, steps: Steps): Promise<void> {
     const item = engine.find('autopilot', job.taskId)
     if (isDeleted(engine, job.creationId)) job.status = 'cancelled'
     else if (!item) Object.assign(job, { status: 'failed', message: '原创作已删除' })
-    else {
+    else if (job.status !== 'failed' || options.retryUnsubmitted) {
       await freezeContext(engine, jobs.slice(0, position), item)
       job.status = 'running'
       batch.current = position + 1
       const message = `正在创作第 ${batch.current}/${total} 条 · 已完成 ${completed} 条`
       await announce(engine, batch, 'running', message)
-      const stop = await runOne(engine, job, item, steps)
+      const stop = await runOne(job, item, () => resumeOne(engine, item.id, options, steps))
       if (stop) {
         batch.pauseRequested = true
         return announce(engine, batch, 'paused', stop)
@@ -171,7 +177,7 @@ async function work(engine: Engine, batch: Batch, steps: Steps): Promise<void> {
   }
   const { completed, failed, total } = counts(batch)
   const open = jobs.some(({ status }) => status === 'unknown')
-  const status = completed === total ? 'succeeded' : open ? 'unknown' : 'failed'
+  const status = open ? 'unknown' : failed ? 'failed' : 'succeeded' // what the user has deleted is no failure
   await announce(engine, batch, status, `已完成 ${completed}/${total} 条${failed ? ` · ${failed} 条需处理` : ''}`)
 }
 
@@ -186,9 +192,9 @@ async function freezeContext(engine: Engine, before: BatchJob[], item: Task<'aut
 }
 
 /** Answers why the whole batch has to stop, when it does. */
-async function runOne(engine: Engine, job: BatchJob, item: Task, steps: Steps): Promise<string | undefined> {
+async function runOne(job: BatchJob, item: Task, run: () => Promise<unknown>): Promise<string | undefined> {
   try {
-    await resumeOne(engine, item.id, steps)
+    await run()
     job.status = 'succeeded'
     delete job.message
   } catch (error) {
@@ -210,7 +216,7 @@ export async function control(
   batch.pauseRequested = action === 'pause'
   await engine.save()
   if (action === 'resume')
-    resume(engine, id, steps).catch(() => {}) // stands on the batch
+    resume(engine, id, { retryUnsubmitted: true }, steps).catch(() => {}) // stands on the batch
   else if (engine.inflight.has(id)) await announce(engine, batch, batch.status, '当前这条完成后暂停')
   else await announce(engine, batch, 'paused', '批量创作已暂停')
   return summary(engine, batch)

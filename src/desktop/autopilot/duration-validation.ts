@@ -4,6 +4,7 @@ import type { SpeechRequest } from '../../shared/narration/speech-request.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { probe } from '../base/media.ts'
 import type { Engine } from '../tasks/engine.ts'
+import type { ResumeOptions } from '../tasks/kinds.ts'
 import type { Steps } from './steps.ts'
 
 // Sees to it that a script and its narration have the wanted length, before the costly talking video is made. What does
@@ -28,6 +29,8 @@ export interface Run {
   task: Task<'autopilot'>
   steps: Steps
   announce(phase: 'writing' | 'speech' | 'talk' | 'rendering', progress?: number): Promise<void>
+  /** What the user allows for steps whose outcome is open. */
+  options: ResumeOptions
   /** Refuses a script that its batch has already. */
   assertNew(): void
 }
@@ -49,7 +52,7 @@ export async function prepare(run: Run): Promise<void> {
   if (!attempt.text) {
     await announce('writing')
     await keep({ state: 'writing', request: attempt.request ?? writingRequest(task, attempt) })
-    const { text, taskId } = await run.steps.write(engine, attempt.request!)
+    const { text, taskId } = await run.steps.write(engine, attempt.request!, run.options)
     await keep({ text, writeId: taskId, state: 'written' })
   }
   const count = characterCount(attempt.text)
@@ -60,7 +63,7 @@ export async function prepare(run: Run): Promise<void> {
     if (!attempt.speechId) {
       await announce('speech')
       await keep({ state: 'speech' })
-      const { id, outputId } = await run.steps.speech(engine, speechRequest(task, attempt.text))
+      const { id, outputId } = await run.steps.speech(engine, speechRequest(run, attempt.text))
       await keep({ speechId: id, outputId })
     }
     await announce('speech', 25)
@@ -113,7 +116,7 @@ function writingRequest({ id, payload }: Task<'autopilot'>, { index, range }: Du
   }
 }
 
-export const speechRequest = ({ payload }: Task<'autopilot'>, text: string): SpeechRequest => ({
+export const speechRequest = ({ task: { payload }, options }: Run, text: string): SpeechRequest => ({
   projectId: payload.projectId,
   creationId: payload.creationId,
   text,
@@ -123,6 +126,7 @@ export const speechRequest = ({ payload }: Task<'autopilot'>, text: string): Spe
   pronunciationVersion: 1,
   emotionPolicy: 'semantic',
   durationFactor: 1,
+  retryAnalysis: options.retryUnsubmitted,
 })
 
 async function measure(engine: Engine, attempt: DurationAttempt): Promise<{ outputId: string; seconds: number }> {

@@ -9,14 +9,15 @@ import { write } from '../narration/write.ts'
 import { compose } from '../render/compose.ts'
 import { retryPlanning } from '../render/planning/plan-operations.ts'
 import type { Engine } from '../tasks/engine.ts'
+import type { ResumeOptions } from '../tasks/kinds.ts'
 
 /** The operations that one-click creation is made of. */
 export interface Steps {
-  write(engine: Engine, request: WriteInput): Promise<TextResult>
+  write(engine: Engine, request: WriteInput, options: ResumeOptions): Promise<TextResult>
   speech(engine: Engine, request: SpeechRequest): Promise<TaskResult>
   talkPlan(engine: Engine, request: Parameters<typeof talkPlan>[1]): Promise<{ fingerprint: string }>
-  talk(engine: Engine, request: TalkRequest): Promise<TaskResult>
-  compose(engine: Engine, config: Composition): Promise<TaskResult>
+  talk(engine: Engine, request: TalkRequest, options: ResumeOptions): Promise<TaskResult>
+  compose(engine: Engine, config: Composition, options: ResumeOptions): Promise<TaskResult>
   retryPlanning(engine: Engine, renderId: string): Promise<TaskResult>
 }
 

@@ -25,7 +25,19 @@ export async function command(program: string, args: string[]): Promise<string> 
   }
 }
 
-interface Stream {
+/** What a picture stream says of the way it is held. */
+interface Held {
+  tags?: { rotate?: string }
+  side_data_list?: { rotation?: number }[]
+}
+
+/** Do players lay the picture on its side? Phones film in one way and mark in which one they were held. */
+export function isTurned({ side_data_list, tags }: Held): boolean {
+  const marked = side_data_list?.find(({ rotation }) => rotation !== undefined)?.rotation
+  return Math.abs(Number(marked ?? tags?.rotate ?? 0) % 180) === 90
+}
+
+interface Stream extends Held {
   codec_type: string
   width?: number
   height?: number
@@ -36,10 +48,10 @@ export async function probe(file: string): Promise<MediaInfo> {
   const answer = await command(ffprobe, ['-v', 'error', '-show_streams', '-show_format', '-of', 'json', file])
   const { streams = [], format } = JSON.parse(answer) as { streams?: Stream[]; format?: { duration?: string } }
   const picture = streams.find(stream => stream.codec_type === 'video')
+  const { width = 0, height = 0 } = picture ?? {}
   return {
     duration: Number(format?.duration ?? Number.NaN),
-    width: picture?.width ?? 0,
-    height: picture?.height ?? 0,
+    ...(picture && isTurned(picture) ? { width: height, height: width } : { width, height }),
     video: !!picture,
     audio: streams.some(stream => stream.codec_type === 'audio'),
     fps: picture?.avg_frame_rate,

@@ -78,7 +78,10 @@ async function keepUnsent<T>(task: ChargedRecord, charge: Charge, body: () => Pr
 function openCharge(owner: ChargedOwner, account: Account, task: ChargedRecord, capability: BillingCapability): Charge {
   const user = account.token ? account.user : null
   if (!user) throw new Error('请先登录岚音口播')
-  if (task.billingOwner && task.billingOwner !== user.id) throw new Error('此任务属于其他账号，请使用原账号继续')
+  if (task.billingOwner && task.billingOwner !== user.id) {
+    if (task.billing) throw new Error('此任务属于其他账号，请使用原账号继续')
+    delete task.billingContext // nothing was sent yet: whoever tries next does so by prices of their own
+  }
   task.billingOwner = user.id
   const assertCurrent = account.guard(ACCOUNT_CHANGED)
   let used = false
@@ -157,6 +160,13 @@ const showAccount = (account: Account): Promise<void> =>
     () => {},
   )
 
+/** The account server keeps an operation open: the service has a model call of it. */
+export class StillOpen extends Error {
+  constructor() {
+    super('原任务仍待核对，没有重新提交')
+  }
+}
+
 /** Closes an operation of which the service never received a model call. Only then may the work be sent anew. */
 export async function cancelUnsubmitted(account: Account | undefined, task: ChargedRecord): Promise<unknown> {
   const user = account?.token ? account.user : null
@@ -169,7 +179,7 @@ export async function cancelUnsubmitted(account: Account | undefined, task: Char
   )
   assertCurrent()
   if (answer?.cancelled !== true || answer.safe_to_retry !== true || answer.request_key !== task.id)
-    throw new Error('原任务仍待核对，没有重新提交')
+    throw new StillOpen()
   return answer
 }
 

@@ -175,6 +175,10 @@ test('a change of account in the middle stops the run without effect', async t =
   const foreign = gateway.run(task, async () => {})
   await assert.rejects(foreign, { message: '此任务属于其他账号，请使用原账号继续' })
   await assert.rejects(gateway.cancelUnsubmitted(task), { message: '请使用原账号核对这条任务' })
+
+  const { billing, ...unsent } = task // what another account never sent is anybody's
+  await gateway.run(unsent, async () => {})
+  assert.equal(unsent.billingOwner, 'someone else')
 })
 
 test('only work that never reached a model can be cancelled', async t => {

@@ -21,8 +21,15 @@ interface ModelTaskStatus extends ProgressAnswer {
   result?: ServerResult
 }
 
-/** The service made a result and no longer has it. */
-export class ResultGone extends Error {}
+/** The service made a result and no longer has it: only new work brings another one. */
+export class ResultGone extends Error {
+  constructor(cause?: unknown) {
+    super('服务端成品已不可下载，请重新生成', { cause })
+  }
+}
+
+/** Is that why a download failed? */
+export const isGone = (error: unknown): boolean => [404, 410].includes((error as { status?: number }).status ?? 0)
 
 /**
  * Has the audio service do a task's job, which it knows by the task's own id. A job that was sent before is asked for; only
@@ -87,7 +94,8 @@ async function ask(engine: Engine, task: Task, route: string): Promise<ModelTask
 /** Does the service not know the job that it was asked for? */
 export const isUnheardOf = (error: unknown): boolean => (error as { status?: number }).status === 404
 
-const hasFailed = (task: Task | undefined) => task?.status === 'failed' && !!task.submitted
+/** Has its service said that nothing will come of it? */
+export const hasFailed = (task: Task | undefined) => task?.status === 'failed' && !!task.submitted
 
 /**
  * For work that nobody can ask to have made anew, because it is a part of something else. What failed at its service can
@@ -104,12 +112,17 @@ export async function orAnew<T>(known: () => Task | undefined, work: (fresh: boo
 
 async function fetchOutput(engine: Engine, task: Task, route: string, answer: ModelTaskStatus): Promise<void> {
   const { download_available, result = {} } = answer
-  if (!download_available) throw new ResultGone('服务端成品已不可下载，请保留任务编号核对')
+  const giveUp = async (gone: ResultGone) => {
+    await engine.notify(task, 'failed', { message: gone.message })
+    throw gone
+  }
+  if (!download_available) return giveUp(new ResultGone())
   const progress = { stage: 'downloading', progress: null, generationStartedAt: task.createdAt }
   await engine.notify(task, 'downloading', { serverResult: result, ...progress })
   try {
     await takeOutput(engine, task, route, result)
   } catch (error) {
+    if (isGone(error)) return giveUp(new ResultGone(error))
     const { message, status, code } = error as Error & { status?: number; code?: string }
     await engine.notify(task, 'download-lost', { message })
     const lost = new Error('成品下载或校验失败，已保留任务记录和本地片段；没有重复生成', { cause: error })

@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict'
+import { mkdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import test from 'node:test'
 import { openWorkshop } from '../../../dev/stand-ins/account/workshop.ts'
 import type { Task } from '../../shared/tasks/task.ts'
@@ -48,7 +50,8 @@ test('an answer that is no whole script leaves an open question, never a second 
     await assert.rejects(write(engine, asked), { message: incomplete })
     const [task] = engine.state.tasks
     assert.deepEqual([task?.status, task?.message], ['unknown', `${incomplete}；未自动重复调用`])
-    await assert.rejects(write(engine, asked), { message: '上次文案调用结果未知，请在任务详情中明确选择重新生成' })
+    await assert.rejects(write(engine, asked), { message: /^上次文案调用结果未知/ })
+    assert.equal((task as Task<'write'>).needsNewCall, true)
     await assert.rejects(resume(engine, task!.id), { message: '该操作需要在原页面重试' })
   }
   assert.equal(await modelCalls(), attempts.length)
@@ -77,8 +80,25 @@ test('the user may repeat an open request, once, as a task of its own', async t 
   const repeated = await write(engine, again)
   assert.equal(source.retryTaskId, repeated.taskId)
   assert.deepEqual(await write(engine, again), repeated)
+  assert.deepEqual(await write(engine, request), repeated)
+  const another = await write(engine, { ...request, fresh: true })
   const charges = (await insight()).ledger.filter(({ kind }) => kind === 'TASK_DEBIT').map(({ reference }) => reference)
-  assert.deepEqual(charges, [repeated.taskId, source.id])
+  assert.deepEqual(charges, [another.taskId, repeated.taskId, source.id])
+})
+
+test('a script that came while the disk was full is there when it has room again', async t => {
+  const { engine, modelCalls } = await open(t)
+  const full = join(engine.root, 'media-tasks.json.tmp')
+  const { json } = engine.gateway
+  engine.gateway.json = async (...call) => {
+    const answer = await json<never>(...call)
+    mkdirSync(full) // nothing can be written there
+    return answer
+  }
+  await assert.rejects(write(engine, request))
+  rmSync(full, { recursive: true })
+  assert.ok((await write(engine, request)).text)
+  assert.equal(await modelCalls(), 1)
 })
 
 test('refused for credits, then recharged: the same task goes on and the model is called once', async t => {

@@ -11,25 +11,35 @@ import { stable } from '../base/digest.ts'
 import { answerText, askLanguageModel } from '../models/language-model.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { once } from '../tasks/execution.ts'
-import type { TaskKind } from '../tasks/kinds.ts'
+import type { ResumeOptions, TaskKind } from '../tasks/kinds.ts'
 
-// Narration scripts. The same request keeps its script; a call whose answer was lost is only repeated when the user
-// chooses to, as a task of its own.
+// Narration scripts. The same request keeps its script. A call whose answer was lost is sent again at the user's word:
+// under the same task, which is charged once. Only when that brings no script, a new task with a charge of its own can.
 
 export const writeKind: TaskKind<'write'> = {
   capability: () => 'SCRIPT',
+  async resume(engine, task, options) {
+    if (!options.retryUnsubmitted) throw new Error('该操作需要在原页面重试')
+    return once(engine, task, () => ask(engine, task, normalizeWritingRequest(task.payload), options))
+  },
   recoverable: () => false, // a text comes back with its call or not at all
   complete: (_, { status, textResult }) => status === 'succeeded' && !!textResult?.text.trim(),
 }
 
-export async function write(engine: Engine, input: WriteInput): Promise<TextResult> {
+export async function write(engine: Engine, input: WriteInput, options: ResumeOptions = {}): Promise<TextResult> {
   const request = normalizeWritingRequest(input)
   const { creationId, fresh = false, retryOf } = input
   const payload = { ...chosen(input, request), ...(creationId && { creationId }) }
   const task = retryOf
     ? await repeat(engine, openTask(engine, retryOf, fresh && request), payload)
-    : await engine.task('write', payload, { fresh })
-  return once(engine, task, () => ask(engine, task, request))
+    : repeated(engine, await engine.task('write', payload, { fresh }))
+  return once(engine, task, () => ask(engine, task, request, options))
+}
+
+/** The last repeat of a task, which speaks for it. */
+function repeated(engine: Engine, task: Task<'write'>): Task<'write'> {
+  const next = engine.find('write', task.retryTaskId)
+  return next ? repeated(engine, next) : task
 }
 
 /** A plain description stays the same request, whatever the defaults will be. */
@@ -59,24 +69,44 @@ async function repeat(engine: Engine, source: Task<'write'>, payload: WritingPay
   return task
 }
 
-async function ask(engine: Engine, task: Task<'write'>, request: WritingRequest): Promise<TextResult> {
-  if (task.status === 'succeeded' && task.textResult) return task.textResult
-  if (mayHaveBeenSent(task)) throw new Error('上次文案调用结果未知，请在任务详情中明确选择重新生成')
+async function ask(
+  engine: Engine,
+  task: Task<'write'>,
+  request: WritingRequest,
+  { retryUnsubmitted }: ResumeOptions,
+): Promise<TextResult> {
+  if (task.textResult) return task.textResult
+  if (mayHaveBeenSent(task) && !retryUnsubmitted)
+    throw new Error('上次文案调用结果未知，请在任务详情中查询原任务，不会重复扣费')
   await engine.notify(task, 'running', { submitted: true })
-  try {
-    const question = { messages: writingMessages(request), temperature: 0.5, max_tokens: 2048 }
-    const answer = await askLanguageModel(engine.gateway, question)
-    const text = answerText(answer) ?? ''
-    if (text.length < (request.durationControl ? 1 : 15) || text.length > 2000)
-      throw new Error('文案没有返回完整正文，请重新创作')
-    const textResult = { text, model: answer.model, usage: answer.usage, taskId: task.id }
-    await engine.notify(task, 'succeeded', { textResult })
-    return textResult
-  } catch (error) {
-    await engine.notify(task, 'unknown', { message: `${(error as Error).message}；未自动重复调用` })
+  const textResult = await compose(engine, task, request).catch(async (error: Error) => {
+    const message = `${error.message}；未自动重复调用`
+    await engine.notify(task, 'unknown', { message, needsNewCall: isFinal(error) })
     throw error
+  })
+  await engine.notify(task, 'succeeded', { textResult })
+  return textResult
+}
+
+async function compose(engine: Engine, { id }: Task, request: WritingRequest): Promise<TextResult> {
+  const question = { messages: writingMessages(request), temperature: 0.5, max_tokens: 2048 }
+  const answer = await askLanguageModel(engine.gateway, question)
+  const text = answerText(answer) ?? ''
+  if (text.length < (request.durationControl ? 1 : 15) || text.length > 2000) throw new NoScript()
+  return { text, model: answer.model, usage: answer.usage, taskId: id }
+}
+
+/** The model has answered, and the same call would be answered the same. */
+class NoScript extends Error {
+  constructor() {
+    super('文案没有返回完整正文，请重新创作')
   }
 }
+
+/** Does asking again under the same charge bring nothing? Credits and prices are for the user to settle first. */
+const isFinal = (error: Error & { status?: number; code?: string }): boolean =>
+  error instanceof NoScript ||
+  (error.code !== 'VOCARET_PRICE_CONFLICT' && [400, 404, 409, 410, 422].includes(error.status ?? 0))
 
 /** A charged call is on disk as pending before it leaves: where no charge was kept, the process ended before that. */
 const mayHaveBeenSent = ({ submitted, payload, billing, billingOwner }: Task<'write'>): boolean =>

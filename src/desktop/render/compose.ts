@@ -6,6 +6,7 @@ import { normalizeVisualElements } from '../../shared/video/visual-elements.ts'
 import { catalog } from '../base/resources.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { once } from '../tasks/execution.ts'
+import type { ResumeOptions } from '../tasks/kinds.ts'
 import { usable } from './materials.ts'
 import { configMatches } from './planning/packaging.ts'
 import { renderBody } from './render-body.ts'
@@ -20,7 +21,7 @@ const COMPOSITION_VERSION = 15
 const OLDEST_USABLE = 13
 const STYLES = ['clean', 'title', 'highlight', 'product', 'elements']
 
-export async function compose(engine: Engine, config: RenderConfig): Promise<TaskResult> {
+export async function compose(engine: Engine, config: RenderConfig, options: ResumeOptions = {}): Promise<TaskResult> {
   const { planOnly = false, subtitleMode = 'overlay', previewSeconds = 0 } = config
   if (subtitleMode !== 'overlay' && subtitleMode !== 'burned') throw new Error('字幕合成模式无效')
   const talk = findTalk(engine, config)
@@ -28,7 +29,7 @@ export async function compose(engine: Engine, config: RenderConfig): Promise<Tas
   if (!planOnly && !previewSeconds) {
     const active = activeRender(engine, config)
     if (active) {
-      const joined = joinActive(engine, active, planId)
+      const joined = joinActive(engine, active, { planId, ...options })
       if (joined) return joined
       planId ||= active.id
     }
@@ -45,7 +46,7 @@ export async function compose(engine: Engine, config: RenderConfig): Promise<Tas
   if (running) return running as Promise<TaskResult>
   task.renderIntent = planOnly ? 'plan' : 'render'
   await engine.save()
-  return once(engine, task, () => renderBody(engine, task, { talk, planOnly }))
+  return once(engine, task, () => renderBody(engine, task, { talk, planOnly, ...options }))
 }
 
 export const preparePackaging = (engine: Engine, config: RenderConfig): Promise<TaskResult> =>
@@ -77,7 +78,11 @@ function activeRender(engine: Engine, config: RenderConfig): Task<'render'> | un
 }
 
 /** The running render's own result, or nothing when the call may go on with the stored task. */
-function joinActive(engine: Engine, active: Task<'render'>, planId?: string): Promise<TaskResult> | undefined {
+function joinActive(
+  engine: Engine,
+  active: Task<'render'>,
+  { planId, retryUnsubmitted }: ResumeOptions & { planId?: string },
+): Promise<TaskResult> | undefined {
   const own = !planId || planId === active.id
   const running = engine.inflight.get(active.id)
   if (running) {
@@ -85,8 +90,8 @@ function joinActive(engine: Engine, active: Task<'render'>, planId?: string): Pr
     if (!own) throw new Error('当前成片仍在合成，请稍后重试')
     return running as Promise<TaskResult>
   }
-  const local = active.payload.executionMode === 'local'
-  if (active.planningAttempt && !active.plan && !(local && own))
+  const mayAsk = retryUnsubmitted || active.payload.executionMode === 'local'
+  if (active.planningAttempt && !active.plan && !(mayAsk && own))
     throw new Error('原成片任务仍待核对，请查看原任务；没有重复合成')
   return undefined
 }

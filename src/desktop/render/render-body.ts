@@ -7,6 +7,7 @@ import { fromCues } from '../../shared/video/subtitle-track.ts'
 import { ffmpeg, ffprobe, probe } from '../base/media.ts'
 import { align } from '../narration/alignment/align.ts'
 import { type Engine, startAttempt } from '../tasks/engine.ts'
+import type { ResumeOptions } from '../tasks/kinds.ts'
 import { layoutCheck } from './checks/layout-check.ts'
 import { artifacts, inspect, lastsAsLong } from './checks/quality.ts'
 import { cuesFromAlignment } from './composition/render-composition.ts'
@@ -19,7 +20,7 @@ import { stageRender } from './staging.ts'
 
 // One run of a render. Each step goes on from what the task already holds, so a run can be taken up anywhere.
 
-interface Run {
+interface Run extends ResumeOptions {
   talk: Task<'talk'>
   planOnly: boolean
 }
@@ -34,7 +35,7 @@ export async function renderBody(engine: Engine, task: Task<'render'>, run: Run)
   }
 }
 
-async function steps(engine: Engine, task: Task<'render'>, { talk, planOnly }: Run): Promise<TaskResult> {
+async function steps(engine: Engine, task: Task<'render'>, { talk, planOnly, ...options }: Run): Promise<TaskResult> {
   const { payload } = task
   const folder = join(engine.root, 'renders', task.id)
   await mkdir(folder, { recursive: true })
@@ -50,7 +51,7 @@ async function steps(engine: Engine, task: Task<'render'>, { talk, planOnly }: R
   if (!task.plan) {
     const cues = cuesFromAlignment(await align(engine, speech.id, script), duration)
     if (!cues.length) throw new Error('字幕对齐没有返回有效分句')
-    await planRender(engine, task, { cues, script, duration, materials })
+    await planRender(engine, task, { cues, script, duration, materials }, options)
   }
   refreshSubtitles(task.plan!, script)
   if (planOnly) {

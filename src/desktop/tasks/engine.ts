@@ -158,7 +158,7 @@ export class Engine {
     const ended = task.status === 'failed' || task.status === 'download-lost'
     if (ended && ['new', 'queued', 'running', 'downloading'].includes(status)) startAttempt(task)
     Object.assign(task, { status, updatedAt: Date.now(), eventSequence: (task.eventSequence ?? 0) + 1 }, extra)
-    if (['succeeded', 'failed', 'download-lost'].includes(status)) task.recovering = false
+    if (['succeeded', 'failed', 'download-lost'].includes(status)) task.recovering = task.recoveryPaused = false
     const event = { ...this.taskView(task), projectId: task.payload.projectId, progress: null, ...extra }
     await this.save()
     this.emit(event as TaskView)

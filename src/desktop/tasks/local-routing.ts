@@ -42,7 +42,8 @@ export function reusableTask<O extends Operation>(
   const same = engine.state.tasks.filter(
     task => task.operation === operation && (task.businessFingerprint ?? fingerprint(operation, task.payload)) === key,
   ) as Task<O>[]
-  return same.find(task => OPEN.has(task.status)) ?? (fresh ? undefined : same[0])
+  const isOpen = ({ status, retryTaskId }: Task) => OPEN.has(status) && !retryTaskId // a repeat took its place
+  return same.find(isOpen) ?? (fresh ? undefined : same[0])
 }
 
 /** Adds the route that a new task keeps for good. */

@@ -70,6 +70,13 @@ test('a service that does not answer is asked ever more rarely, and no longer af
   assert.deepEqual(recovery.tick(), [])
 })
 
+test('what is still open after it was asked for is not asked for again at once', async t => {
+  const { store, recovery, resumed } = await open(t)
+  const task = await store('speech', { remoteId: 'a', message: '已完成 1/2 条' })
+  await Promise.all(recovery.tick())
+  assert.deepEqual([recovery.tick(), resumed.length, task.message], [[], 1, '已完成 1/2 条'])
+})
+
 test('work that its service no longer knows has failed; the end of a session says nothing of it', async t => {
   let status = 401
   const { store, recovery } = await open(t, async () => Promise.reject(Object.assign(new Error(), { status })))

@@ -150,6 +150,7 @@ export class TaskRecovery {
         } else {
           await engine.notify(task, task.status, { recovering: true, stage: 'reconnecting' })
           await resume(engine, task.id)
+          if (task.status === 'unknown') throw new Error(task.message)
         }
       } catch (error) {
         return this.#postpone(task, error as Error & { status?: number })

@@ -1,5 +1,5 @@
 import type { MediaMetadata } from '../../shared/library/media.ts'
-import { ffprobe } from '../base/media.ts'
+import { ffprobe, isTurned } from '../base/media.ts'
 import { type ProgramError, type ProgramOptions, runProgram } from '../base/programs.ts'
 
 // The media programs as works and publishing use them: what fails tells the user why.
@@ -65,13 +65,10 @@ export async function probe(file: string, signal?: AbortSignal): Promise<MediaMe
 export function metadata(streams: Stream[], duration?: string): MediaMetadata {
   const picture = streams.find(({ codec_type, disposition }) => codec_type === 'video' && !disposition?.attached_pic)
   const sound = streams.find(({ codec_type }) => codec_type === 'audio')
-  const turned = picture?.side_data_list?.find(({ rotation }) => rotation !== undefined)?.rotation
-  const upright = Math.abs(Number(turned ?? picture?.tags?.rotate ?? 0) % 180) !== 90
-  const [width = 0, height = 0] = upright ? [picture?.width, picture?.height] : [picture?.height, picture?.width]
+  const { width = 0, height = 0 } = picture ?? {}
   return {
     duration: Number(picture?.duration) || Number(duration) || 0,
-    width,
-    height,
+    ...(picture && isTurned(picture) ? { width: height, height: width } : { width, height }),
     codec: picture?.codec_name ?? '',
     pixelFormat: picture?.pix_fmt ?? '',
     audio: !!sound,

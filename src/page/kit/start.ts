@@ -1,4 +1,5 @@
 import { startMotion } from './motion.ts'
+import { startPasting } from './paste.ts'
 import { startTooltip } from './tooltip.ts'
 import { startControls } from './ui.ts'
 import { startVoicePlayers } from './voice-player.ts'
@@ -7,6 +8,7 @@ import { startVoicePlayers } from './voice-player.ts'
 export function startKit() {
   startControls()
   startTooltip()
+  startPasting()
   startVoicePlayers()
   startMotion()
 }

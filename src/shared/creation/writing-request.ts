@@ -137,6 +137,12 @@ export interface TextResult {
   taskId: string
 }
 
+/** What a task keeps of writing a script. */
+export interface WritingRecord {
+  textResult?: TextResult
+  needsNewCall?: boolean // asking for the first one's answer brings nothing
+}
+
 const isText = (value: unknown, longest: number): value is string =>
   typeof value === 'string' && value.length <= longest
 const isWhole = (value: unknown, least: number, most: number): value is number =>

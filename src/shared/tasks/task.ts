@@ -1,6 +1,6 @@
 import type { AutopilotInput, AutopilotRecord, BatchInput, BatchRecord } from '../creation/autopilot.ts'
 import type { OutputFrame } from '../creation/output-frame.ts'
-import type { TextResult, WritingPayload } from '../creation/writing-request.ts'
+import type { WritingPayload, WritingRecord } from '../creation/writing-request.ts'
 import type {
   AvatarImageInput,
   AvatarProfileInput,
@@ -144,7 +144,7 @@ interface Kind<Input, Own> {
 
 /** Every kind of task. A new one brings a line here, and its row of behaviour in the back end. */
 export interface TaskTypes {
-  write: Kind<WritingPayload, { textResult?: TextResult }>
+  write: Kind<WritingPayload, WritingRecord>
   speech: Kind<SpeechInput, SpeechRecord>
   talk: Kind<TalkInput, TalkRecord>
   align: Kind<AlignmentInput, AlignmentRecord>

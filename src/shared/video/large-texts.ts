@@ -12,7 +12,8 @@ interface LargeText {
 }
 
 /** The large texts of a video and when they show. */
-export function largeTexts({ title, duration, emphasis, graphics = [], scenes = [] }: RenderPlan): LargeText[] {
+export function largeTexts(plan: RenderPlan): LargeText[] {
+  const { title, duration, emphasis, graphics = [], scenes = [], inserts, cues } = plan
   const items = scenes.flatMap(({ items, itemStarts, start, end, presenter, type }) =>
     items.map((text, k) => {
       const at = itemStarts[k] ?? start
@@ -25,6 +26,10 @@ export function largeTexts({ title, duration, emphasis, graphics = [], scenes = 
     ...emphasis.map(({ keyword, start, end }) => ({ start, end: Math.min(end, start + 3), text: keyword })),
     ...graphics.map(({ text, start, end }) => ({ start, end, text })),
     ...scenes.map(({ heading, start, end }) => ({ start, end, text: heading })),
+    ...inserts.map(({ heading, cueIndex = -1, start, end }) => {
+      const text = heading ?? emphasis.find(mark => mark.cueIndex === cueIndex)?.keyword ?? cues[cueIndex]?.text ?? ''
+      return { start, end, text }
+    }),
     ...items,
   ]
 }

@@ -128,7 +128,7 @@ export function layout(
 /** How the letters of one caption look: its own style over the preset. Names and values are those of style sheets. */
 export function captionStyle(
   cue: Pick<SubtitleCue, 'style'>,
-  preset: SubtitlePreset | undefined,
+  preset: Partial<SubtitlePreset> | undefined,
   width: number,
   height: number,
 ): Record<string, string> {

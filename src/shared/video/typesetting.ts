@@ -35,8 +35,8 @@ export function wordsOf(text: string): string[] {
     else if (segment.length > ENDLESS) words.push(...segment.match(/.{1,12}/gsu)!)
     else words.push(segment)
   }
-  // A lone numeral at the end counts what stands before it.
-  if (words.length > 1 && /^[一二三四五六七八九十][：:]?$/.test(words.at(-1)!)) words.push(words.splice(-2).join(''))
+  // A character by itself at the end belongs to what stands before it.
+  if (words.length > 1 && /^\p{Script=Han}\p{P}*$/u.test(words.at(-1)!)) words.push(words.splice(-2).join(''))
   return words
 }
 

@@ -1,4 +1,5 @@
-import * as budget from '../../../../src/desktop/narration/speech/semantic-speech-budget.ts'
+import { MAX } from '../../../../src/desktop/narration/speech/semantic-speech-budget.ts'
+import { spokenSeconds } from '../../../../src/shared/narration/speech-length.ts'
 import type { ChatQuestion, QuestionKind } from './chat.ts'
 
 // How to speak a script: its units are grouped by what they are about, each group with a manner that suits its words.
@@ -15,13 +16,13 @@ const mannerOf = (text: string) => MANNERS.find(([words]) => words.test(text))?.
 
 function group({ asked, system }: ChatQuestion) {
   const units = asked.units as { text: string }[]
-  const longest = system.includes('13秒') ? budget.MAX : 18 // seconds
+  const longest = system.includes('13秒') ? MAX : 18 // seconds
   const segments: { end: number; emotion: string; strength: number }[] = []
   let text = ''
   units.forEach((unit, index) => {
     text += unit.text
     const next = units[index + 1]
-    if (next && budget.estimate(text + next.text, {}) <= longest) return
+    if (next && spokenSeconds(text + next.text, {}) <= longest) return
     segments.push({ end: index, emotion: mannerOf(text), strength: 0.55 })
     text = ''
   })

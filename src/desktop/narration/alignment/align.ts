@@ -6,7 +6,7 @@ import type { Engine } from '../../tasks/engine.ts'
 import { once, resumeRemote } from '../../tasks/execution.ts'
 import type { TaskKind } from '../../tasks/kinds.ts'
 import { reusableTask } from '../../tasks/local-routing.ts'
-import { orAnew, poll, ResultGone, runAudio, submitAudio } from '../remote-job.ts'
+import { orAnew, poll, runAudio, submitAudio } from '../remote-job.ts'
 import { alignLong } from './long-alignment.ts'
 import { methodFor, normalize } from './subtitle-alignment.ts'
 
@@ -42,11 +42,7 @@ async function time(
   const task = await engine.task('align', input, { fresh })
   if (task.status === 'succeeded') return task.alignment!
   return once(engine, task, async () => {
-    const send = async () => submit(engine, task, await sound())
-    await runAudio(engine, task, send).catch(async error => {
-      if (error instanceof ResultGone) await engine.notify(task, 'failed', { message: error.message })
-      throw error
-    })
+    await runAudio(engine, task, async () => submit(engine, task, await sound()))
     return task.alignment!
   })
 }

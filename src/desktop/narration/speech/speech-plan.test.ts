@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { spokenSeconds } from '../../../shared/narration/speech-length.ts'
 import type { SpeechInput } from '../../../shared/narration/speech-request.ts'
 import { sentences } from './breaks.ts'
 import * as budget from './semantic-speech-budget.ts'
@@ -21,10 +22,10 @@ test('speaking time is estimated from words, digits, characters and pauses', () 
     ['１', 0.25],
   ]
   for (const [text, seconds] of cases) {
-    assert.ok(Math.abs(budget.estimate(text, {}) - seconds) < 1e-9, text)
-    assert.ok(Math.abs(budget.estimate(text, { durationFactor: 1.2 }) - seconds * 1.2) < 1e-9, text)
+    assert.ok(Math.abs(spokenSeconds(text, {}) - seconds) < 1e-9, text)
+    assert.ok(Math.abs(spokenSeconds(text, { durationFactor: 1.2 }) - seconds * 1.2) < 1e-9, text)
   }
-  assert.throws(() => budget.estimate('你', { durationFactor: 2.1 }), /配音语速无效/)
+  assert.throws(() => spokenSeconds('你', { durationFactor: 2.1 }), /配音语速无效/)
 })
 
 test('budget pieces keep every character and stay speakable in one segment', () => {
@@ -38,7 +39,7 @@ test('budget pieces keep every character and stay speakable in one segment', () 
     const pieces = budget.apply([{ text, emotion: '平静' }], {})
     assert.equal(budget.joined(pieces), text)
     for (const { text: piece, emotion } of pieces) {
-      const seconds = budget.estimate(piece, {})
+      const seconds = spokenSeconds(piece, {})
       assert.ok(seconds >= budget.MIN && seconds <= budget.MAX, `${seconds}: ${piece}`)
       assert.equal(emotion, '平静')
     }

@@ -43,6 +43,16 @@ test('a script is on disk as submitted before it is sent, spoken once, and answe
   await assert.rejects(resume(engine, result.id), { message: '本机媒体文件已失联，请重新导入' })
 })
 
+test('a script that is too long for a video is refused before it is paid for, by the pace of its voice', async t => {
+  const { engine, asked } = speaking(t)
+  const long = { ...request, text: '字'.repeat(1100) }
+  await assert.rejects(speech(engine, { ...long, durationFactor: 1.2 }), /口播配音请控制在1秒至5分钟/)
+  assert.deepEqual([asked, engine.state.tasks], [[], []])
+  await speech(engine, long)
+  engine.state.tasks[0]!.media!.duration = 310
+  await assert.rejects(speech(engine, { ...long, text: `${long.text}。` }), /口播配音请控制在1秒至5分钟/)
+})
+
 test('a service that is not ready leaves the request unsent, to be made again', async t => {
   const { engine, answers, asked } = speaking(t)
   answers['/v1/audio/tasks/health'] = () => ({})
@@ -105,7 +115,7 @@ test('what the service says of a job decides whether it can still come', async t
   const outcomes: [answer: () => object, status: string, message: RegExp][] = [
     [() => ({ status: 'downloaded' }), 'failed', /模型任务未完成：downloaded/],
     [() => ({ status: 'paused' }), 'unknown', /任务状态未知，已保留编号/],
-    [() => ({ ...finished(wav), download_available: false }), 'unknown', /服务端成品已不可下载/],
+    [() => ({ ...finished(wav), download_available: false }), 'failed', /服务端成品已不可下载/],
     [unheardOf, 'failed', /no such job/],
   ]
   for (const [answer, status, message] of outcomes) {
@@ -114,6 +124,18 @@ test('what the service says of a job decides whether it can still come', async t
     await assert.rejects(speech(engine, request), message)
     assert.equal(engine.state.tasks[0]!.status, status)
   }
+})
+
+test('a result that the service no longer has can be made anew', async t => {
+  const { engine, answers } = speaking(t)
+  const service = answers['/v1/audio/tasks']!
+  answers['/v1/audio/tasks/'] = call => {
+    if (!call.route.endsWith('/result')) return service(call)
+    throw Object.assign(new Error('no such result'), { status: 404 })
+  }
+  await assert.rejects(speech(engine, request), /服务端成品已不可下载/)
+  answers['/v1/audio/tasks/'] = service
+  assert.notEqual((await speech(engine, { ...request, fresh: true })).id, engine.state.tasks.at(-1)!.id)
 })
 
 test('a recording is uploaded once for all speech of its voice, until the service is about to forget it', async t => {

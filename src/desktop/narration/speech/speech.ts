@@ -1,4 +1,6 @@
-import { type SpeechRequest, speechInput } from '../../../shared/narration/speech-request.ts'
+import { spokenSeconds } from '../../../shared/narration/speech-length.ts'
+import { type SpeechInput, type SpeechRequest, speechInput } from '../../../shared/narration/speech-request.ts'
+import { MAX_DURATION, WRONG_LENGTH } from '../../../shared/narration/talk-cuts.ts'
 import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { once, resumeRemote } from '../../tasks/execution.ts'
@@ -14,6 +16,7 @@ import { findVoice, isReference, type Voice } from './voices.ts'
 export async function speech(engine: Engine, request: SpeechRequest): Promise<TaskResult> {
   const voice = findVoice(engine, request.voiceId)
   const input = speechInput(request, !!voice)
+  if (!input.segmentOf && expectedSeconds(engine, input) > MAX_DURATION) throw new Error(WRONG_LENGTH)
   const task = await engine.task('speech', input, { fresh: request.fresh })
   return once(engine, task, async () => {
     if (task.status === 'succeeded') engine.file(task.outputId)
@@ -24,6 +27,21 @@ export async function speech(engine: Engine, request: SpeechRequest): Promise<Ta
     return engine.result(task)
   })
 }
+
+/** How long a narration will be, at the pace that its voice has shown: no video can be made of one that is too long. */
+function expectedSeconds({ state }: Engine, { text, voiceId, ...pace }: SpeechInput): number {
+  const earlier = state.tasks.find(
+    (task): task is Task<'speech'> =>
+      task.operation === 'speech' &&
+      (task as Task<'speech'>).payload.voiceId === voiceId &&
+      (task as Task<'speech'>).payload.text.length > ENOUGH &&
+      !!task.media,
+  )
+  const shown = earlier ? earlier.media!.duration / spokenSeconds(earlier.payload.text, earlier.payload) : 1
+  return spokenSeconds(text, pace) * shown
+}
+
+const ENOUGH = 30 // characters that tell a pace
 
 const speak = (engine: Engine, task: Task<'speech'>, voice: Voice): Promise<void> =>
   isReference(voice) ? imitate(engine, task, voice) : runAudio(engine, task, () => submit(engine, task))
@@ -56,7 +74,7 @@ export const speechKind: TaskKind<'speech'> = {
         await poll(engine, task)
         return engine.result(task)
       },
-      restart: () => speech(engine, task.payload),
+      restart: () => speech(engine, { ...task.payload, retryAnalysis: options.retryUnsubmitted }),
     }),
   holdsEnough: ({ payload, segments, planningAttempt }) =>
     payload.segmentation ? !!segments || !planningAttempt : undefined,

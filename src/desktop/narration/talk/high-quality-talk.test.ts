@@ -22,10 +22,16 @@ interface Body {
 async function open(t: TestContext, seconds = 16.5) {
   const { engine, reopen } = fakeModels(t, {})
   const jobs = new Map<string, { body: Body; video: Buffer }>()
-  const service = { price: 3, received: 0, refuse: undefined as undefined | ((body: Body) => void) }
+  const service = {
+    price: 3,
+    received: 0,
+    refuse: undefined as undefined | ((body: Body) => void),
+    failed: new Set<string>(), // requests that came to nothing
+  }
   const status = (id: string) => {
     const job = jobs.get(id)
     if (!job) throw Object.assign(new Error('unknown'), { status: 404 })
+    if (service.failed.has(id)) return { status: 'failed', message: '片段未完成' }
     const { result } = finished(job.video, { duration: job.body.duration, width: 768, height: 1366 })
     return { status: 'succeeded', result, billing: { charge: job.body.duration * 2 } }
   }
@@ -129,6 +135,19 @@ test('a lost answer is looked up by its own id, and only what never arrived is s
   const changed = reopen()
   const [segment] = (changed.state.tasks[0] as HighTalk).talkSegments!
   assert.equal(segment!.status, 'succeeded')
+})
+
+test('what is made stays made, after new prices and after a part that failed', async t => {
+  const { make, service, jobs } = await open(t)
+  service.refuse = () => {
+    service.price = 4
+  }
+  await assert.rejects(make(), { message: '口播费用已变化，请刷新后确认' })
+  service.refuse = ({ request_id }) => service.failed.add(request_id)
+  const agreed = { priceVersion: 4 }
+  await assert.rejects(make(agreed), { message: '片段未完成' })
+  const result = await make({ ...agreed, fresh: true })
+  assert.deepEqual([service.received, jobs.size, (await make()).id], [3, 3, result.id])
 })
 
 test('nothing is sent at another price, without the credits for all of it, or by another user', async t => {

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { TalkPlan } from '../../../shared/narration/talk-cuts.ts'
@@ -8,9 +7,10 @@ import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
 import { hashFile } from '../../base/digest.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { once } from '../../tasks/execution.ts'
+import { fingerprint } from '../../tasks/local-routing.ts'
 import type { HighRun, HighTalk } from './high-talk.ts'
 import { continuity, identity, ratioFor, segmentAudio } from './high-talk-media.ts'
-import { runSegment } from './high-talk-segment.ts'
+import { newRequest, runSegment } from './high-talk-segment.ts'
 import { avatarCapabilities, configVersion, tierFor } from './talk-capabilities.ts'
 import { joinTalk } from './talk-join.ts'
 import { prepare } from './talk-segmentation.ts'
@@ -41,6 +41,7 @@ export async function highQualityTalk(engine: Engine, request: TalkRequest, askE
   }
   const { fresh } = request
   const task = (begun(engine, input, fresh) ?? (await engine.task('talk', input, { fresh }))) as HighTalk
+  if (task.status === 'failed') agree(task, input)
   const { account } = engine
   if (!account?.token || !account.user || (task.billingOwner ?? account.user.id) !== account.user.id)
     throw new Error(OTHER_ACCOUNT)
@@ -59,7 +60,10 @@ export async function highQualityTalk(engine: Engine, request: TalkRequest, askE
   return once(engine, task, () => make({ engine, account, task, speech, character, folder, still, askEvery }, plan))
 }
 
-/** The task of this talk that is open, else one that made it. New prices alone are no reason for another one. */
+/**
+ * The task of this talk that is open, else the last one that was cut in the same way: what it has made is paid for. New
+ * prices alone are no reason for another one, only a finished talk that is wanted afresh is.
+ */
 function begun(engine: Engine, input: TalkInput, fresh = false): Task<'talk'> | undefined {
   const fields = ['characterId', 'speechId', 'projectId', 'creationId', 'quality', 'resolution', 'aspectRatio'] as const
   const same = engine.state.tasks.filter(
@@ -69,8 +73,20 @@ function begun(engine: Engine, input: TalkInput, fresh = false): Task<'talk'> | 
   const open = same.find(({ status }) => status !== 'succeeded' && status !== 'failed' && status !== 'cancelled')
   if (open && open.payload.planFingerprint !== input.planFingerprint)
     throw new Error('原口播任务使用已确认的分段计划，请继续原任务，未新建调用')
-  if (open || fresh) return open
-  return same.find(({ status, payload }) => status === 'succeeded' && payload.planFingerprint === input.planFingerprint)
+  const last = same.find(
+    ({ status, payload }) => status !== 'cancelled' && payload.planFingerprint === input.planFingerprint,
+  )
+  return open ?? (fresh && last?.status === 'succeeded' ? undefined : last)
+}
+
+/** Takes the newer terms that the user has agreed to, for all that is still to be made. */
+function agree(task: HighTalk, { priceVersion = 0, configVersion = 0 }: TalkInput): void {
+  const { payload } = task
+  if (priceVersion <= payload.priceVersion! && configVersion <= payload.configVersion!) return
+  Object.assign(payload, { priceVersion, configVersion })
+  task.businessFingerprint = fingerprint('talk', payload)
+  for (const segment of task.talkSegments ?? [])
+    if (segment.status !== 'succeeded') Object.assign(segment, newRequest())
 }
 
 async function make(run: HighRun, plan: TalkPlan): Promise<TaskResult> {
@@ -110,8 +126,7 @@ async function fix({ engine, account, task, character, still }: HighRun, plan: T
   task.highQualityPlan = plan
   task.talkSegments = plan.segments.map(segment => ({
     ...segment,
-    requestId: randomUUID().replaceAll('-', ''),
-    status: 'new',
+    ...newRequest(),
   }))
   await engine.save()
 }

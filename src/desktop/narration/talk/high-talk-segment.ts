@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { quote } from '../../../shared/account/pricing.ts'
@@ -8,12 +9,12 @@ import { probe } from '../../base/media.ts'
 import { Waiting } from '../../base/waiting.ts'
 import type { RemoteRequest } from '../../tasks/kinds.ts'
 import { writePart } from '../outputs.ts'
-import { isUnheardOf } from '../remote-job.ts'
+import { isGone, isUnheardOf, ResultGone } from '../remote-job.ts'
 import type { HighRun, HighTalkSegment } from './high-talk.ts'
 import { avatarCapabilities, tierFor } from './talk-capabilities.ts'
 
-// One segment at the digital-person service. Its request id names it there for good: a lost answer is looked up by it,
-// and whatever is sent again is sent under the same id with the same body.
+// One segment at the digital-person service. Its request id names it there: a lost answer is looked up by it, and
+// whatever is sent again is sent under the same id with the same body. Only what came to nothing gets another id.
 
 const ASK_FOR = 60 * 60_000
 const TASKS = '/api/vocaret/avatar/tasks/'
@@ -23,6 +24,15 @@ export const segmentRequest = ({ requestId, submitted, status }: HighTalkSegment
   id: requestId,
   submitted,
   status,
+})
+
+/** A segment that nothing was sent for. */
+export const newRequest = () => ({
+  requestId: randomUUID().replaceAll('-', ''),
+  status: 'new' as const,
+  submitted: undefined,
+  acknowledged: undefined,
+  bodyHash: undefined,
 })
 
 /** The files that a segment is generated from. */
@@ -44,6 +54,7 @@ interface AvatarStatus {
 export async function runSegment(run: HighRun, segment: HighTalkSegment, media: SegmentMedia): Promise<void> {
   const { engine, task, account } = run
   const count = task.talkSegments!.length
+  if (segment.status === 'failed' && segment.submitted) Object.assign(segment, newRequest())
   let answer = (await lookUp(run, segment)) ?? (await submit(run, segment, media))
   const late = '查询超时，口播任务编号已保留，请继续查询原任务'
   const waiting = new Waiting({ limit: ASK_FOR, late, signal: engine.signal })
@@ -81,7 +92,7 @@ const ask = ({ account, still }: HighRun, { requestId }: HighTalkSegment) =>
 
 /** What became of a request that may have been received; nothing when the service doesn't know it. */
 async function lookUp(run: HighRun, segment: HighTalkSegment): Promise<AvatarStatus | undefined> {
-  if (!segment.submitted || segment.status === 'failed') return undefined
+  if (!segment.submitted) return undefined
   try {
     return await ask(run, segment)
   } catch (error) {
@@ -193,7 +204,11 @@ async function complete(run: HighRun, segment: HighTalkSegment, { result, billin
   if (!isKnown || !isLong(duration)) throw new Error('口播结果信息尚未确认，请继续原任务')
   const segmentCount = task.talkSegments!.length
   await engine.notify(task, 'downloading', { stage: 'downloading', segmentIndex: index, segmentCount })
-  const video = await still(account.request<Buffer>(`${TASKS}${requestId}/result`))
+  const video = await still(account.request<Buffer>(`${TASKS}${requestId}/result`)).catch(error => {
+    if (!isGone(error)) throw error
+    segment.status = 'failed'
+    return fail(run, new ResultGone(error))
+  })
   if (!Buffer.isBuffer(video) || video.length !== bytes || hash(video) !== sha256)
     throw new Error('口播下载校验未通过，请继续获取原结果')
   const file = join(folder, `generated-${index}.mp4`)

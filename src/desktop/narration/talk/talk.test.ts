@@ -6,6 +6,7 @@ import { type Asked, type FakeModels, fakeModels, finished, tone } from '../../.
 import type { Character } from '../../../shared/library/library.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import { command, ffmpeg, probe } from '../../base/media.ts'
+import { StillOpen } from '../../models/charging.ts'
 import { talk } from './talk.ts'
 
 const request = { characterId: 'c', speechId: 's', projectId: 'p', resolution: '720p', aspectRatio: '9:16' }
@@ -93,8 +94,13 @@ test('a submission whose answer got lost goes on at the user’s word, and is ne
   assert.equal(lost!.status, 'unknown')
   await assert.rejects(talk(engine, request), /原任务提交结果需核对/)
 
+  // Nobody knows whether it was cancelled: nothing is sent.
+  engine.gateway.cancelUnsubmitted = () => Promise.reject(new Error('暂时无法连接账号服务'))
+  await assert.rejects(talk(engine, request, { retryUnsubmitted: true }), { message: '暂时无法连接账号服务' })
+  assert.equal(forms.length, 1)
+
   // The server has received it: the same upload asks for its id.
-  engine.gateway.cancelUnsubmitted = () => Promise.reject(new Error('原任务仍待核对，没有重新提交'))
+  engine.gateway.cancelUnsubmitted = () => Promise.reject(new StillOpen())
   await assert.rejects(talk(engine, request, { retryUnsubmitted: true }), { message: /未返回有效编号/ })
   assert.deepEqual([forms.length, forms[0] === forms[1], engine.state.tasks[0]], [2, true, lost])
 

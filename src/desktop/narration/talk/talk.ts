@@ -9,7 +9,7 @@ import { adoptLocalJob, once, resumeRemote } from '../../tasks/execution.ts'
 import type { ResumeOptions, TaskKind } from '../../tasks/kinds.ts'
 import { reusableTask } from '../../tasks/local-routing.ts'
 import { hasMedia } from '../outputs.ts'
-import { poll } from '../remote-job.ts'
+import { hasFailed, poll } from '../remote-job.ts'
 import { highQualityTalk } from './high-quality-talk.ts'
 import type { HighTalkSegment } from './high-talk.ts'
 import { segmentRequest } from './high-talk-segment.ts'
@@ -26,7 +26,8 @@ export async function talk(engine: Engine, request: TalkRequest, options: Resume
   const { character, speech } = talkSources(engine, request)
   const { duration } = speech.media!
   ranges(duration) // refuses a narration that is too short or too long
-  const { fresh } = request
+  // What failed at its service can only fail again: who asks for it wants it made anew.
+  const fresh = request.fresh || (!!options.retryUnsubmitted && hasFailed(reusableTask(engine, 'talk', input)))
   const known = reusableTask(engine, 'talk', input, { fresh })
   if (known?.status === 'succeeded') return stored(engine, known)
   await engine.localManager?.assertStandardTalk(known, request.segmentOf)

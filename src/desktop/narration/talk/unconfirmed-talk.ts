@@ -1,4 +1,5 @@
 import type { Task } from '../../../shared/tasks/task.ts'
+import { StillOpen } from '../../models/charging.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import type { ResumeOptions } from '../../tasks/kinds.ts'
 import { forgetUpload, isRepeatable } from './talk-submission.ts'
@@ -33,7 +34,8 @@ async function replace(engine: Engine, task: Task<'talk'>, lost: Task<'talk'>[])
   try {
     await engine.gateway.cancelUnsubmitted(task)
   } catch (error) {
-    if (lost.every(talk => isRepeatable(engine, talk))) return task
+    // No answer is no "no": the operation may be closed, and is asked about again before anything is sent.
+    if (error instanceof StillOpen && lost.every(talk => isRepeatable(engine, talk))) return task
     throw error
   }
   for (const talk of lost) {

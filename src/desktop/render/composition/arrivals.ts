@@ -6,7 +6,7 @@ import { type Content, element } from './markup.ts'
 
 // How a thing comes into the picture, and how it leaves. Nothing floats: it runs in from an edge or is uncovered.
 
-export interface Moved {
+interface Moved {
   target: string
   at: number
   duration: number
@@ -37,8 +37,11 @@ const STARTS: Partial<Record<Motion, (frame: Size, edge: Edge) => [from: Style, 
 }
 
 export function arrive({ target, at, duration, frame, edge = 'left' }: Moved, motion: Motion = 'slide'): Step {
-  const [from, to] = STARTS[motion]?.(frame, edge) ?? [{ x: outside(frame, edge) }, { x: 0 }]
-  return { target, from, to, at, duration, ease: 'power4.out' }
+  const start = STARTS[motion]?.(frame, edge)
+  if (!start) return { target, from: { x: outside(frame, edge) }, to: { x: 0 }, at, duration, ease: 'power4.out' }
+  // What doesn't run in takes longer to be seen.
+  const [from, to] = start
+  return { target, from, to, at, duration: 1.6 * duration, ease: 'power3.out' }
 }
 
 /** Out over an edge: at a scene's end, or on the way past while the next one is said. */

@@ -30,14 +30,6 @@ export function toHTML(content: Content): string {
   return `<${tag}${written.join('')}>${VOID.has(tag) ? '' : `${toHTML(content.content)}</${tag}>`}`
 }
 
-/** A line icon on a 24-unit square, in the colour of the text around it. */
-export const icon = (path: string): Element =>
-  element(
-    'svg',
-    { class: 'icon', viewBox: '0 0 24 24', fill: 'none', stroke: 'currentColor', 'stroke-width': 1.5 },
-    element('path', { d: path, 'stroke-linecap': 'round', 'stroke-linejoin': 'round' }),
-  )
-
 /** Lines drawn over a box of that many pixels. */
 export const drawing = (width: number, height: number, attributes: Element['attributes'], ...shapes: Content[]) =>
   element(

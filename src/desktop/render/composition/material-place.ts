@@ -8,14 +8,14 @@ import { rowCells } from './row-cells.ts'
 
 // Where a picture of the user's own stands. It is as large as its shape allows; the texts take what it leaves.
 
-export interface MaterialPlace {
+interface MaterialPlace {
   room: Box
   crop: boolean // the picture fills the room; else all of it is shown
   cells: Cell[] // what fills the rest
   words?: Place // over the picture
 }
 
-export interface MaterialTexts {
+interface MaterialTexts {
   heading: string
   notes: Message['items']
   start: number
@@ -56,7 +56,7 @@ function fill(
   const shape = picture?.width && picture.height ? picture.height / picture.width : whole.height / whole.width
   const ratio = whole.height / whole.width
   if (Math.min(shape / ratio, ratio / shape) > LEFT) return { room: whole, crop: true, cells: [] }
-  if (!heading) return { room: whole, crop: false, cells: [] }
+  if (!heading) return { room: whole, crop: Math.min(shape / ratio, ratio / shape) > 0.5, cells: [] }
   const cells = [ground(whole)]
   const notes =
     shape < ratio ? roomy(all, 0.55 * (area.height - area.width * shape), grid) : roomy(all, 0.55 * area.height, grid)
@@ -113,19 +113,30 @@ function card(
       ],
     }
   }
-  const top = heading ? 0.18 * frame.height : 0.04 * frame.height
-  const bottom = notes.length ? 0.6 * frame.height : grid.window.top - 2 * unit
-  const area = { left: side, top: top + unit, width: frame.width - 2 * side, height: bottom - top - 3 * unit }
-  const room = hug(area, picture)
-  const lifted = notes.length ? { ...room, top: area.top } : room
-  const from = notes.length ? bottomOf(lifted) + 3 * unit : 0
+  if (!notes.length) {
+    const room = hug(
+      { left: side, top: 0.05 * frame.height, width: frame.width - 2 * side, height: 0.5 * frame.height },
+      picture,
+    )
+    const shown = { ...room, top: 0.05 * frame.height }
+    const from = bottomOf(shown) + 3.5 * unit
+    const said = heading ? [textCell(grid, { ...whole, top: from, height: floor - from }, heading, 34, start)] : []
+    return { room: shown, crop: false, cells: [ground(whole), ...said] }
+  }
+  const top = (heading ? 0.18 : 0.04) * frame.height
+  const room = hug(
+    { left: side, top: top + unit, width: frame.width - 2 * side, height: 0.42 * frame.height - 3 * unit },
+    picture,
+  )
+  const shown = { ...room, top: top + unit }
+  const from = bottomOf(shown) + 3 * unit
   return {
-    room: lifted,
+    room: shown,
     crop: false,
     cells: [
       ground(whole),
-      ...(heading ? [textCell(grid, { ...whole, height: top }, heading, 17, notes.length ? undefined : start)] : []),
-      ...(notes.length ? rowCells(grid, { ...whole, top: from, height: floor - from }, notes, { most: 20 }) : []),
+      ...(heading ? [textCell(grid, { ...whole, height: top }, heading, 17)] : []),
+      ...rowCells(grid, { ...whole, top: from, height: floor - from }, notes, { most: 20 }),
     ],
   }
 }

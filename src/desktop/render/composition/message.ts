@@ -3,7 +3,7 @@ import { widthOf } from '../../../shared/video/typesetting.ts'
 
 // What a scene says, whoever planned it: a storyboard, or a card that the narration gave rise to by itself.
 
-export type MessageKind = 'rows' | 'sides' | 'figure' | 'words'
+type MessageKind = 'rows' | 'sides' | 'figure' | 'words'
 
 export interface Message {
   kind: MessageKind
@@ -23,23 +23,25 @@ const ROWS: Record<string, Pick<Message, 'mark' | 'flows'>> = {
 }
 
 const APART = 0.45 // seconds between things that are said at once
+const READ = 0.9 // that the last one needs
 
 /** What a scene lists, each with the moment at which it is said. */
 export function itemsOf({ items, itemStarts, start, end }: StoryboardScene): Message['items'] {
   let last = Number.NEGATIVE_INFINITY
-  return items.map((text, k) => {
+  const said = items.map((text, k) => {
     const at = itemStarts[k] ?? start + ((k + 0.4) * (end - start)) / (items.length + 0.4)
     last = Math.max(at, last + APART)
     return { text, at: last }
   })
+  return said.filter(({ at }, k) => !k || at <= end - READ)
 }
 
 export function messageOfScene(scene: StoryboardScene): Message {
-  const { type, heading, items } = scene
+  const { type, heading } = scene
   const said = itemsOf(scene)
-  if (type === 'price' && widthOf(items[0]!) <= LONGEST_FIGURE)
-    return { kind: 'figure', heading, figure: items[0], items: said }
-  if (type === 'comparison' && items.length === 2) return { kind: 'sides', heading, items: said }
+  if (type === 'price' && widthOf(said[0]!.text) <= LONGEST_FIGURE)
+    return { kind: 'figure', heading, figure: said[0]!.text, items: said }
+  if (type === 'comparison' && said.length === 2) return { kind: 'sides', heading, items: said }
   return { kind: 'rows', heading, items: said, ...ROWS[type] }
 }
 

@@ -17,7 +17,7 @@ interface Place {
   radius: number
 }
 
-export const middleOf = ({ left, top, width, height }: Box) => ({ x: left + width / 2, y: top + height / 2 })
+const middleOf = ({ left, top, width, height }: Box) => ({ x: left + width / 2, y: top + height / 2 })
 
 /** The whole picture, or so much nearer to the face. */
 function whole({ grid: { face, frame } }: Stage, scale = 1): Place {

@@ -22,7 +22,7 @@ export function headingCell({ frame, head, unit }: Grid, text: string, bottom: n
   return { tile, texts: [{ text, box, most }], edge: 'left', past: 'right' }
 }
 
-export interface RowsLook {
+interface RowsLook {
   mark?: Message['mark']
   flows?: boolean
   most?: number

@@ -41,6 +41,7 @@ export interface PlottedScene {
 /** After a shorter pause than this the presenter waits where they are, and the scene stays, until the next. */
 const PAUSE = 2.2
 const CLOSING = 1.5
+const READ = 0.8 // seconds in which a sentence can be read
 
 export const usualPresenter = ({ presenter, presenterMode }: VisualElementSelection): Presenter =>
   presenterMode === 'fixed' ? presenter : 'full'
@@ -72,11 +73,11 @@ function inTurn(entries: Entry[]): Entry[] {
 
 /** Beside a presenter who never fills the frame, whatever is said fills it. */
 function withWords(entries: Entry[], { plan }: Stage): Entry[] {
-  const free = (plan.subtitleCues ?? fromCues(plan.cues)).filter(
-    cue => !entries.some(({ start, end }) => cue.start < end && cue.end > start),
-  )
-  const said = free.map(({ text, start, end }): Entry => {
-    return { start, end, kind: 'message', message: { kind: 'words', heading: text, items: [] } }
+  const said = (plan.subtitleCues ?? fromCues(plan.cues)).flatMap(({ text, ...cue }): Entry[] => {
+    const start = Math.max(cue.start, ...entries.flatMap(entry => (entry.start <= cue.start ? [entry.end] : [])))
+    const end = Math.min(cue.end, ...entries.flatMap(entry => (entry.start > cue.start ? [entry.start] : [])))
+    if (end - start < READ) return []
+    return [{ start, end, kind: 'message', message: { kind: 'words', heading: text, items: [] } }]
   })
   const all = [...entries, ...said].toSorted((a, b) => a.start - b.start)
   return all.map((entry, i) => (i || entry.start > 1 ? entry : { ...entry, start: 0 }))

@@ -8,7 +8,7 @@ export interface Text {
   most: number // the largest type, in hundredths of the shorter side
 }
 
-export interface SetText {
+interface SetText {
   box: Box
   lines: Line[]
 }

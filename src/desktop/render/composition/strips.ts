@@ -23,7 +23,7 @@ export interface Strips {
   stays?: boolean // to the end of the video
 }
 
-export const linesIn = ({ width, height }: Place, unit: number, text: string, most: number): Line[] =>
+const linesIn = ({ width, height }: Place, unit: number, text: string, most: number): Line[] =>
   poster(text, width - 6 * unit, height, most * unit)
 
 export function drawStrips(stage: Stage, strips: Strips): Drawn {

@@ -7,6 +7,7 @@ import { fromCues, validate } from '../../../shared/video/subtitle-track.ts'
 import { packagingDigest as digest } from '../../base/digest.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { resume } from '../../tasks/execution.ts'
+import type { ResumeOptions } from '../../tasks/kinds.ts'
 import { compose } from '../compose.ts'
 import { withPictureTime } from '../materials.ts'
 import { editPlan } from './packaging.ts'
@@ -30,12 +31,10 @@ export const derive = (engine: Engine, source: Render, changes: Partial<RenderIn
   engine.task('render', { ...source.payload, ...changes })
 
 /** Renders a derived task in full, from the plan that it holds. */
-export const renderDerived = (engine: Engine, task: Render): Promise<TaskResult> =>
-  compose(engine, {
-    ...task.payload,
-    materials: task.payload.requestedMaterials ?? task.payload.materials,
-    planId: task.id,
-  })
+export const renderDerived = (engine: Engine, task: Render, options?: ResumeOptions): Promise<TaskResult> => {
+  const { payload, id: planId } = task
+  return compose(engine, { ...payload, materials: payload.requestedMaterials ?? payload.materials, planId }, options)
+}
 
 /** Plans anew, as the user asked for after an answer that was lost or failed. */
 export async function retryPlanning(engine: Engine, id: string): Promise<TaskResult> {

@@ -9,6 +9,7 @@ import type { VisualElementSelection } from '../../../shared/video/visual-elemen
 import { resolveVisualTheme } from '../../../shared/video/visual-theme.ts'
 import { chatRequest, parseModelJSON } from '../../models/language-model.ts'
 import type { Engine } from '../../tasks/engine.ts'
+import type { ResumeOptions } from '../../tasks/kinds.ts'
 import { validatePlan } from '../composition/render-composition.ts'
 import { visualAssets } from '../sources.ts'
 import * as localStoryboard from './local-storyboard.ts'
@@ -17,7 +18,8 @@ import { anchorNamedMaterials } from './material-anchors.ts'
 import { messages, validate } from './storyboard.ts'
 import { askPlanner } from './storyboard-chunks.ts'
 
-// Has the language model plan the pictures of a narration. An answer that may have been given is never asked again.
+// Has the language model plan the pictures of a narration. A question whose answer got lost is asked again at the user's
+// word only: the same one under the same charge.
 
 export const SUBTITLE_VERSION = 4
 
@@ -28,10 +30,16 @@ interface Narration {
   materials: Material[]
 }
 
-export async function planRender(engine: Engine, task: Task<'render'>, narration: Narration): Promise<void> {
-  const { payload } = task
-  if (task.planningAttempt && !task.storyboardChunks && payload.executionMode !== 'local')
-    throw new Error('上次画面编排的响应未知，不能自动重复调用；请在任务详情中明确选择重新生成')
+export async function planRender(
+  engine: Engine,
+  task: Task<'render'>,
+  narration: Narration,
+  { retryUnsubmitted }: ResumeOptions = {},
+): Promise<void> {
+  const { payload, storyboardChunks } = task
+  if (retryUnsubmitted) for (const chunk of storyboardChunks ?? []) if (chunk.state !== 'succeeded') chunk.state = 'new'
+  if (task.planningAttempt && !storyboardChunks && payload.executionMode !== 'local' && !retryUnsubmitted)
+    throw new Error('上次画面编排的响应未知，不能自动重复调用；请在任务详情中查看原结果')
   await engine.gateway.admit() // a refusal must come before the question counts as sent
   task.planningAttempt = { startedAt: Date.now(), state: 'submitted' }
   await engine.notify(task, 'running', { stage: 'planning' })

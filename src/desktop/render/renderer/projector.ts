@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { command, ffmpeg, ffprobe } from '../../base/media.ts'
+import { command, ffmpeg, ffprobe, isTurned } from '../../base/media.ts'
 import type { Film, Play } from './page/stage.ts'
 import { start } from './programs.ts'
 
@@ -31,8 +31,7 @@ async function examine(file: string): Promise<Footage> {
   // Without a mark, players go by the size.
   const matrix = stream.color_space ? 'auto' : stream.height < 720 ? 'bt601' : 'bt709'
   const ready = (stream.color_space ?? matrix) === 'bt709' && stream.color_range !== 'pc'
-  const turned = stream.side_data_list?.some(({ rotation = 0 }) => rotation % 180)
-  return { file, matrix, ready, ...(turned ? { width: height, height: width } : { width, height }) }
+  return { file, matrix, ready, ...(isTurned(stream) ? { width: height, height: width } : { width, height }) }
 }
 
 /** Seconds that the last picture may stand in for missing ones: sound is often a little longer than its video. */

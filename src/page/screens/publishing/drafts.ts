@@ -1,10 +1,11 @@
 import { latest } from '../../../shared/latest.ts'
-import type { DraftContent, PublishSettings } from '../../../shared/publishing/draft.ts'
+import type { DraftContent, PlatformSettings, PublishSettings } from '../../../shared/publishing/draft.ts'
 import type { PlatformId } from '../../../shared/publishing/platforms.ts'
 import { workName } from '../../frame/works.ts'
 import { kesto } from '../../host/adapter.ts'
 import { status } from '../../kit/notice.ts'
 import { shell } from '../../state/shell-state.ts'
+import { vocaretLocal } from '../../state/store.ts'
 import type { Work } from '../../state/types.ts'
 import { accountOf, beginWith, chosenAccountIds } from './accounts.ts'
 import { sessionListeners } from './scope.ts'
@@ -23,7 +24,9 @@ export interface WorkForm {
   titleWarning: string
   /** How often each field was changed by hand: an answer that was asked for earlier leaves it alone. */
   edits: Partial<Record<Edited, number>>
-  /** Resolves once everything that was in the form before this call is on disk. */
+  /** The draft as it is on disk. */
+  saved: string
+  /** Resolves once everything that was in the form before this call is there. */
   save: () => Promise<void>
 }
 
@@ -66,6 +69,20 @@ const storedDraft = (workId: string): DraftContent | undefined =>
 /** What is known of a work's words, for lists: no form is made for it. */
 export const knownDraft = (workId: string): DraftContent | undefined => forms.get(workId)?.draft ?? storedDraft(workId)
 
+/** What is sent of a draft: an account that was removed is none to publish to. */
+const textOf = ({ accountIds, ...draft }: DraftContent): string =>
+  JSON.stringify({ ...draft, accountIds: accountIds.filter(accountOf) })
+
+async function send(form: WorkForm): Promise<void> {
+  const { workId, draft, saved } = form
+  if (forms.get(workId) !== form) throw new Error('账号已变化，请重新打开后保存')
+  const text = textOf(draft)
+  if (text === saved) return
+  await kesto.savePublishDraft(workId, JSON.parse(text))
+  form.saved = text
+  forgetLeft(workId)
+}
+
 /** The one form of a work. What the user writes stays in it until the session ends. */
 export function formOf(workId: string): WorkForm {
   const known = forms.get(workId)
@@ -73,26 +90,41 @@ export function formOf(workId: string): WorkForm {
   const work = shell.data.works.find(({ id }) => id === workId)
   if (!work) throw new Error('作品不存在，请刷新作品列表')
   const stored = storedDraft(workId)
-  const {
-    workId: _,
-    updatedAt: __,
-    ...draft
-  } = structuredClone({ updatedAt: 0, workId, ...firstDraft(work), ...stored })
-  const form: WorkForm = { workId, draft, titleWarning: '', edits: {}, save: saving() }
+  const left = leftDraft(workId)
+  const whole = { updatedAt: 0, ...firstDraft(work), ...stored, ...left, workId }
+  const { workId: _, updatedAt: __, ...draft } = structuredClone(whole)
+  const saved = stored && !left ? textOf(draft) : ''
+  const form: WorkForm = { workId, draft, titleWarning: '', edits: {}, saved, save: latest(() => send(form)) }
   forms.set(workId, form)
+  if (left) saveSoon(form)
   return form
+}
 
-  function saving() {
-    let saved = stored ? JSON.stringify(draft) : ''
-    return latest(async () => {
-      if (forms.get(workId) !== form) throw new Error('账号已变化，请重新打开后保存')
-      const accountIds = form.draft.accountIds.filter(accountOf)
-      const now = JSON.stringify({ ...form.draft, accountIds })
-      if (now === saved) return
-      await kesto.savePublishDraft(workId, JSON.parse(now))
-      saved = now
-    })
-  }
+/** What was typed when the window closed: it lies in the page's own state until the back end has it. */
+const leftDraft = (workId: string): DraftContent | undefined => {
+  const mine = vocaretLocal.state.publishQueue.drafts.find(
+    left => left.workId === workId && left.id === shell.data.account.user?.id,
+  )
+  return mine?.draft as DraftContent | undefined
+}
+
+function forgetLeft(workId: string): void {
+  const { publishQueue } = vocaretLocal.state
+  const others = publishQueue.drafts.filter(left => left.workId !== workId)
+  if (others.length === publishQueue.drafts.length) return
+  publishQueue.drafts = others
+  vocaretLocal.persist()
+}
+
+/** The last save of a closing window waits for the disk, and the back end may not hear of anything else any more. */
+export function startDrafts(): void {
+  addEventListener('beforeunload', () => {
+    const id = shell.data.account.user?.id ?? ''
+    const unsaved = [...forms.values()].filter(({ draft, saved }) => textOf(draft) !== saved)
+    const { publishQueue } = vocaretLocal.state
+    const others = publishQueue.drafts.filter(({ workId }) => !forms.has(workId))
+    publishQueue.drafts = [...others, ...unsaved.map(({ workId, draft }) => ({ id, workId, draft }))]
+  })
 }
 
 /** The form that the editor shows. */
@@ -102,12 +134,17 @@ export function openForm(workId: string): WorkForm {
   return form
 }
 
-/** Saves what the user has just changed. Nobody waits for it; only a failure is told. */
-export function keep(form: WorkForm): void {
-  form.draft.accountIds = chosenAccountIds()
+/** Nobody waits for it; only a failure is told. */
+function saveSoon(form: WorkForm): void {
   form.save().catch((error: Error) => {
     if (forms.get(form.workId) === form) status(`自动保存失败：${error.message}`)
   })
+}
+
+/** Saves what the user has just changed. */
+export function keep(form: WorkForm): void {
+  form.draft.accountIds = chosenAccountIds()
+  saveSoon(form)
 }
 
 export function markEdited({ draft, edits }: WorkForm, field: Edited): void {
@@ -122,6 +159,12 @@ export function write<Field extends CopyField>(form: WorkForm, field: Field, val
   if (field === 'title') form.titleWarning = ''
   markEdited(form, field)
   keep(form)
+}
+
+/** The words and settings of one platform; what is absent there comes from the work. */
+export function platformRow({ draft: { settings } }: WorkForm, platform: PlatformId): PlatformSettings {
+  settings.platforms ??= {}
+  return (settings.platforms[platform] ??= {})
 }
 
 /** Topics as they are typed: with or without their signs, parted by anything. */

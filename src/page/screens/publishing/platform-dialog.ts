@@ -1,7 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import type { PlatformSettings } from '../../../shared/publishing/draft.ts'
-import { unsupportedSettings } from '../../../shared/publishing/extra-settings.ts'
 import { platformCopyIssues } from '../../../shared/publishing/issues.ts'
 import {
   type PlatformDraft,
@@ -23,9 +21,10 @@ import { shell } from '../../state/shell-state.ts'
 import { workDisplayName } from '../works/work-facts.ts'
 import { chosenAccounts } from './accounts.ts'
 import { openDialog } from './dialogs.ts'
-import { formOf, keep, markEdited, topicsIn, write } from './drafts.ts'
+import { formOf, keep, markEdited, platformRow, topicsIn, write } from './drafts.ts'
 import { topicsOf } from './editor.ts'
 import { helpButton, publishRule } from './field-help.ts'
+import { leftovers } from './leftovers.ts'
 import { platformLogo } from './pictures.ts'
 import { scheduleSection } from './schedule-section.ts'
 import { showOutcome } from './sync.ts'
@@ -57,15 +56,11 @@ export function openPlatformPublishModal(workId: string): void {
     keep(form)
     render()
   }
-  const row = (platform: PlatformId): PlatformSettings => {
-    draft.settings.platforms ??= {}
-    return (draft.settings.platforms[platform] ??= {})
-  }
   const writeRow = (key: 'title' | 'description' | 'tags', value: string | string[]) => {
     if (key === 'tags' && shown === 'douyin')
       write(form, 'tags', value as string[]) // it takes the work's own
     else {
-      Object.assign(row(shown!), { [key]: value })
+      Object.assign(platformRow(form, shown!), { [key]: value })
       markEdited(form, `platform:${shown!}:${key}`)
     }
     changed()
@@ -120,7 +115,7 @@ export function openPlatformPublishModal(workId: string): void {
       ${platform === 'bilibili' && own.settings.bilibili.copyright === 'repost' ? source(own) : nothing}
       <small>可见范围、下载及投稿偏好使用平台账号中自动保存的发布设置。</small>
       ${problem ? html`<p class="error" role="alert">${problem}</p>` : nothing}
-      ${leftovers(platform)}`
+      ${leftovers(form, platform, changed)}`
   }
 
   const source = (own: PlatformDraft) =>
@@ -131,42 +126,10 @@ export function openPlatformPublishModal(workId: string): void {
       false,
       id =>
         html`<input id=${id} maxlength="200" .value=${live(own.settings.bilibili.source)} @input=${(event: Event) => {
-          row('bilibili').source = (event.target as HTMLInputElement).value
+          platformRow(form, 'bilibili').source = (event.target as HTMLInputElement).value
           changed()
         }}>`,
     )
-
-  /** What older drafts say and no platform is told any more. It keeps a work from being published. */
-  const leftovers = (platform: PlatformId) => {
-    const rows = unsupportedSettings(platform, resolvePlatformDraft(draft, platform).settings)
-    const accounts = chosenAccounts().filter(account => account.platform === platform)
-    const clear = () => {
-      Object.assign(row(platform), Object.fromEntries(rows.map(({ key, default: neutral }) => [key, neutral])))
-      changed()
-    }
-    const clearChapters = () => {
-      draft.chapters = []
-      changed()
-    }
-    const notice = (text: string, label = '', act = clear) =>
-      html`<p class="line warning">${text}${label ? html`<button type="button" class="end" @click=${act}>${label}</button>` : nothing}</p>`
-    return html`${
-      draft.chapters.length
-        ? notice('旧设置中的章节暂不支持自动发布，原值已保留。', '清除本作品的旧章节', clearChapters)
-        : nothing
-    }${
-      rows.length
-        ? notice(
-            `旧设置中的 ${rows.map(({ label }) => label).join('、')} 暂不支持自动设置，原值已保留。`,
-            '清除本作品不支持的旧设置',
-          )
-        : nothing
-    }${
-      accounts.some(({ publishDefaults }) => unsupportedSettings(platform, publishDefaults).length)
-        ? notice('所选账号仍有不支持的旧设置，请到平台账号的发布设置中确认并清除。')
-        : nothing
-    }`
-  }
 
   /** One thing at a time; what goes wrong is said where the words are. */
   const attempt = async (work: () => Promise<unknown>) => {

@@ -15,6 +15,7 @@ const form = (draft: Partial<DraftContent> = {}): WorkForm => ({
   draft: aDraft({ title: '春季上新', description: '', ...draft }),
   titleWarning: '',
   edits: {},
+  saved: '',
   save: async () => {},
 })
 

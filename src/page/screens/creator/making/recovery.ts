@@ -52,7 +52,7 @@ const mayBeNew = (task: TaskView) =>
   (task.status === 'failed' && !!task.remoteId) ||
   lacksPlan(task) ||
   (task.operation === 'render' && !!task.plan?.generatedArtworkFallback) ||
-  (task.operation === 'write' && task.status === 'unknown')
+  (task.operation === 'write' && task.status === 'unknown' && !!task.needsNewCall)
 
 type Answer = Partial<{ text: string }>
 

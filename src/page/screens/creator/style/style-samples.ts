@@ -1,20 +1,15 @@
 import { html } from 'lit-html'
 import { styleMap } from 'lit-html/directives/style-map.js'
 import { colorThemes } from '../../../../shared/video/color-themes.ts'
-import { fontFamily } from '../../../../shared/video/subtitle-styles.ts'
+import { captionStyle } from '../../../../shared/video/subtitle-track.ts'
 import type { SubtitleStyle } from '../../../../shared/video/subtitle-types.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
 
+const SIDE = 360 // pixels of the frame that a line of this size belongs to
+
 /** A line in the style that subtitles will have. */
-export const captionSample = ({ font = 'modern', color, bold, outline = 0, outlineColor }: Partial<SubtitleStyle>) => {
-  const style = {
-    color,
-    'font-family': fontFamily(font),
-    'font-weight': bold ? '700' : '400',
-    '-webkit-text-stroke': `${outline * 0.3}px ${outlineColor ?? '#000000'}`,
-  }
-  return html`<span class="caption-sample" style=${styleMap(style)}>让每个想法成为作品</span>`
-}
+export const captionSample = (style: Partial<SubtitleStyle>) =>
+  html`<span class="caption-sample" style=${styleMap(captionStyle({}, style, SIDE, SIDE))}>让每个想法成为作品</span>`
 
 const painted = (theme: string) => {
   const { background, panel, text, accent, texture } = colorThemes[theme] ?? colorThemes.sage!

@@ -16,6 +16,7 @@ import { inspect } from '../people/face-check.ts'
 import { understandingCredits } from '../prices.ts'
 import { library } from '../tab.ts'
 import { isAffordable, pictureCredits, suggestionCredits, tierOf, videoCredits } from './prices.ts'
+import { startAfresh } from './settings.ts'
 import { isDone } from './tasks.ts'
 import { avatarDraft, followed, saveDraft, type Workshop } from './workshop.ts'
 
@@ -143,7 +144,7 @@ async function save(draft: AvatarDraft, shop: Workshop): Promise<void> {
     (one.sourceCharacterId ?? one.id) === character.id
   const person = vocaretLocal.state.people.find(({ appearances }) => appearances.some(isTheirs))
   if (!person) throw new Error('形象已保存，请刷新素材库')
-  draft.saved = true
+  startAfresh(draft) // what it followed belongs to the presenter now
   saveDraft()
   shop.close()
   vcChoose(person, person.appearances.find(isTheirs))

@@ -1,26 +1,22 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { live } from 'lit-html/directives/live.js'
 import { styleMap } from 'lit-html/directives/style-map.js'
 import { kestoMedia } from '../../../../shared/publishing/publishing-media.ts'
 import { render } from '../../../frame/render.ts'
 import { kesto } from '../../../host/adapter.ts'
 import { redraw } from '../../../kit/dialog.ts'
 import { $ } from '../../../kit/html.ts'
-import { icon } from '../../../kit/icon-runtime.ts'
 import { tabs } from '../../../kit/ui-components.ts'
-import { filmStrip } from '../../../player/film-strip.ts'
 import { coverOf, setCover } from '../adopt.ts'
 import { openDialog } from '../dialogs.ts'
 import { formOf, type WorkForm } from '../drafts.ts'
 import { project } from '../scope.ts'
 import { areaOf, type Cropping, cropBox, cropped, wheelFactor, zoomBy } from './crop-box.ts'
-import { type CoverKind, clamp, formatTime } from './geometry.ts'
+import { Film } from './film.ts'
+import type { CoverKind } from './geometry.ts'
 import { MadeCovers } from './made-covers.ts'
 
 // Makes the cover of a work: a picture of its video, or one of the user's own, and the part of it that is shown.
 
-/** No video has two pictures within this time. */
-const MOMENT = 0.001 // seconds
 const MAX_BYTES = 20 << 20
 const PICTURES = ['image/jpeg', 'image/png', 'image/webp']
 
@@ -48,7 +44,6 @@ export function openCoverDialog(workId: string, kind: CoverKind): void {
   const form = formOf(workId)
   const original = coverOf(form.draft, kind)
   const made = new MadeCovers(workId)
-  const film = kestoMedia('output-preview', workId)
   const own: Record<Tab, Source> = {
     frame: { message: '', failed: false },
     upload: { message: '', failed: false },
@@ -62,52 +57,17 @@ export function openCoverDialog(workId: string, kind: CoverKind): void {
   let captured = { time: -1, id: '' }
   let result = { stamp: '', id: '' }
 
-  // ----- the video
-
-  let duration = 0
-  /** When in the video the picture begins that is seen now; unknown while another one is on its way. */
-  let seen: number | undefined
-  const video = document.createElement('video')
-  Object.assign(video, { muted: true, playsInline: true, preload: 'auto', ariaLabel: '作品选帧画面', src: film })
-  const strip = filmStrip(film, '作品画面', () => tell('frame', '缩略图暂不可用，仍可拖动时间条选择画面'))
-  const { currentTime: start = 0 } = $<HTMLVideoElement>('[data-preview] video') ?? {}
-
-  const follow = () =>
-    video.requestVideoFrameCallback((_, { mediaTime }) => {
-      seen = video.seeking ? undefined : mediaTime
-      show()
-      if (dialog.isConnected) follow()
-    })
-  const unreadable = () => {
-    own.frame.crop = undefined
-    tell('frame', '作品画面暂时无法读取，请上传封面图片', true)
-  }
-  video.onloadedmetadata = () => {
-    const { videoWidth: width, videoHeight: height } = video
-    try {
-      own.frame.crop = cropped({ width, height }, kind)
-      duration = video.duration
-      seek(start)
-    } catch {
-      unreadable()
-    }
-  }
-  video.onerror = unreadable
-  video.onseeking = () => {
-    seen = undefined
-  }
-  for (const type of ['seeked', 'play', 'pause', 'ended', 'canplay']) video.addEventListener(type, () => show())
-
-  function seek(time: number) {
-    const last = duration - MOMENT
-    video.currentTime = clamp(time + 0.01 > last ? last : time, 0, last) // the slider goes by hundredths
-    show()
-  }
-  const isSettled = () => !!own.frame.crop && !video.seeking && video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA
-  const toggle = () => {
-    if (!video.paused) return video.pause()
-    video.play().catch(() => tell('frame', '作品暂时无法播放，请重新打开封面设置', true))
-  }
+  const film = new Film(workId, {
+    start: $<HTMLVideoElement>('[data-preview] video')?.currentTime ?? 0,
+    opened: size => {
+      own.frame.crop = cropped(size, kind)
+    },
+    changed: () => show(),
+    failed(message, lost) {
+      if (lost) own.frame.crop = undefined
+      tell('frame', message, lost)
+    },
+  })
 
   // ----- what happens
 
@@ -154,7 +114,7 @@ export function openCoverDialog(workId: string, kind: CoverKind): void {
     })
   const turnTo = (next: Tab) => {
     if (busy) return
-    video.pause()
+    film.video.pause()
     tab = next
     show()
     if (tab === 'upload' && original && !picture.id) attempt('正在读取封面…', () => load(original, false))
@@ -163,8 +123,8 @@ export function openCoverDialog(workId: string, kind: CoverKind): void {
   /** The full picture that the cover is cut from. */
   const sourceId = async (): Promise<string> => {
     if (tab === 'upload') return picture.id
-    video.pause()
-    const time = clamp((seen ?? video.currentTime) + MOMENT, 0, duration - MOMENT)
+    film.video.pause()
+    const time = film.moment
     if (captured.time !== time) {
       const id = made.take(await kesto.capturePublishCover(workId, time, 'original'))
       captured = { time, id }
@@ -192,7 +152,7 @@ export function openCoverDialog(workId: string, kind: CoverKind): void {
   // ----- what is seen
 
   const changed = () => {
-    video.pause()
+    film.video.pause()
     if (tab === 'upload') picture.changed = true
     show()
   }
@@ -222,7 +182,8 @@ export function openCoverDialog(workId: string, kind: CoverKind): void {
   const stage = (): TemplateResult => {
     const { crop } = own[tab]
     const ratio = crop ? `${crop.width / crop.height}` : ''
-    const shown = tab === 'frame' ? video : html`<img src=${kestoMedia('cover', picture.id)} alt="上传的完整封面图片">`
+    const shown =
+      tab === 'frame' ? film.video : html`<img src=${kestoMedia('cover', picture.id)} alt="上传的完整封面图片">`
     return html`<div class="screen" @wheel=${wheel} @dragenter=${over} @dragover=${over} @dragleave=${over} @drop=${dropped}>${
       crop
         ? html`<figure class="frame" style=${styleMap({ '--ratio': ratio })}>${shown}${cropBox(crop, { disabled: busy, changed })}</figure>`
@@ -236,22 +197,7 @@ export function openCoverDialog(workId: string, kind: CoverKind): void {
       isThere ? nothing : html`<p>或将图片拖到这里</p><small>JPG、PNG、WebP，最大20MB</small>`
     }</div>`
 
-  const timeline = () => {
-    const time = video.currentTime
-    const share = duration ? `${(time / duration) * 100}%` : '0%'
-    const label = video.paused ? '播放视频' : '暂停视频'
-    const clock = `${formatTime(time)} / ${formatTime(duration)}`
-    const slide = (event: Event) => {
-      video.pause()
-      seek((event.target as HTMLInputElement).valueAsNumber)
-    }
-    return html`<div class="timeline"><div class="canvas" style=${styleMap({ '--zoom': '1', '--at': share })}>${strip}<input type="range"
-        aria-label="选择封面画面时间" aria-valuetext=${clock} min="0" max=${Math.max(0, duration - MOMENT)} step="0.01" .value=${live(String(time))}
-        ?disabled=${busy || !own.frame.crop} @input=${slide}><span class="playhead"></span></div>
-      <div class="player"><button type="button" class="plain icon-only" aria-label=${label} title=${label} aria-pressed=${!video.paused}
-        ?disabled=${busy || !isSettled()} @click=${toggle}>${icon(video.paused ? 'play' : 'pause')}</button><time>${clock}</time></div></div>`
-  }
-  const isReady = () => (tab === 'frame' ? isSettled() : !!own.upload.crop)
+  const isReady = () => !!own[tab].crop && (tab === 'upload' || film.isSettled)
   const note = () => {
     const { message, failed } = own[tab]
     return message
@@ -261,7 +207,7 @@ export function openCoverDialog(workId: string, kind: CoverKind): void {
 
   const dialog = openDialog(
     '封面设置',
-    () => html`${stage()}${tab === 'frame' ? timeline() : nothing}`,
+    () => html`${stage()}${tab === 'frame' ? film.timeline(busy || !own.frame.crop) : nothing}`,
     () => html`${note()}<button type="button" class="plain" data-vc-close>取消</button>
       <button type="button" class="primary" aria-busy=${busy || nothing} ?disabled=${busy || !isReady()} @click=${confirm}>确认</button>`,
     {
@@ -279,10 +225,8 @@ export function openCoverDialog(workId: string, kind: CoverKind): void {
         })}${closer}`,
       closed() {
         made.close()
-        video.removeAttribute('src')
-        video.load()
+        film.close()
       },
     },
   )
-  follow()
 }
