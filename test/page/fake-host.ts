@@ -182,7 +182,10 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     accountLogout: () => setAccount({ ...account, loggedIn: false, user: null, balance: null }),
     accountNickname: (nickname: string) => setAccount({ ...account, user: { ...account.user!, nickname } }),
     accountHistory: () => ({ items: [], total: 0 }),
-    appInfo: () => ({ name: '岚音', version: '0.0.0', dataDirectory: '/岚音口播/Library' }),
+    appInfo: () => ({
+      ...{ name: '岚音', version: '0.0.0', dataDirectory: '/岚音口播/Library' },
+      ...{ supportEmail: 'support@lanyin.example', paymentGateway: 'https://payments.example' },
+    }),
     windowState: () => ({ maximized: false, fullscreen: false }),
     windowAction: () => ({ maximized: false, fullscreen: false }),
     activateRecovery: () => true,
