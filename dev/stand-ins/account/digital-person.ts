@@ -67,7 +67,9 @@ function pay(
       balance: user.balance,
       required: charge,
     })
-  store.state.services[`${user.id}/${id}`] = { capability, createdAt: Date.now(), units }
+  const unit = capability === 'AVATAR_IMAGE' || capability === 'AVATAR_PROFILE' ? 'CALL' : 'SECOND'
+  const pricing = { credits: price / units, quantity: 1, unit, input_units: units, billed_units: units }
+  store.state.services[`${user.id}/${id}`] = { capability, createdAt: Date.now(), pricing }
   store.book(user, -charge, 'TASK_DEBIT', id)
   return made => {
     if (!made) store.book(user, charge, 'TASK_RELEASE', id)

@@ -1,6 +1,5 @@
-import type { CallRecord, CallRequestRecord, HistoryEntry } from '../../../src/shared/account/history.ts'
 import type { BillingCapability } from '../../../src/shared/account/billing.ts'
-import type { CallContext } from '../../../src/shared/tasks/task.ts'
+import type { CallPricing, CallRecord, CallRequestRecord, HistoryEntry } from '../../../src/shared/account/history.ts'
 import { talkStatus } from '../models/digital-person.ts'
 import { type Operation, unitsOf } from './operations.ts'
 import { PRICES } from './prices.ts'
@@ -13,12 +12,11 @@ import type { LedgerRow, Store, User } from './store.ts'
 export interface ServiceCall {
   capability: BillingCapability
   createdAt: number
-  units: number
-  context?: CallContext
+  pricing: CallPricing
 }
 
 /** A call's price in the units that its evidence speaks of. */
-function pricingOf(capability: BillingCapability, input_units: number): CallRecord['pricing'] {
+function pricingOf(capability: BillingCapability, input_units: number): CallPricing | undefined {
   const rule = PRICES.rules.find(price => price.capability === capability)
   if (!rule) return undefined
   const [credits, quantity] = [Number(rule.credits), Number(rule.quantity)]
@@ -43,15 +41,20 @@ function operationRecord(store: Store, user: User, operation: Operation): CallRe
 
 const ENDS = { succeeded: 'SUCCEEDED', failed: 'FAILED', interrupted: 'FAILED' } as const
 
-function serviceRecord(id: string, { capability, createdAt, units, context }: ServiceCall): CallRecord {
+function serviceRecord(id: string, { capability, createdAt, pricing }: ServiceCall): CallRecord {
   const job = talkStatus(id)
   const state = ENDS[job?.status as keyof typeof ENDS] ?? 'RUNNING'
   const seconds = job?.result?.generation_seconds as number | undefined
-  const request: CallRequestRecord = { purpose: '数字人服务', request_key: id, provider_id: id, state, channel: '本机演示' }
+  const request: CallRequestRecord = {
+    purpose: '数字人服务',
+    request_key: id,
+    provider_id: id,
+    state,
+    channel: '本机演示',
+  }
   return {
-    ...{ id, request_key: id, capability, status: state, created_at: createdAt, context },
+    ...{ id, request_key: id, capability, status: state, created_at: createdAt, pricing },
     refund_reason: state === 'FAILED' ? REFUND : undefined,
-    pricing: pricingOf(capability, units),
     requests: [{ ...request, provider_generation_ms: seconds && seconds * 1000 }],
   }
 }

@@ -127,7 +127,11 @@ async function answer(table: Route[], method: string, path: string, bare: Bare):
   }
 }
 
-function find(table: Route[], method: string, path: string): { route: Route; params: Record<string, string> } | undefined {
+function find(
+  table: Route[],
+  method: string,
+  path: string,
+): { route: Route; params: Record<string, string> } | undefined {
   const parts = path.split('/')
   for (const route of table) {
     const wanted = route.path.split('/')

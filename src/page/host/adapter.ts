@@ -75,6 +75,11 @@ const publishing = Object.fromEntries(
 
 const PUBLISHING_ROUTES = new Set(['tasks', 'platforms', 'publishQueue'])
 
+/** The system's programs answer why something was not shown, in words of their own. */
+async function opened(problem: Promise<string>, message: string): Promise<void> {
+  if (await problem) throw new Error(message)
+}
+
 let info: ReturnType<typeof host.appInfo> | undefined
 
 export const kesto = {
@@ -212,8 +217,8 @@ export const kesto = {
   windowAction: host.windowAction,
   windowState: host.windowState,
   onWindowState: host.onWindowState,
-  openData: host.openData,
-  openOfficialWebsite: host.openOfficialWebsite,
+  openData: () => opened(host.openData(), '数据目录未能打开，请在文件管理器中查看'),
+  openOfficialWebsite: () => opened(host.openOfficialWebsite(), '浏览器未能打开，请稍后重试'),
   quitApp: host.quitApp,
   checkUpdate: () => Promise.reject(new Error('岚音口播更新服务尚未配置，请通过云帆星图官网获取新版本')),
 }
