@@ -46,6 +46,17 @@ test('credits are bought in the middle of a creation, once, and every one of the
   await signIn(page)
   await balance(page, 5000)
 
+  // The second device ends the first one's session, which says so when the user comes back to it.
+  const other = (await startApplication({ folder: dataFolder(t), server, paymentGateway }))!
+  await signIn(other.page)
+  await takeOver(other.page)
+  await balance(other.page, 5000)
+  await page.evaluate(() => dispatchEvent(new Event('focus')))
+  await page.waitForSelector('text=账号已在其他设备登录或会话已失效，请重新登录')
+  await signIn(page)
+  await takeOver(page)
+  await balance(page, 5000)
+
   // Enough for the narration, not for the video.
   await control('balance', { email: person.email, balance: 5 })
   await page.evaluate(() => dispatchEvent(new Event('focus')))

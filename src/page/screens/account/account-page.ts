@@ -50,7 +50,7 @@ export async function enterAccount(): Promise<void> {
     () => true,
     () => false,
   )
-  if (!isCurrent && isShown()) status('账号信息暂未同步，重新进入页面或网络恢复后将自动重试')
+  if (!isCurrent && isShown()) status('账号信息暂未同步，重新进入页面或网络恢复后将自动重试', 'note')
 }
 
 async function signOut() {

@@ -2,7 +2,7 @@ import { html, nothing } from 'lit-html'
 import type { AccountSnapshot } from '../../../shared/account/account.ts'
 import type { HostFailure } from '../../../shared/contract.ts'
 import { render } from '../../frame/render.ts'
-import { accountListeners, readAccount, sameUser } from '../../host/account.ts'
+import { accountListeners, confirmedAccount, sameUser } from '../../host/account.ts'
 import { kesto } from '../../host/adapter.ts'
 import { holdOpen, redraw, vcModal } from '../../kit/dialog.ts'
 import { status } from '../../kit/notice.ts'
@@ -40,7 +40,7 @@ export function openNickname(): void {
   const done = () => {
     holdOpen(dialog, false)
     dialog.close()
-    status('昵称已保存')
+    status('昵称已保存', 'done')
   }
   const refuse = (message: string) => {
     error = message
@@ -52,7 +52,7 @@ export function openNickname(): void {
     error = OPEN
     draw()
     try {
-      await readAccount() // `take` hears of the answer
+      await confirmedAccount() // `take` hears of the answer
       if (sent) error = '暂未确认保存结果，请稍后重新打开此窗口核对。'
     } catch {
       error = '网络暂不可用，输入已保留；连接恢复后将自动核对。'

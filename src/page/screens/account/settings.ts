@@ -32,7 +32,8 @@ async function copySupportEmail() {
     () => true,
     () => false,
   )
-  status(isCopied ? '联系邮箱已复制' : `请复制联系邮箱：${supportEmail}`)
+  if (isCopied) status('联系邮箱已复制', 'done')
+  else status(`请复制联系邮箱：${supportEmail}`, 'note')
 }
 
 export const settings: Chapter[] = [

@@ -7,7 +7,7 @@ import type {
 } from '../../../../shared/account/account.ts'
 import { kestoErrors } from '../../../../shared/errors/error-texts.ts'
 import { openRoute } from '../../../frame/dispatch.ts'
-import { readAccount, sameUser } from '../../../host/account.ts'
+import { confirmedAccount, readAccount, sameUser } from '../../../host/account.ts'
 import { kesto } from '../../../host/adapter.ts'
 import { host } from '../../../host/bridge.ts'
 import { redraw, vcModal } from '../../../kit/dialog.ts'
@@ -124,7 +124,7 @@ function checkout(): Promise<void> {
     keepOrder(channel, pack!, order)
     if (order.status === 'PAID') {
       stop('paid', word('充值成功', 'circle-check'))
-      readAccount()
+      confirmedAccount()
         .then(draw)
         .catch(() => {})
     } else if (order.status !== 'PENDING') stop('expired', word('订单已结束', 'clock'), AGAIN)
