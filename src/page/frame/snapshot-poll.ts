@@ -30,7 +30,7 @@ async function follow() {
   try {
     await ask()
   } catch (error) {
-    if (music) status('音乐进度暂未同步，稍后自动重试')
+    if (music) status('音乐进度暂未同步，稍后自动重试', 'note')
     throw error
   }
 }

@@ -92,7 +92,7 @@ async function save(): Promise<void> {
   opened = id
   library.pages.captions = Math.floor(captions().findIndex(one => one.id === id) / captionsTab.pages!.size())
   render()
-  status('字幕模板已保存')
+  status('字幕模板已保存', 'done')
 }
 
 async function remove(): Promise<void> {
@@ -101,5 +101,5 @@ async function remove(): Promise<void> {
   forgetEdits()
   opened = 'clean'
   render()
-  status('字幕模板已删除')
+  status('字幕模板已删除', 'done')
 }

@@ -70,7 +70,7 @@ export function showMaterial(id: string): void {
     await attempt('removing', async () => {
       await kesto.removeAsset(id)
       dialog.close()
-      status('素材已移除')
+      status('素材已移除', 'done')
     })
   }
 

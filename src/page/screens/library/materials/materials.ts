@@ -71,11 +71,11 @@ async function bringIn(kind: Tab['kind'], files?: File[]): Promise<void> {
   try {
     const { imported, skipped } = await kesto.importAssets(shell.projectId, kind, files)
     const left = skipped ? `，跳过 ${skipped} 条` : ''
-    if (imported) status(`已导入 ${imported} 条素材，正在理解内容${left}`)
-    else if (skipped) status('文件已存在或格式暂不支持', true)
+    if (imported) status(`已导入 ${imported} 条素材，正在理解内容${left}`, 'done')
+    else if (skipped) status('文件已存在或格式暂不支持')
     else hideNotice()
   } catch (error) {
-    status(kestoErrors.message(error), true)
+    status(kestoErrors.message(error))
     vocaretLive.reloadLibrary().catch(() => {}) // some of the files may have come in
   }
   importing = false

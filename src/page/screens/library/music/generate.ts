@@ -101,5 +101,5 @@ export async function generateMusic(): Promise<void> {
   const words = [prompt, setting, mood, style, instrument, `${rhythm}节奏`].join('；')
   await kesto.generateMusic(projectId, { name, prompt: words, duration })
   render()
-  status('AI 生成音乐已开始创作，可以继续准备视频')
+  status('AI 生成音乐已开始创作，可以继续准备视频', 'done')
 }

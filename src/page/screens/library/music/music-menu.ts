@@ -66,13 +66,13 @@ async function remove(id: string): Promise<void> {
   if (row) dropMedia(row)
   await kesto.removeAsset(id)
   render()
-  status('音乐已移除')
+  status('音乐已移除', 'done')
 }
 
 async function use(id: string): Promise<void> {
   openedPopup()?.close()
   await useMusic(id)
-  status('背景音乐已选好')
+  status('背景音乐已选好', 'done')
 }
 
 export const musicMenuActions = {

@@ -83,6 +83,6 @@ async function importMusic(files?: File[]): Promise<void> {
   const first = items().findIndex(({ asset }) => asset && !known.has(asset.id))
   if (first >= 0) library.pages.bgm = Math.floor(first / PAGE)
   render()
-  if (imported) status(`已导入 ${imported} 条素材`)
-  else if (files) status('文件已存在或格式暂不支持', true)
+  if (imported) status(`已导入 ${imported} 条素材`, 'done')
+  else if (files) status('文件已存在或格式暂不支持')
 }

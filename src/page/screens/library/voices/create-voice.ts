@@ -36,7 +36,7 @@ export function openVoiceCreation(dropped?: File): void {
       library.pages.voices = 0
       dialog.close()
       render()
-      status('参考音色已保存')
+      status('参考音色已保存', 'done')
     } catch (problem) {
       error = kestoErrors.message(problem)
     } finally {

@@ -47,12 +47,12 @@ export function openSpeech(): void {
       const { id, url } = await host.speech({ text, voiceId, projectId: shell.projectId, ...way })
       made = { id, name, url }
       told = '配音已保存，可在下方播放。'
-      if (!dialog.open) status('配音已生成并保存')
+      if (!dialog.open) status('配音已生成并保存', 'done')
     } catch (problem) {
       told = ''
       error = kestoErrors.message(problem)
       failureTakers.some(takes => takes(problem as HostFailure)) // such as the way to more credits
-      if (!dialog.open) status(error, true)
+      if (!dialog.open) status(error)
     }
     busy = false
     redraw(dialog)

@@ -73,5 +73,5 @@ async function remove(id: string, button: HTMLButtonElement): Promise<void> {
   dropMedia(button.closest('li')!)
   await kesto.removeVoice(id)
   render()
-  status('音色已删除')
+  status('音色已删除', 'done')
 }
