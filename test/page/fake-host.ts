@@ -331,7 +331,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
 
     saveLibrary: (settings: typeof resources.library) => (resources.library = settings),
     createVoice: (name: string) => {
-      const voice = { id: `user-${name}`, name, description: '我的音色', url: '/media/voice-morning.m4a' }
+      const voice = { id: `user-${name}`, name, custom: true, url: '/media/voice-morning.m4a' }
       resources.voices.push(voice)
       return voice.id
     },

@@ -212,7 +212,13 @@ export const kesto = {
 
   async removeAsset(id: string) {
     if (id.startsWith('sfx-')) throw new Error('内置音效不可删除')
-    return deleteLocal('material', id)
+    const answer = await deleteLocal('material', id)
+    for (const draft of Object.values(state.creatorDrafts)) {
+      if (draft.music === id) draft.music = ''
+      draft.materials = draft.materials?.filter(material => material !== id)
+    }
+    vocaretLocal.persist()
+    return answer
   },
 
   windowAction: host.windowAction,
