@@ -183,7 +183,10 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     accountLogout: () => setAccount({ ...account, loggedIn: false, user: null, balance: null }),
     accountNickname: (nickname: string) => setAccount({ ...account, user: { ...account.user!, nickname } }),
     accountHistory: () => ({ items: [], total: 0 }),
-    appInfo: () => ({ name: '岚音', version: '0.0.0', dataDirectory: '/岚音口播/Library' }),
+    appInfo: () => ({
+      ...{ name: '岚音', version: '0.0.0', dataDirectory: '/岚音口播/Library' },
+      ...{ supportEmail: 'support@lanyin.example', paymentGateway: 'https://payments.example' },
+    }),
     windowState: () => ({ maximized: false, fullscreen: false }),
     windowAction: () => ({ maximized: false, fullscreen: false }),
     activateRecovery: () => true,
@@ -328,7 +331,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
 
     saveLibrary: (settings: typeof resources.library) => (resources.library = settings),
     createVoice: (name: string) => {
-      const voice = { id: `user-${name}`, name, description: '我的音色', url: '/media/voice-morning.m4a' }
+      const voice = { id: `user-${name}`, name, custom: true, url: '/media/voice-morning.m4a' }
       resources.voices.push(voice)
       return voice.id
     },

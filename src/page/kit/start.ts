@@ -1,4 +1,6 @@
+import { keepFilesOut } from './file-zone.ts'
 import { startMotion } from './motion.ts'
+import { startOneSound } from './one-sound.ts'
 import { startPasting } from './paste.ts'
 import { startTooltip } from './tooltip.ts'
 import { startControls } from './ui.ts'
@@ -10,5 +12,7 @@ export function startKit() {
   startTooltip()
   startPasting()
   startVoicePlayers()
+  startOneSound()
+  keepFilesOut()
   startMotion()
 }

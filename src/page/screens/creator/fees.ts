@@ -68,7 +68,7 @@ const words = (credits: number | null) =>
 /** What an amount of one capability costs, in words. */
 export const fee = (capability: BillingCapability, units: number | null = 1) => words(price(capability, units))
 
-export const speechFee = () => fee('SPEECH', speechUnits(draft()))
+export const speechFee = (choices: Script = draft()) => fee('SPEECH', speechUnits(choices))
 
 const speakingTime = () => (session().voiceURL && session().voiceDuration) || speechSeconds(draft())
 
