@@ -110,7 +110,9 @@ test('artwork is painted for every frame of the video, and stays in its zones', 
     items: [],
     itemStarts: [],
   }
-  const picture = readFileSync(new URL('../../resources/style-demos/information-title.png', import.meta.url)).toString('base64')
+  const picture = readFileSync(new URL('../../resources/style-demos/information-title.png', import.meta.url)).toString(
+    'base64',
+  )
   const layer = artworkLayer({
     artwork: {
       version: 1,
