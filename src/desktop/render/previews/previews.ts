@@ -71,7 +71,10 @@ async function previewClip(engine: Engine, planned: Task<'render'>, talk: Task<'
   const { id } = planned
   const plan = planned.plan!
   const duration = Math.min(PREVIEW_SECONDS, plan.duration)
-  const task = await derive(engine, planned, { previewSeconds: duration, revision: `generated-preview-${id}` })
+  const task = await derive(engine, planned, {
+    ...{ previewSeconds: duration, revision: `generated-preview-${id}` },
+    subtitleMode: 'burned', // nobody draws them over a preview
+  })
   if (!task.plan) {
     task.plan = structuredClone(beginning(plan, duration))
     await engine.save()
