@@ -101,7 +101,7 @@ test('texts that can not be read are found, and small ones are raised', async t 
   })
 })
 
-type Answer = string | Error
+type Answer = string | Error | { cut: string }
 
 /** A render that has its plan, and a model that gives the answers one after the other. */
 async function openRender(t: TestContext, answers: Answer[]) {
@@ -118,9 +118,11 @@ async function openRender(t: TestContext, answers: Answer[]) {
     admit: async () => {},
     json: async (_: string, { body }: { body: ChatRequest }) => {
       asked.push(body)
-      const content = answers.shift()
-      if (typeof content !== 'string') throw content
-      return { choices: [{ message: { content } }] }
+      const answer = answers.shift()!
+      if (answer instanceof Error) throw answer
+      const isCut = typeof answer !== 'string'
+      const message = { content: isCut ? answer.cut : answer }
+      return { choices: [{ message, finish_reason: isCut ? 'length' : 'stop' }] }
     },
   } as unknown as Engine['gateway']
   const run = () => ensureArtwork(engine, task, { script: '', width: 540, height: 960, materials: [] })
@@ -163,6 +165,38 @@ test('a design is checked, repaired once, and otherwise the storyboard takes its
     assert.deepEqual([asked.length, task.plan!.generatedArtwork?.validated], [1, true])
     await engine.save()
   })
+})
+
+test('on this machine every scene has its own design, and only what failed is made anew', async t => {
+  const answers: Answer[] = [{ cut: design() }, design(), 'no JSON', 'no JSON']
+  const { task, asked, run } = await openRender(t, answers)
+  task.payload.executionMode = 'local'
+  task.plan!.scenes = [scene('a', 0, 2), scene('b', 2, 4)]
+  await run()
+  assert.match(String(asked[1]!.messages[2]!.content), /^上一轮校验错误：场景代码响应超出输出预算。/)
+  const { generatedArtwork, generatedArtworkFallback } = task.plan!
+  assert.ok(generatedArtwork?.version === 2 && generatedArtwork.parts[0]!.sceneId === 'a')
+  assert.deepEqual(generatedArtworkFallback?.sceneIds, ['b'])
+  assert.deepEqual(task.warnings, ['1个场景使用分镜组件，其余场景保留专属动效'])
+
+  const start = () => {
+    delete task.plan!.generatedArtwork
+    delete task.plan!.generatedArtworkFallback
+    delete task.artworkAttempt
+  }
+  start()
+  task.localArtworkScenes!.anew = true
+  answers.push(design().replaceAll('#a', '#b').replace('id=\\"a', 'id=\\"b'))
+  await run()
+  assert.deepEqual([asked.length, task.plan!.generatedArtworkFallback], [5, undefined])
+
+  start()
+  task.plan!.scenes[0]!.heading = '换了标题'
+  await assert.rejects(run(), { message: '原场景内容或画布已变化，请明确重新制作' })
+  task.localArtworkScenes!.anew = true
+  answers.push(design())
+  await run()
+  assert.deepEqual([asked.length, task.localArtworkScenes!.rows[0]!.retryVersion], [6, 1])
 })
 
 test('hostile designs end in the fallback and reach nothing', async t => {
