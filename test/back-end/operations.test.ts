@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
 import { createCanvas } from '@napi-rs/canvas'
+import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { shipped } from '../../src/desktop/base/resources.ts'
 import { openSignedIn } from './open.ts'
 
@@ -69,6 +70,21 @@ test('a script is spoken, and materials are described, each for its price', asyn
     ['VIDEO_UNDERSTAND', true],
   ])
   assert.ok(events.some(({ operation, status }) => operation === 'speech' && status === 'succeeded'))
+})
+
+test('materials that nobody could pay for are described after the next login', async t => {
+  const { host, folder, engine, account } = await openSignedIn(t)
+  await host.resources(JSON.stringify(FIRST))
+  await host.activateRecovery()
+  await account.logout()
+  const picture = join(folder, '花.png')
+  writeFileSync(picture, createCanvas(300, 200).toBuffer('image/png'))
+  await host.importMaterials('p', 'image', [picture] as unknown as File[])
+  while (engine.inflight.size) await setTimeout(20)
+  const status = () => engine.state.materials[0]!.analysisStatus
+  assert.equal(status(), 'pending')
+  await host.accountLogin({ username: DEMO_USER.email, password: DEMO_USER.password })
+  while (status() !== 'success') await setTimeout(20)
 })
 
 test('an account is left only when its work is done', async t => {
