@@ -1,4 +1,4 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { cp, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
@@ -154,16 +154,20 @@ export async function makeStyleExamples(): Promise<void> {
   const video = join(folder, 'video.mp4')
   try {
     const speech = await stage(folder)
-    emptyFolder('style-demos')
+    const made = join(folder, 'made')
+    await mkdir(made)
     for (const { key, options } of visualElementGroups.filter(({ key }) => key !== 'theme'))
       for (const [option] of options) {
         const html = compositionHTML({ plan: planOf(key, option, speech), ...FRAME, preset })
         await writeFile(join(folder, 'index.html'), html)
         await render({ projectDir: folder, output: video, ffmpeg, ffprobe })
-        const out = (kind: string) => inResources('style-demos', `${key}-${option}.${kind}`)
+        const out = (kind: string) => join(made, `${key}-${option}.${kind}`)
         await run(ffmpeg, ['-v', 'error', '-y', '-i', video, ...FILM, out('mp4')])
         await run(ffmpeg, ['-v', 'error', '-y', '-ss', '2', '-i', video, ...STILL, out('png')])
       }
+    // All of them or none.
+    emptyFolder('style-demos')
+    await cp(made, inResources('style-demos'), { recursive: true })
   } finally {
     await rm(folder, { recursive: true })
   }

@@ -104,8 +104,9 @@ export interface Contract<Picked> {
   resumeMusic(taskId: string): true
   analyzeCharacter(request: { id: string; projectId?: string }): PresenterAnswer
   saveCharacterMetadata(request: { id: string; detection?: Partial<FaceDetection> }): Character
-  importCharacter(file: Picked): { characters: CharacterView[]; character?: CharacterView }
-  importCharacters(): CharacterView[]
+  /** Into a project that the presenter may have been taken out of before. So does the next one. */
+  importCharacter(file: Picked, projectId: string): { characters: CharacterView[]; character?: CharacterView }
+  importCharacters(projectId: string): { characters: CharacterView[]; imported: string[] }
   importMaterials(projectId: string, kind?: 'image' | 'video', files?: Picked[]): MaterialImport
   saveMaterial(
     id: string,

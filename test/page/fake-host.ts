@@ -360,7 +360,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
       resources.characters = [...resources.characters, imported]
       return { characters: resources.characters, character: imported }
     },
-    importCharacters: () => [],
+    importCharacters: () => ({ characters: resources.characters, imported: [] }),
     saveCharacterMetadata: ({ id, detection }: { id: string; detection: FaceDetection }) =>
       Object.assign(resources.characters.find(known => known.id === id)!, { detection }),
     analyzeCharacter: ({ id }: { id: string }) => ({

@@ -23,7 +23,7 @@ import { compareLedgers, eachPoint } from './ledgers.ts'
 // The same as `killed.test.ts` with everything real: the whole back end, browsers, and 抖音 as it stands in.
 
 const program = 'build/desktop/publish-on-platform.js'
-const STEPS = (process.env.LANYIN_STEPS ?? '130').split(',').map(Number)
+const STEPS = (process.env.LANYIN_STEPS ?? '110').split(',').map(Number)
 
 async function prepare(t: TestContext) {
   await Promise.all([buildInPage(), buildDesktop({ 'publish-on-platform': 'test/publishing/publish-on-platform.ts' })])

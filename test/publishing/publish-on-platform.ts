@@ -52,7 +52,7 @@ if (role !== 'user') {
   await call('publishBatch', looked, { ...options, reviewBeforePublish: true })
 }
 const isPosted = async ({ draft: { title } }: Delivery) => {
-  const { posts } = (await (await fetch(control, { method: 'POST', body: '{}' })).json()) as {
+  const { posts } = (await (await fetch(control)).json()) as {
     posts: { title: string }[]
   }
   return posts.some(post => post.title === title)

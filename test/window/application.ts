@@ -52,6 +52,14 @@ export async function startApplication({
   return running
 }
 
+/** Puts files of this machine into a field; Playwright would put copies there that are only in memory. */
+export async function pickFiles(page: Page, field: string, ...files: string[]): Promise<void> {
+  const session = await page.context().newCDPSession(page)
+  const { result } = await session.send('Runtime.evaluate', { expression: `document.querySelector('${field}')` })
+  await session.send('DOM.setFileInputFiles', { files, objectId: result.objectId })
+  await session.detach()
+}
+
 /** A folder for one test. A window that a failed test left open ends with it. */
 export function dataFolder(t: { after(clean: () => Promise<void>): void }): string {
   const folder = mkdtempSync(join(tmpdir(), 'application-'))

@@ -1,10 +1,9 @@
-import { hashFile } from '../base/digest.ts'
 import { analyzeMaterial, materials } from '../library/materials/material-analysis.ts'
 import { importMaterials, removeMaterial, updateMaterial } from '../library/materials/material-import.ts'
 import { audioExtensions, importMusic } from '../library/music/music.ts'
 import { generateMusic, resumeMusic } from '../library/music/music-generation.ts'
 import { analyze, saveMetadata } from '../library/presenters/character-analysis.ts'
-import { importCharacters } from '../library/presenters/presenter-import.ts'
+import { characters, importInto } from '../library/presenters/presenter-import.ts'
 import { createVoice, removeVoice, voices } from '../library/voices/own-voices.ts'
 import { chosenFiles } from './chosen-files.ts'
 import type { HostOperations } from './host-bridge.ts'
@@ -63,18 +62,19 @@ export const libraryOperations = ({ engine, account, dialogs }: Services) =>
     saveCharacterMetadata: { run: request => saveMetadata(engine, request) },
     importCharacter: {
       gated: true,
-      async run(file) {
+      async run(file, projectId) {
         if (typeof file !== 'string' || !file) throw new Error('无法定位本机视频，请重新选择文件')
-        const all = await importCharacters(engine, [file])
-        const id = `person-${(await hashFile(file)).slice(0, 20)}`
+        const [id] = await importInto(engine, [file], projectId)
+        const all = characters(engine)
         return { characters: all, character: all.find(one => one.id === id) }
       },
     },
     importCharacters: {
       gated: true,
-      async run() {
+      async run(projectId) {
         const files = await dialogs.openFiles({ title: '选择出镜形象', extensions: VIDEOS, several: true })
-        return files.length ? importCharacters(engine, files) : []
+        const imported = await importInto(engine, files, projectId)
+        return { characters: characters(engine), imported }
       },
     },
     importMaterials: {

@@ -74,9 +74,18 @@ function look(path: string): FileRecord | undefined {
   return now && recordOf(path, now)
 }
 
+/** A folder that leads elsewhere by now is left alone; it must not stop the application from starting. */
+function mayRemove(library: string, path: string): boolean {
+  try {
+    return isRemovable(library, path)
+  } catch {
+    return false
+  }
+}
+
 /** Answers false for a file that is in use. One that is no longer the file that was meant stays for good. */
 function remove(library: string, file: FileRecord): boolean {
-  if (!isRemovable(library, file.path) || !isDeepStrictEqual(look(file.path), file)) return true
+  if (!mayRemove(library, file.path) || !isDeepStrictEqual(look(file.path), file)) return true
   try {
     rmSync(file.path)
     return true
@@ -94,7 +103,7 @@ function finish(engine: Engine, journal: Journal): void {
 
 /** Removes a folder that holds nothing but empty folders. */
 function tidy(library: string, folder: string): void {
-  if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory() || !isRemovable(library, folder)) return
+  if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory() || !mayRemove(library, folder)) return
   for (const name of readdirSync(folder)) tidy(library, join(folder, name))
   if (!readdirSync(folder).length) rmdirSync(folder)
 }

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { creationOf, wholeOf } from '../../shared/tasks/links.ts'
-import type { Task } from '../../shared/tasks/task.ts'
+import type { Operation, Task, TaskLinks } from '../../shared/tasks/task.ts'
 import type { DetachedReceipt } from '../tasks/state.ts'
 import type { Draft } from './cleanup-draft.ts'
 import { references } from './media-references.ts'
@@ -39,12 +39,12 @@ const FOLDERS = ['local-jobs', 'character-analysis', 'renders', 'artwork', 'talk
 const byId = (tasks: Task[]): Record<string, Task> => Object.fromEntries(tasks.map(task => [task.id, task]))
 
 /** Tasks of what is removed, with all that was made only for them. */
-function addDependents({ state, page, holders, presenters, owned }: Draft, shown: Set<string>): void {
+function addDependents(draft: Draft, shown: Set<string>): void {
+  const { state, page, presenters, owned } = draft
   const gone = (presenter: string | undefined) => presenters.has(presenter!) && !shown.has(presenter!)
   for (const task of state.tasks) {
     const { id, operation, payload } = task
-    if (holders.has(creationOf(task.payload)) || (operation === 'character-analysis' && gone(payload.characterId)))
-      owned.add(id)
+    if (isHeld(draft, task) || (operation === 'character-analysis' && gone(payload.characterId))) owned.add(id)
     if (task.operation !== 'avatar-video') continue
     const { savedCharacterId } = task
     const saved = state.characters.find(one => one.avatarTaskId === id || one.id === savedCharacterId)
@@ -60,6 +60,17 @@ function addDependents({ state, page, holders, presenters, owned }: Draft, shown
     for (const task of state.tasks) if (owned.has(wholeOf(task)!)) owned.add(task.id)
   }
 }
+
+/** What a creation is made of. */
+const MAKING = new Set<Operation>(['write', 'speech', 'talk', 'align', 'render', 'autopilot'])
+
+/**
+ * Creations from when a project was one have its id, and their tasks name the project alone. So do music and digital
+ * people, which belong to the project and stay with it.
+ */
+const isHeld = ({ request, holders }: Draft, { operation, payload, detached }: Task): boolean =>
+  holders.has(creationOf(payload)) &&
+  (request.kind !== 'creation' || !!payload.creationId || !!detached || MAKING.has(operation))
 
 const PENDING = new Set(['queued', 'running', 'downloading', 'unknown', 'interrupted'])
 
@@ -81,7 +92,8 @@ function assertFree(draft: Draft, affected: Task[]): void {
   throw Object.assign(new Error(message), { code: 'RESOURCE_IN_USE' })
 }
 
-function uses({ request, resources }: Draft, { payload }: Task): boolean {
+function uses({ request, resources }: Draft, task: Task): boolean {
+  const payload: TaskLinks = task.operation === 'autopilot-batch' ? task.payload.common : task.payload
   if (request.kind === 'material') return payload.musicId === request.id || !!payload.materials?.includes(request.id)
   return request.kind === 'appearance' && resources.has(payload.characterId!)
 }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import fs, { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import fs, { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -81,6 +81,17 @@ test('a creation goes with what only it used; open work and saved videos outlive
   assert.equal(state.detachedReceipts?.open?.remoteId, 'r')
 })
 
+test('a creation from when its project was one leaves what belongs to the project', async t => {
+  const { engine, state, task } = library(t)
+  task('speech', 'speech', {})
+  task('music', 'music', {})
+  task('face', 'avatar-image', {}, { billingOwner: 'me' })
+  task('left', 'music', {}, { detached: true })
+  const frontendState = page({ creations: [{ id: 'p', projectId: 'p' }] })
+  await clean(engine, { kind: 'creation', id: 'p', frontendState })
+  assert.deepEqual(ids(state.tasks), ['face', 'music'])
+})
+
 test('a project takes along its people and materials, less what others show', async t => {
   const { engine, state, file, left } = library(t)
   for (const id of ['person-1', 'person-2']) {
@@ -133,7 +144,13 @@ test('what is in use, shipped or unknown is not deleted', async t => {
   const { engine, state, task } = library(t)
   state.materials.push({ id: 'material-1', projectId: 'p', kind: '音频', videoId: 'material-1' })
   task('render', 'render', { creationId: 'c', musicId: 'material-1' }, { status: 'queued' })
+  state.characters.push({ id: 'person-1' } as never)
+  task('batch', 'autopilot-batch', { common: { characterId: 'person-1' } }, { status: 'running' })
+  const people = [{ id: 'a', appearances: [{ id: 'person-1' }] }]
+  const shown = page({ people, projectPeople: { p: ['a'] } })
   const before = structuredClone(state)
+  const remove = clean(engine, { kind: 'appearance', id: 'person-1', projectId: 'p', frontendState: shown })
+  await assert.rejects(remove, { code: 'RESOURCE_IN_USE' }, 'the rest of the batch is still to be made')
   const refused: [kind: string, id: string, message: RegExp, state?: unknown][] = [
     ['material', 'material-1', /^“相关创作”仍在处理/],
     ['material', 'bgm-1', /内置素材不可删除/],
@@ -188,6 +205,10 @@ test('a deletion that was cut off is finished at the next start, and takes nothi
   await saveFrontendState(engine, JSON.stringify({ ...frontendState, projects: [{ id: 'p', name: '新名' }] }))
   await assert.rejects(clean(engine, { kind: 'work', id: 'w', frontendState }), { message: /请重启客户端后重试/ })
   writeFileSync(join(root, 'outputs/talk.srt'), 'written by somebody else')
+  const elsewhere = mkdtempSync(join(tmpdir(), 'elsewhere-')) // renders have moved to another disk
+  t.after(() => rmSync(elsewhere, { recursive: true }))
+  mkdirSync(join(elsewhere, 'talk'))
+  symlinkSync(elsewhere, join(root, 'renders'))
 
   const next = new Engine(root)
   await resumeCleanup(next)
@@ -197,7 +218,8 @@ test('a deletion that was cut off is finished at the next start, and takes nothi
     projects: [{ id: 'p', name: '新名' }],
     creations: [],
   })
-  assert.deepEqual(left('outputs/talk.mp4', 'outputs/talk.srt', 'cleanup-pending.json'), ['outputs/talk.srt'])
+  const files = left('outputs/talk.mp4', 'outputs/talk.srt', 'renders/talk', 'cleanup-pending.json')
+  assert.deepEqual(files, ['outputs/talk.srt', 'renders/talk'])
   assert.equal(state.tasks.length, 1)
 })
 

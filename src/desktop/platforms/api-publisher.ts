@@ -75,18 +75,32 @@ export async function publishByApi<Media>(run: PublishRun, route: ApiRoute<Media
     await publish(run, route)
   } catch (error) {
     // Without a login the page fails in many ways.
-    if (hasSentPublication(run.delivery) || !(await isLoggedOut(run))) throw error
+    const isLoggedOut = !hasSentPublication(run.delivery) && (await askServices(run, route)).login
+    if (!isLoggedOut) throw error
     await stopForLogin(run, route)
   }
   const { delivery, page } = run
   if (page) await watchManualPublication(run, page, String(delivery[apiKeys(delivery.platform).uid] ?? ''))
 }
 
-const isLoggedOut = async (run: PublishRun): Promise<boolean> =>
-  run.identity().then(
-    ({ loggedOut }) => loggedOut,
-    () => false,
-  )
+interface Readiness {
+  uid?: string
+  login?: boolean
+  failure?: unknown
+}
+
+/** Whether the page's services are there, and for whom. */
+async function askServices<Media>(run: PublishRun, { bridge }: ApiRoute<Media>): Promise<Readiness> {
+  const { id: jobId, platform } = run.delivery
+  const argument = { op: 'init', jobId, uid: run.delivery[apiKeys(platform).uid] }
+  try {
+    return await run.page!.call<ApiReadiness>(bridge, argument, { readOnly: true })
+  } catch (failure) {
+    // Without a login the page is another one, and has no such services.
+    const identity = await run.identity().catch(() => undefined)
+    return { login: identity?.loggedOut, failure }
+  }
+}
 
 async function stopForLogin<Media>(run: PublishRun, { messages }: ApiRoute<Media>): Promise<void> {
   run.loginLost()
@@ -99,12 +113,12 @@ async function publish<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<
   const keys = apiKeys(run.delivery.platform)
   sourceFile(run, messages.sourceChanged)
   const page = await open(run, route)
-  const uid = await findServices(run, route, page)
+  const uid = await findServices(run, route)
   if (!uid) return
   run.update({ status: 'uploading', [keys.uid]: uid })
   const api = connect(run, route, page, uid)
   const media = await route.media(api)
-  const named = await run.critical(async () => {
+  const named = await run.critical(() => {
     run.assertCanSubmit()
     return route.build(api, media)
   })
@@ -139,21 +153,16 @@ async function open<Media>(run: PublishRun, { messages, uploadPage }: ApiRoute<M
 }
 
 /** Waits for the page's services, and answers who is logged in. Without anybody, the user has to log in. */
-async function findServices<Media>(run: PublishRun, route: ApiRoute<Media>, page: PublishPage) {
-  const { bridge, messages, ready } = route
-  const { id: jobId, platform } = run.delivery
-  const argument = { op: 'init', jobId, uid: run.delivery[apiKeys(platform).uid] }
+async function findServices<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<string | undefined> {
   let failure: unknown
-  const found = await waitFor(run, ready, async () => {
-    const answer = await page.call<ApiReadiness>(bridge, argument, { readOnly: true }).catch(async error => {
-      failure = error
-      return { ready: false, login: await isLoggedOut(run) } as const
-    })
-    return (answer.ready || answer.login) && answer
+  const found = await waitFor(run, route.ready, async () => {
+    const answer = await askServices(run, route)
+    failure = answer.failure ?? failure
+    return (answer.uid || answer.login) && answer
   })
-  if (found?.ready) return found.uid
-  if (!found) throw failure ?? new Error(messages.notReady)
-  await stopForLogin(run, route)
+  if (!found) throw failure ?? new Error(route.messages.notReady)
+  if (found.login) await stopForLogin(run, route)
+  return found.uid
 }
 
 function connect<Media>(run: PublishRun, route: ApiRoute<Media>, page: PublishPage, uid: string): ApiPage {
@@ -201,16 +210,16 @@ async function send<Media>(
   const keys = apiKeys(run.delivery.platform)
   const submission: PublishSubmission = { attemptId: randomUUID(), ...named, uid, startedAt: Date.now() }
   const { attemptId } = submission
-  // Without this on disk nothing leaves.
-  run.update({
-    status: 'submitting',
-    publicationConfirmation: { phase: 'sending', attemptId, startedAt: submission.startedAt },
-    [keys.stage]: 'submit',
-    [keys.submission]: submission,
-    message: messages.sending,
-  })
-  const sent = await run.critical(async () => {
+  const sent = await run.critical(() => {
     run.assertCanSubmit()
+    // Without this on disk nothing leaves.
+    run.update({
+      status: 'submitting',
+      publicationConfirmation: { phase: 'sending', attemptId, startedAt: submission.startedAt },
+      [keys.stage]: 'submit',
+      [keys.submission]: submission,
+      message: messages.sending,
+    })
     return submitOnce(run, page, () => tell<object>('submit', { ...named, attemptId }))
   })
   const uncertain = 'submissionUncertain' in sent

@@ -1,6 +1,6 @@
 import type { Delivery } from '../../shared/publishing/delivery.ts'
 import type { LateCheckResult } from '../../shared/publishing/operations.ts'
-import { nativeReviewReady, needsPublishReview } from './publish-review.ts'
+import { nativeReviewReady, needsPublishReview, reviewReadiness } from './publish-review.ts'
 import type { PublishPage, PublishRun, SeenIdentity } from './publish-run.ts'
 import type { VerificationState } from './publish-verification.ts'
 import { confirmPublication, isSettled, submitOnce, unconfirmed } from './send-once.ts'
@@ -159,17 +159,17 @@ async function submit<State extends UploadPageState>(run: PublishRun, flow: Page
   if (!holdsUpload(run, page)) throw new Error(messages.otherUpload)
   const before = await flow.probe(run)
   const { delivery } = run
-  const ready = before.publishReady && !before.verificationRequired && !before.remoteError
-  if (!ready || !flow.hasText(before, delivery)) throw new Error(messages.notReady)
+  const { ready } = reviewReadiness({ ...before, content: flow.hasText(before, delivery), media: true })
+  if (!ready) throw new Error(messages.notReady)
   const issues = flow.issues(run, before)
   if (issues.length) throw new Error(issues.join('；'))
   sourceFile(run, messages.sourceChanged)
   if (needsPublishReview(delivery))
     return run.update({ status: 'review', ...nativeReviewReady(delivery), message: messages.ready })
 
+  run.assertCanSubmit()
   // Without this on disk nothing is clicked.
   run.update({ status: 'submitting', message: messages.sending })
-  run.assertCanSubmit()
   await submitOnce(run, page, () => flow.click(run, page))
   const published = await confirmPublication(run, page, {
     label: flow.label,

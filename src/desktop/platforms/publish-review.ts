@@ -227,3 +227,29 @@ export function approvePublishReview(delivery: Delivery, approval: Partial<Appro
     platformReviewedSession: approval.platformReviewed ? session : '',
   }
 }
+
+interface FilledPage {
+  content: boolean
+  media: boolean
+  publishReady: boolean
+  login: boolean
+  verificationRequired: boolean
+  remoteError: unknown
+  blockingDialog?: boolean
+}
+
+/** What a filled page still lacks before it can be sent, and whether waiting is of no use. */
+export function reviewReadiness(page: FilledPage): { ready: boolean; pending: string[]; terminal: boolean } {
+  const { login, verificationRequired, remoteError } = page
+  const lacks = {
+    content: !page.content,
+    media: !page.media,
+    publish_button: !page.publishReady,
+    login,
+    verification: verificationRequired,
+    platform_error: remoteError,
+    dialog: page.blockingDialog,
+  }
+  const pending = Object.entries(lacks).flatMap(([name, lacking]) => (lacking ? [name] : []))
+  return { ready: !pending.length, pending, terminal: login || verificationRequired || !!remoteError }
+}

@@ -27,7 +27,9 @@ export async function deleteLocal(
   const { resources } = vocaretLive
   const { deletedCreationIds } = vocaretLocal.state
   if (kind === 'material') resources.materials = resources.materials.filter(material => material.id !== id)
-  resources.tasks = resources.tasks.filter(({ payload }) => !deletedCreationIds.includes(creationOf(payload)))
+  const gone = new Set(deletedCreationIds)
+  for (const project of vocaretLocal.state.projects) gone.delete(project.id) // it was emptied once, and lives on
+  resources.tasks = resources.tasks.filter(({ payload }) => !gone.has(creationOf(payload)))
   reread().catch(() => {
     for (const listener of staleListeners) listener()
   })

@@ -121,8 +121,11 @@ export const vocaretLive = {
     addMusic(projectId)
   },
 
-  /** Shows imported presenters in the open project. */
+  /** Shows imported presenters in the open project, also those that were taken out of it before. */
   assignImported(ids: string[]): void {
+    const { projectId } = shell
+    const removed = state.removedAppearances[projectId]
+    if (removed) state.removedAppearances[projectId] = removed.filter(id => !ids.includes(id))
     const members = (state.projectPeople[shell.projectId] ??= [])
     for (const { id, appearances } of state.people)
       if (!members.includes(id) && appearances.some(own => ids.includes(own.sourceCharacterId ?? own.id)))
@@ -138,20 +141,18 @@ export const vocaretLive = {
 
   /** Imports one picked presenter video; nothing comes back when the back end did not take it. */
   async importFile(file: File): Promise<CharacterView | null> {
-    const { characters, character } = await host.importCharacter(file)
+    const { characters, character } = await host.importCharacter(file, shell.projectId)
     vocaretLive.applyCharacters(characters)
     if (character) vocaretLive.assignImported([character.id])
     return character ?? null
   },
 
-  /** Lets the user choose presenter videos. */
-  async importCharacters(): Promise<CharacterView[]> {
-    const characters = await host.importCharacters()
-    if (!characters.length) return characters
-    const known = new Set(vocaretLive.resources.characters.map(({ id }) => id))
+  /** Lets the user choose presenter videos; answers how many came in. */
+  async importCharacters(): Promise<number> {
+    const { characters, imported } = await host.importCharacters(shell.projectId)
     vocaretLive.applyCharacters(characters)
-    vocaretLive.assignImported(characters.map(({ id }) => id).filter(id => !known.has(id)))
-    return characters
+    vocaretLive.assignImported(imported)
+    return imported.length
   },
 }
 

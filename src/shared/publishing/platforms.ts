@@ -143,3 +143,9 @@ export const platformMetadata = Object.fromEntries(platformIds.map(id => [id, co
 export const MAIN_TITLE_LIMIT = Math.max(...platformIds.map(id => platformMetadata[id].limits.title))
 
 export const isPlatform = (id: unknown): id is PlatformId => platformIds.includes(id as PlatformId)
+
+const visibilities: Record<string, string> = { public: '公开', friends: '好友可见', private: '仅自己' }
+
+/** Who sees a post, in the platform's own words. */
+export const visibilityName = (platform: PlatformId, value: string): string =>
+  platform === 'xiaohongshu' && value === 'friends' ? '互关好友可见' : (visibilities[value] ?? '公开')

@@ -1,11 +1,10 @@
 import type { AvatarSaveRequest } from '../../../shared/library/avatar.ts'
 import type { CharacterView } from '../../../shared/library/library.ts'
 import type { Task, TaskView } from '../../../shared/tasks/task.ts'
-import { hashFile } from '../../base/digest.ts'
 import { findVoice } from '../../narration/speech/voices.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { once } from '../../tasks/execution.ts'
-import { characters, importCharacters } from '../presenters/presenter-import.ts'
+import { characters, importInto } from '../presenters/presenter-import.ts'
 import { owned } from './ownership.ts'
 import { extractVoice } from './voice.ts'
 
@@ -23,8 +22,7 @@ export async function save(engine: Engine, { taskId, name, detection, voiceId }:
     if (voiceId && !findVoice(engine, voiceId)) throw new Error('请选择当前可用的音色')
     await extractVoice(engine, task)
     const file = engine.file(task.outputId)
-    const id = `person-${(await hashFile(file)).slice(0, 20)}`
-    await importCharacters(engine, [file])
+    const [id] = await importInto(engine, [file], task.payload.projectId)
     owned(engine, taskId)
     const { state } = engine
     const presenter = state.characters.find(one => one.id === id)!
@@ -38,9 +36,9 @@ export async function save(engine: Engine, { taskId, name, detection, voiceId }:
     })
     const voice = state.userVoices.find(one => one.id === task.voiceId)
     if (voice) voice.avatarSaved = true
-    task.savedCharacterId = id
+    task.savedCharacterId = presenter.id
     await engine.save()
-    return saved(engine, task, id)
+    return saved(engine, task, presenter.id)
   })
 }
 

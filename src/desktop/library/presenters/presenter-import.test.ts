@@ -6,7 +6,7 @@ import { after, test } from 'node:test'
 import type { ProgressEvent } from '../../../shared/contract.ts'
 import { command, ffmpeg, probe } from '../../base/media.ts'
 import { Engine } from '../../tasks/engine.ts'
-import { importCharacters } from './presenter-import.ts'
+import { importCharacters, importInto } from './presenter-import.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'presenters-'))
 after(() => rmSync(folder, { recursive: true, force: true }))
@@ -47,6 +47,15 @@ test('two imports of one video at the same time make one presenter', async () =>
   await Promise.all([importCharacters(engine, [file]), importCharacters(engine, [file])])
   assert.equal(engine.state.characters.length, 1)
   assert.equal(readdirSync(join(engine.root, 'characters')).length, 1)
+})
+
+test('a presenter that was taken out of a project comes back to it with its file', async () => {
+  const { engine } = open()
+  const file = await film('again.webm', 1)
+  const [id] = await importInto(engine, [file], 'p')
+  engine.state.removedAppearances = { p: [id!, 'other'], q: [id!] }
+  assert.deepEqual(await importInto(engine, [file, join(folder, 'notes.mkv')], 'p'), [id])
+  assert.deepEqual(engine.state.removedAppearances, { p: ['other'], q: [id] })
 })
 
 test('a file that is no presenter stops the import and leaves nothing of itself', async () => {

@@ -11,8 +11,23 @@ import { POSTER_VERSION, renderPoster } from './character-posters.ts'
 
 /** Copies videos of presenters into the library, each wholly or not at all, and answers all presenters. */
 export async function importCharacters(engine: Engine, files: string[]): Promise<CharacterView[]> {
-  for (const file of files) if (/\.(mp4|mov|webm)$/i.test(file)) await importCharacter(engine, file)
+  for (const file of files) await importCharacter(engine, file)
   return characters(engine)
+}
+
+/** Brings them into a project: one that the user once took out of it is wanted there again. Answers their ids. */
+export async function importInto(engine: Engine, files: string[], projectId = ''): Promise<string[]> {
+  const ids: string[] = []
+  for (const file of files) ids.push(...(await importCharacter(engine, file)))
+  await showAgain(engine, ids, projectId)
+  return ids
+}
+
+export async function showAgain({ state, save }: Engine, ids: string[], projectId: string): Promise<void> {
+  const removed = state.removedAppearances?.[projectId]
+  if (!removed?.some(id => ids.includes(id))) return
+  state.removedAppearances![projectId] = removed.filter(id => !ids.includes(id))
+  await save()
 }
 
 export const characters = (engine: Engine): CharacterView[] =>
@@ -23,7 +38,9 @@ export const characters = (engine: Engine): CharacterView[] =>
     poster: engine.url(character.posterId),
   }))
 
-async function importCharacter(engine: Engine, file: string): Promise<void> {
+/** Answers the presenter's id; nothing for a file of another kind. */
+async function importCharacter(engine: Engine, file: string): Promise<string[]> {
+  if (!/\.(mp4|mov|webm)$/i.test(file)) return []
   const fileName = basename(file)
   const report = (stage: LibraryImport['stage']) =>
     engine.emit({ operation: 'library-import', kind: 'character', stage, fileName })
@@ -33,7 +50,7 @@ async function importCharacter(engine: Engine, file: string): Promise<void> {
   const bytes = await readFile(file)
   const id = `person-${hash(bytes).slice(0, 20)}`
   const isKnown = () => engine.state.characters.some(character => character.id === id)
-  if (isKnown()) return
+  if (isKnown()) return [id]
 
   const library = join(engine.root, 'characters')
   await mkdir(library, { recursive: true })
@@ -45,9 +62,10 @@ async function importCharacter(engine: Engine, file: string): Promise<void> {
     await writeFile(video, bytes, { flag: 'wx' })
     report('poster')
     await renderPoster(video, poster)
-    if (isKnown()) return // the same video was imported meanwhile
+    if (isKnown()) return [id] // the same video was imported meanwhile
     await keep(engine, { id, fileName, media, video, poster })
     kept = true
+    return [id]
   } finally {
     if (!kept) await rm(folder, { recursive: true, force: true })
   }

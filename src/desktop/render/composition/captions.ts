@@ -1,5 +1,5 @@
 import { shownSubtitles } from '../../../shared/video/large-texts.ts'
-import { captionOf } from '../../../shared/video/subtitle-track.ts'
+import { captionOf, fromCues, layout } from '../../../shared/video/subtitle-track.ts'
 import type { SubtitleCue, SubtitlePreset } from '../../../shared/video/subtitle-types.ts'
 
 import type { CompositionPlan } from './composition-plan.ts'
@@ -8,6 +8,19 @@ import { type Content, element } from './markup.ts'
 
 /** The subtitles that are burned in: none where the page draws them. */
 export const displayCues = (plan: CompositionPlan): SubtitleCue[] => (plan.omitSubtitles ? [] : shownSubtitles(plan))
+
+const LOW = 65 // percent: what stands higher is where the user wants it, whatever else is there
+
+/** The upper edge of all subtitles at the foot of the picture. */
+export function subtitleEdge(plan: CompositionPlan, { width, height, preset }: Frame): number {
+  const cues = (plan.subtitleCues ?? fromCues(plan.cues)).filter(({ y }) => y >= LOW)
+  const edges = cues.map(cue => {
+    const { lines } = captionOf(cue, preset, width, height)
+    const { y, fontSize } = layout(cue, width, height, preset)
+    return (y / 100) * height - (0.7 * lines.length + 0.12) * fontSize
+  })
+  return Math.min(0.86 * height, ...edges)
+}
 
 interface Frame {
   width: number

@@ -4,7 +4,7 @@ import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { contrast } from '../../../shared/video/visual-theme.ts'
 import * as arrivals from './arrivals.ts'
 
-import { CAPTION_CSS, captionBlock, displayCues } from './captions.ts'
+import { CAPTION_CSS, captionBlock, displayCues, subtitleEdge } from './captions.ts'
 import * as cells from './cells.ts'
 import type { CompositionRequest } from './composition-plan.ts'
 import { type Composition, type Drawn, join, type Step } from './document.ts'
@@ -37,14 +37,13 @@ export function elementComposition({
   const theme = plan.visualTheme ?? colorThemes.sage!
   const frame = { width, height }
   const unit = unitOf(frame)
-  const subtitles = 0.88 * height - ((preset?.size ?? 48) / 10.8) * 0.75 * unit
   const stage: Stage = {
     plan,
     selection,
     theme,
     frame,
     unit,
-    grid: gridOf(frame, subtitles, head),
+    grid: gridOf(frame, subtitleEdge(plan, { ...frame, preset }), head),
     pace: PACE[selection.pace],
     preset,
     captions: preset && selection.information.includes('subtitles') ? displayCues(plan) : [],

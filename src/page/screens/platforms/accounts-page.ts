@@ -92,7 +92,7 @@ const empty = () =>
     : unread('平台账号', 'platforms')
 
 const list = (accounts: PlatformAccount[]) =>
-  html`<ul class="rows named accounts">${repeat(
+  html`<ul class="rows titled accounts">${repeat(
     accounts.slice(shown.page * PAGE, (shown.page + 1) * PAGE),
     ({ id }) => id,
     row,

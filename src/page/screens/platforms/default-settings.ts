@@ -1,7 +1,6 @@
 import type { AccountPublishDefaults, BilibiliCatalog, BilibiliPermission } from '../../../shared/publishing/account.ts'
 import { type ExtraSetting, fields, platforms, type SettingValue } from '../../../shared/publishing/extra-settings.ts'
-import { type PlatformId, platformMetadata } from '../../../shared/publishing/platforms.ts'
-import { visibilityName } from '../publishing/confirm-view.ts'
+import { type PlatformId, platformMetadata, visibilityName } from '../../../shared/publishing/platforms.ts'
 
 // What an account's publications start from: the values, what can be chosen for each, and what a platform won't take.
 

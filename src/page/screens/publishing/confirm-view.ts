@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit-html'
 import type { BilibiliChoice, PlatformAccount } from '../../../shared/publishing/account.ts'
 import { topicLine } from '../../../shared/publishing/copy.ts'
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
-import type { PlatformId } from '../../../shared/publishing/platforms.ts'
+import { visibilityName } from '../../../shared/publishing/platforms.ts'
 import { shell } from '../../state/shell-state.ts'
 import { thumbnail } from '../works/thumbnail.ts'
 import { accountLabel, byPlatform, platformName } from './accounts.ts'
@@ -17,11 +17,6 @@ export interface Posting {
   /** What each account gets of it. */
   posts: { account: PlatformAccount; draft: DraftContent }[]
 }
-
-const visibilities: Record<string, string> = { public: '公开', friends: '好友可见', private: '仅自己' }
-
-export const visibilityName = (platform: PlatformId, value: string): string =>
-  platform === 'xiaohongshu' && value === 'friends' ? '互关好友可见' : (visibilities[value] ?? '公开')
 
 /** What 哔哩哔哩 files a post under. */
 function bilibiliNote({ settings }: DraftContent): string[] {

@@ -37,7 +37,7 @@ export function chooseAppearance(): void {
   const isOpen = whileOpen()
   const importMore = async () => {
     try {
-      if (!(await vocaretLive.importCharacters()).length) return
+      if (!(await vocaretLive.importCharacters())) return
       dialog.close()
       if (isOpen()) chooseAppearance()
     } catch (error) {

@@ -37,7 +37,7 @@ export function openDetails({ id }: DeliveryView): void {
     const now = deliveryOf(id)
     if (now) last = now
     else queueMicrotask(() => dialog.close())
-    return html`<ul class="rows named"><li>${workCell(last)}${deliveryState(last)}</li></ul>
+    return html`<ul class="rows titled"><li>${workCell(last)}${deliveryState(last)}</li></ul>
       <p>${last.message || publishStatusLabel(last)}</p>`
   }
   const actions = () => {

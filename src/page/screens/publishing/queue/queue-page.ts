@@ -36,10 +36,15 @@ export const queueScreen: Screen = {
   enter: () => void showOutcome(), // what is known shows at once
 }
 
-/** The tab stays open until somebody sees that there is more to see in another one. */
-const shown = { tab: undefined as Tab | undefined, order: firstTabs.opened, page: 0 }
+const shown = {
+  tab: 'active' as Tab,
+  /** Until the user has, the queue itself chooses where something is. */
+  chosenBy: undefined as 'queue' | 'user' | undefined,
+  order: firstTabs.opened,
+  page: 0,
+}
 
-const begin = (order: Tab[]) => () => void Object.assign(shown, { tab: undefined, order, page: 0 })
+const begin = (order: Tab[]) => () => void Object.assign(shown, { chosenBy: undefined, order, page: 0 })
 sessionListeners.push(begin(firstTabs.opened))
 sentListeners.push(begin(firstTabs.sent))
 
@@ -50,11 +55,11 @@ const show = (change: Partial<typeof shown>) => {
 
 const deliveries = (): DeliveryView[] => shell.data.publishQueue.deliveries
 
-/** What was known before may be about to change, so it decides nothing for good. */
 function openTab(): Tab {
-  const tab = shown.tab ?? firstTab(deliveries(), shown.order)
-  if (!isReading()) shown.tab = tab
-  return tab
+  const isEmpty = !deliveries().some(delivery => shownOf(delivery).tab === shown.tab)
+  if (!shown.chosenBy || (shown.chosenBy === 'queue' && isEmpty)) shown.tab = firstTab(deliveries(), shown.order)
+  if (!isReading()) shown.chosenBy ??= 'queue' // what was known earlier decides nothing
+  return shown.tab
 }
 
 export const startQueue = () => startLivePictures(() => queuePage(deliveries(), openTab(), shown.page).rows)
@@ -87,7 +92,7 @@ function renderQueue(): TemplateResult {
         name: '发布状态',
         items: tabIds.map(id => ({ id, name: queueTabs[id].name, title: queueTabs[id].title, count: counts[id] })),
         chosen: tab,
-        choose: id => show({ tab: id as Tab, page: 0 }),
+        choose: id => show({ tab: id as Tab, chosenBy: 'user', page: 0 }),
       })}
       <div class="scroll">${rows.length ? table(rows) : empty(tab)}</div>
     </div>

@@ -1,0 +1,109 @@
+import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import type { Page } from 'playwright-core'
+import { startServices } from '../../dev/stand-ins/account/start.ts'
+import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
+import { pictures } from '../../dev/stand-ins/models/talk.ts'
+import { command, ffmpeg } from '../../src/desktop/base/media.ts'
+import { shipped } from '../../src/desktop/base/resources.ts'
+import type { Operation } from '../../src/shared/tasks/task.ts'
+import { dataFolder, pickFiles, startApplication } from './application.ts'
+
+// Presenters of the user's own in the real window: past the face check, into a video, and out of a project again.
+
+pictures.small = true
+
+const soon = { timeout: 120_000 }
+const press = (page: Page, action: string) => page.click(`[data-creator=${action}]:enabled >> nth=-1`, soon)
+const cards = (page: Page) => page.locator('[data-appearance-card] b').allTextContents()
+const card = (page: Page, name: string) => page.locator(`[data-appearance-card]:has(b:text-is("${name}"))`)
+
+async function openLibrary(t: Parameters<typeof dataFolder>[0]) {
+  const folder = dataFolder(t)
+  const { origin: server, stop } = await startServices()
+  t.after(stop)
+  const { page } = (await startApplication({ folder, server }))!
+  await page.fill('#account-username', DEMO_USER.email)
+  await page.fill('#account-password', DEMO_USER.password)
+  await page.getByRole('checkbox').check()
+  await page.click('[data-action=account-login]')
+  await page.click('[data-route=assets]')
+  const made = (operation: Operation) =>
+    page.evaluate(
+      wanted => window.vocaretLive.resources.tasks.filter(task => task.operation === wanted && !task.internal),
+      operation,
+    )
+  return { folder, page, made }
+}
+
+test("a video of the user's own becomes a presenter, and the presenter speaks in a finished video", async t => {
+  const { folder, page, made } = await openLibrary(t)
+  const [person, room] = [join(folder, '门店 A.final.mp4'), join(folder, 'room.mp4')]
+  await command(ffmpeg, ['-v', 'error', '-i', shipped('characters', 'jingxing.mp4'), '-t', '4', '-c', 'copy', person])
+  await command(ffmpeg, ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=s=270x480:d=3', '-pix_fmt', 'yuv420p', room])
+
+  const before = await cards(page)
+  const add = async (file: string) => {
+    await page.click('[data-vc=appearance-import]')
+    await pickFiles(page, 'dialog input[type=file]', file)
+  }
+  await add(room)
+  await page.waitForSelector('dialog .error:has-text("未检测到稳定、清晰的人物面部")', soon)
+  assert.ok(await page.isDisabled('dialog footer .primary'))
+  await page.click('dialog [data-vc-close]')
+
+  await add(person)
+  await page.click('dialog footer .primary:enabled', soon)
+  await card(page, '门店 A.final').waitFor(soon)
+  assert.deepEqual(await cards(page), ['门店 A.final', ...before])
+
+  await card(page, '门店 A.final').click()
+  await page.click('dialog .primary')
+  await page.fill('textarea.script', '主花一支就够，剩下的交给叶材。')
+  for (const action of ['voice', 'main', 'style-next', 'finish', 'save-work']) await press(page, action)
+  await page.waitForFunction(() => document.querySelector('video')!.duration > 1, undefined, soon)
+  const [[talk], [look]] = [await made('talk'), await made('character-analysis')]
+  assert.equal(talk!.payload.characterId, look!.payload.characterId, 'the imported presenter was looked at and filmed')
+
+  // Out of the project and back.
+  await page.click('[data-route=assets]')
+  const remove = async () => {
+    await card(page, '门店 A.final').click()
+    await page.click('dialog .danger')
+    await page.click('#app-confirm-button-1')
+    await page.waitForSelector('dialog', { state: 'detached' })
+  }
+  await remove()
+  assert.deepEqual(await cards(page), before)
+  await add(person)
+  await page.click('dialog footer .primary:enabled', soon)
+  await card(page, '门店 A.final').waitFor(soon)
+})
+
+test('a digital person goes from suggested settings to a presenter with their own voice', async t => {
+  const { page, made } = await openLibrary(t)
+  const next = (action: string) => page.click(`[data-avatar-action=${action}]:enabled`, soon)
+  await page.click('[data-avatar-new]')
+  await page.click('[data-avatar-suggest]:enabled', soon)
+  await page.waitForSelector('.named .cut:not(:text-is("未命名形象"))', soon)
+  const name = (await page.textContent('.named .cut'))!
+  await next('image')
+  await next('confirm')
+  await page.selectOption('[aria-label=视频时长]', '5', { force: true })
+  await next('video')
+  await page.click('dialog [data-vc-close]') // the work goes on
+  await page.click('[data-avatar-job]')
+  await next('save')
+  await card(page, name).waitFor(soon)
+  assert.match(
+    (await card(page, name).textContent())!,
+    new RegExp(`${name}.*${name}`),
+    'and speaks with their own voice',
+  )
+  const counts = await Promise.all((['avatar-profile', 'avatar-image', 'avatar-video'] as const).map(made))
+  assert.deepEqual(
+    counts.map(({ length }) => length),
+    [1, 1, 1],
+  )
+})
