@@ -33,6 +33,21 @@ test('a new library opens with its example project and is there again after a re
   assert.match(readFileSync(join(folder, 'Library/frontend-state.json.before-example-upgrade'), 'utf8'), /工程/)
 })
 
+test('a library with damaged records opens all the same, and the user is told where they are', async t => {
+  const told: string[] = []
+  const opened = await openSignedIn(t, { showError: async (_, message) => void told.push(message) })
+  await opened.host.resources(JSON.stringify(FIRST))
+  for (const name of ['frontend-state.json', 'cleanup-pending.json'])
+    writeFileSync(join(opened.folder, 'Library', name), '{"projects":[{"id":')
+  const again = await opened.restart()
+  const { frontendState } = await again.host.resources(JSON.stringify(FIRST))
+  assert.ok(frontendState?.projects.some(({ id }) => id === 'p'))
+  assert.deepEqual(
+    told.map(text => /原文件保留在 .*\/(.*)-\d+$/.exec(text)?.[1]),
+    ['frontend-state.json.damaged', 'cleanup-pending.json.damaged'],
+  )
+})
+
 test('a script is spoken, and materials are described, each for its price', async t => {
   const asked: string[] = []
   const { host, folder, engine, events, insight } = await openSignedIn(t, {

@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises'
+import { DISK_FULL, isDiskFull } from '../../shared/errors/disk-full.ts'
 import type { MediaInfo } from '../../shared/library/media.ts'
 import { ProgramError, runProgram } from './programs.ts'
 
@@ -12,7 +13,8 @@ export class MediaError extends Error {
   readonly localDefinitive: boolean
 
   constructor(cause: unknown) {
-    super('本机媒体处理失败，请检查视频或音频文件', { cause })
+    const isFull = cause instanceof ProgramError && isDiskFull(cause.output)
+    super(isFull ? DISK_FULL : '本机媒体处理失败，请检查视频或音频文件', { cause })
     this.localDefinitive = cause instanceof ProgramError && cause.definitive
   }
 }
