@@ -30,7 +30,10 @@ import type { OptionPreviewRequest, PlanRequest, RenderConfig, StylePreview } fr
  * in the back end.
  */
 export interface Contract<Picked> {
+  /** Asks the account server. */
   account(): AccountSnapshot
+  /** Who is signed in as far as this machine knows: it asks nobody. */
+  knownAccount(): AccountSnapshot
   accountLogin(values: { username: string; password: string; confirm?: boolean }): AccountSnapshot
   accountLogout(): AccountSnapshot
   accountHistory(page?: { cursor?: string; limit?: number }): AccountHistory

@@ -174,6 +174,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
   const publishing = fakePublishing(() => resources.frontendState?.works ?? [])
   const operations: Record<string, (...args: never[]) => unknown> = {
     account: () => account,
+    knownAccount: () => account,
     accountLogin: ({ username, password }: { username: string; password: string }) => {
       if (password === 'wrong')
         throw { code: 'INVALID_CREDENTIALS', message: '邮箱或密码有误，请重新输入', status: 401 }

@@ -148,12 +148,12 @@ const page = () => html`
         event: Event,
       ) =>
         openMenu(event.currentTarget as HTMLElement, '任务操作', [
-          { name: '重命名', icon: 'pencil', choose: () => status('重命名') },
+          { name: '重命名', icon: 'pencil', choose: () => status('重命名', 'done') },
           { name: '打开所在文件夹', icon: 'folder-open', disabled: true, choose: () => {} },
-          { name: '移入回收站', icon: 'trash-in', danger: true, choose: () => status('移入回收站') },
+          { name: '移入回收站', icon: 'trash-in', danger: true, choose: () => status('移入回收站', 'done') },
         ])}>${icon('ellipsis')}</button>
       <button type="button" class="plain help" id="help" aria-label="口播质量说明" aria-expanded="false" data-help="标准质量需满足本地配置要求并完成资源包安装。">${icon('circle-help')}</button>
-      <button type="button" id="notice" @click=${() => status('成片、封面、字幕和检查报告已导出')}>消息</button>
+      <button type="button" id="notice" @click=${() => status('成片、封面、字幕和检查报告已导出', 'done')}>消息</button>
       <button type="button" id="trouble" @click=${() => status('操作失败：连接服务超时，请稍后重试')}>出错</button>
     </div>`,
   )}
@@ -188,7 +188,7 @@ const pickVoice = () =>
 async function ask() {
   const answers = await Promise.all([
     kestoConfirm({ title: '删除工程？', message: '<b>春季上新</b>', type: 'warning', buttons: ['取消', '删除工程'] }),
-    kestoConfirm({ message: '第二个问题' }),
+    kestoConfirm(null),
   ])
   document.body.dataset.answers = answers.map(({ response }) => response).join()
 }

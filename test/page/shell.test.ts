@@ -69,19 +69,21 @@ test('an answer that comes after the start has given up changes nothing', async 
   assert.equal(await page.getAttribute('body', 'data-startup'), 'error')
 })
 
-test('who is not signed in sees the login page', async () => {
+test('who is not signed in any more sees the login page at once, and why', async () => {
   await started()
   await page.evaluate(async () => {
-    await fake.creatorHost.accountLogout()
-    await parts.checkDesktopSession()
+    const account = await fake.creatorHost.account()
+    fake.setAccount({ ...account, loggedIn: false, user: null })
   })
   assert.equal(await text('#content'), '登录')
-  assert.equal(await text('#status'), '账号已在其他设备登录或会话已失效，请重新登录')
-  assert.deepEqual(await page.evaluate(() => [parts.shell.data.projects, parts.shell.projectId]), [[], ''])
+  const { data, projectId, sessionEnded } = await page.evaluate(() => parts.shell)
+  assert.deepEqual([data.projects, projectId, sessionEnded], [[], '', true])
 })
 
-test('one operation runs at a time, and a slow account holds up no click', async () => {
-  await started()
+test('an account server that does not answer holds up neither the start nor a click', async () => {
+  await open({ account: { hold: true } })
+  await phase('ready')
+  assert.equal(await text('#header-account'), '林林小满')
   const ran = await page.evaluate(async () => {
     const ran: number[] = []
     fake.next('account', { hold: true })
@@ -106,9 +108,11 @@ test('a failed operation tells why, in the way that fits it', async () => {
 
   await fail({ message: '登录已失效', status: 401 })
   assert.equal(await text('#content'), '11', 'the account is still signed in')
-  await page.evaluate(() => fake.creatorHost.accountLogout())
+  await page.evaluate(async () =>
+    fake.setAccount({ ...(await fake.creatorHost.account()), loggedIn: false, user: null }, false),
+  )
   await fail({ message: '登录已失效', status: 401 })
-  assert.deepEqual([await text('#content'), await text('#status')], ['登录', '登录已失效，请重新登录'])
+  assert.equal(await text('#content'), '登录')
 })
 
 test('unsaved work is told of until it is saved, and keeps the window open', async () => {
@@ -124,6 +128,7 @@ test('unsaved work is told of until it is saved, and keeps the window open', asy
   await notice.getByRole('button').click()
   await page.waitForFunction(before => fake.calls.slice(before).some(({ name }) => name === 'saveState'), before)
   assert.equal(await notice.count(), 1)
+  await page.evaluate(() => void parts.kestoConfirm()) // shuts off all that is outside of it
   await notice.getByRole('button').click()
   await notice.waitFor({ state: 'detached' })
 

@@ -5,12 +5,23 @@ import { failureTakers, run } from '../../src/page/frame/run.ts'
 import { drawing } from '../../src/page/frame/screens.ts'
 import { checkDesktopSession, refresh, startWorkspace } from '../../src/page/frame/workspace.ts'
 import { kesto } from '../../src/page/host/adapter.ts'
+import { kestoConfirm } from '../../src/page/kit/confirm.ts'
 import { shell } from '../../src/page/state/shell-state.ts'
 import { vocaretLocal } from '../../src/page/state/store.ts'
 
 // The start and the life of the shell, with two screens that hold nothing.
 
-const parts = { checkDesktopSession, failureTakers, kesto, refresh, run, shell, startProduct, vocaretLocal }
+const parts = {
+  checkDesktopSession,
+  failureTakers,
+  kesto,
+  kestoConfirm,
+  refresh,
+  run,
+  shell,
+  startProduct,
+  vocaretLocal,
+}
 export type Parts = typeof parts
 Object.assign(globalThis, { parts })
 

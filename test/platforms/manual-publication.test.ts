@@ -57,7 +57,11 @@ const press = `text => {
 
 test('what the user publishes by hand on a filled page is known, and never sent again', async t => {
   const platforms = await openPlatforms()
-  t.after(platforms.end)
+  const browsers: AccountBrowser[] = []
+  t.after(async () => {
+    await Promise.all(browsers.map(browser => browser.end()))
+    await platforms.end()
+  })
   const { settings, world, folder } = platforms
   const video = makeVideo(folder)
   for (const platform of ['channels', 'xiaohongshu'] as const) {
@@ -66,7 +70,7 @@ test('what the user publishes by hand on a filled page is known, and never sent 
     const scripts = `({ ...${pageScripts(settings)}, fill: ({ id, uid }) => (${fill})(id, uid), press: ${press} })`
     const args = settings.browserArguments
     const own = new AccountBrowser({ profile, headless: true, args, scripts: () => scripts })
-    t.after(() => own.end())
+    browsers.push(own)
     const login = await own.open(platforms.pages[platform].login, { shown: false, trusts: () => true })
     await login.navigate(platforms.pages[platform].login)
     while (platform === 'xiaohongshu' && !(await login.call('enterScanMode').catch(() => false))) await sleep(50)

@@ -1,45 +1,19 @@
 import assert from 'node:assert/strict'
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
-import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { chromium, type Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { buildPage } from '../../dev/build/build-page.ts'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
 import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { rememberIn } from '../../dev/stand-ins/models/memory.ts'
 import { pictures } from '../../dev/stand-ins/models/talk.ts'
 import { dataFolder } from './application.ts'
-import { until } from './fixture.ts'
+import { launch, type Process } from './process.ts'
 
 // From a script to the saved work in the real window, with the whole application killed in the middle of every step.
 
 pictures.small = true
-
-interface Process {
-  page: Page
-  kill(): Promise<void>
-}
-
-/** Starts the application in a process of its own. */
-async function launch(folder: string, server: string): Promise<Process> {
-  const port = join(folder, 'Browser', 'DevToolsActivePort')
-  rmSync(port, { force: true })
-  const env = { VOCARET_PROFILE: folder, LANYIN_SERVER: server, LANYIN_HEADLESS: '1', LANYIN_DEBUGGING_PORT: '0' }
-  const child = spawn(process.execPath, ['--import', 'tsx', 'src/desktop/launch.ts'], {
-    env: { ...process.env, ...env },
-    stdio: 'inherit',
-  })
-  const kill = async () => {
-    if (child.kill('SIGKILL')) await once(child, 'exit')
-    await browser.close() // it ends by itself when nobody drives it any more
-  }
-  let told: string[] = []
-  await until(() => existsSync(port) && (told = readFileSync(port, 'utf8').split('\n')).length > 1)
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${told[0]}`)
-  return { page: browser.contexts()[0]!.pages()[0]!, kill }
-}
 
 const press = (page: Page, action: string) => page.click(`[data-creator=${action}]:enabled >> nth=-1`)
 

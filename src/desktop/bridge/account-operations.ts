@@ -6,6 +6,7 @@ import type { Services } from './services.ts'
 export const accountOperations = ({ engine, account, publishing, background }: Services) =>
   ({
     account: { run: () => account.refresh() },
+    knownAccount: { run: async () => account.public() },
     accountLogin: {
       async run({ username, password, confirm }) {
         await leaveSession(engine, publishing, '切换账号')

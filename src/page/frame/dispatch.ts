@@ -35,7 +35,7 @@ async function report(taken: unknown) {
   try {
     await taken
   } catch (error) {
-    status((error as Error).message, true)
+    status((error as Error).message)
   }
 }
 
@@ -70,8 +70,9 @@ export async function openRoute(route: Route): Promise<void> {
   await save()
   if (navigation !== shell.appNavigationSequence) return
   shell.route = route
-  await drawing.screens[route]?.enter?.()
-  if (navigation === shell.appNavigationSequence) render()
+  const fetched = drawing.screens[route]?.enter?.()
+  render()
+  report(Promise.resolve(fetched).then(() => navigation === shell.appNavigationSequence && render()))
 }
 
 function saveByKey(event: KeyboardEvent) {

@@ -195,7 +195,7 @@ function askToDelete({ id, name }: Project) {
         dialog.close()
         await refresh({ loadDraft: true })
         redrawManager()
-        status('工程已删除，原始素材和已导出成片已保留')
+        status('工程已删除，原始素材和已导出成片已保留', 'done')
       } finally {
         removing = false
         redraw(dialog)

@@ -1,10 +1,10 @@
 import type { HostFailure } from '../../shared/contract.ts'
-import { readAccount } from '../host/account.ts'
+import { knownAccount, readAccount } from '../host/account.ts'
 import { kesto } from '../host/adapter.ts'
 import { hideNotice, status } from '../kit/notice.ts'
 import { isStale } from '../kit/scope.ts'
 import { shell } from '../state/shell-state.ts'
-import { rejectLoggedOutSnapshot } from './workspace.ts'
+import { endSession } from './workspace.ts'
 
 /** Asked in turn about a failed operation; the first that answers true has shown it in a way of its own. */
 export const failureTakers: ((failure: HostFailure) => boolean)[] = []
@@ -34,10 +34,7 @@ export async function run(operation: () => Promise<unknown>): Promise<void> {
 async function explain(failure: HostFailure): Promise<void> {
   if (isStale(failure) || failureTakers.some(takes => takes(failure))) return
   const message = failure.message ?? String(failure)
-  if (failure.status === 401 || SESSION_ENDED.test(message)) {
-    const account = await readAccount().catch(() => undefined)
-    if (account && rejectLoggedOutSnapshot({ account })) return status('登录已失效，请重新登录')
-  }
+  if ((failure.status === 401 || SESSION_ENDED.test(message)) && endSession(await knownAccount())) return
   status(`操作失败：${message.replace(/^Error invoking remote method .*?: Error: /, '')}`)
 }
 

@@ -1,5 +1,6 @@
 import { render as draw, html } from 'lit-html'
 import { icon } from '../kit/icon-runtime.ts'
+import { topLayer } from '../kit/popup.ts'
 import { vocaretLocal } from '../state/store.ts'
 
 let notice: HTMLElement | undefined
@@ -12,7 +13,7 @@ export function showSaveNotice(failed: boolean): void {
   notice.className = 'notice failed unsaved'
   notice.role = 'alert'
   notice.popover = 'manual' // above dialogs too
-  document.body.append(notice)
+  topLayer().append(notice)
   notice.showPopover()
   const again = () => vocaretLocal.persist()
   draw(html`${icon('info')}更改尚未保存到本机<button type="button" @click=${again}>重新保存</button>`, notice)

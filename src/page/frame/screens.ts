@@ -13,7 +13,7 @@ export interface Screen {
   everywhere?: boolean
   /** Where in the screen the user is, for the top row. */
   crumb?: () => string
-  /** Fetches what the screen needs when the user comes to it; it is drawn afterwards. */
+  /** Fetches what the screen needs when the user comes to it; it is drawn at once, and again when that is there. */
   enter?: () => unknown
 }
 

@@ -57,7 +57,10 @@ async function importWorks() {
     render()
   }
   const left = skipped.length ? `，跳过 ${skipped.length} 个（${skipped[0]!.reason}）` : ''
-  status(`已导入 ${imported.length} 个作品${left}${imported.length ? '；可直接选择账号发布' : ''}`)
+  status(
+    `已导入 ${imported.length} 个作品${left}${imported.length ? '；可直接选择账号发布' : ''}`,
+    imported.length ? 'done' : 'failed',
+  )
 }
 
 const actions: Record<string, (id: string) => unknown> = {

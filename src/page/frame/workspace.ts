@@ -1,7 +1,7 @@
 import { render as draw, html } from 'lit-html'
 import type { AccountSnapshot } from '../../shared/account/account.ts'
 import { kestoErrors } from '../../shared/errors/error-texts.ts'
-import { accountListeners, keepAccount, readAccount } from '../host/account.ts'
+import { accountListeners, confirmedAccount, account as currentAccount, keepAccount } from '../host/account.ts'
 import { kesto } from '../host/adapter.ts'
 import { host } from '../host/bridge.ts'
 import { staleListeners } from '../host/deletion.ts'
@@ -35,19 +35,14 @@ export async function initializeDesktop(): Promise<void> {
   try {
     await Promise.race([refresh({ startupSequence: attempt }), late])
   } catch (error) {
-    if (overtaken() || (await sessionIsOver(error, overtaken))) return
+    const isOver = (error as { status?: number }).status === 401 && endSession(currentAccount())
+    if (overtaken() || isOver) return
     shell.appStartupSequence++ // the answer that is still on its way comes too late
     setStartupPhase('error', kestoErrors.message(error))
   } finally {
     clearTimeout(timer)
     shell.busy = false
   }
-}
-
-async function sessionIsOver(error: unknown, overtaken: () => boolean): Promise<boolean> {
-  if ((error as { status?: number }).status !== 401) return false
-  const account = await readAccount().catch(() => undefined)
-  return overtaken() || (!!account && rejectLoggedOutSnapshot({ account }))
 }
 
 interface RefreshOptions {
@@ -118,12 +113,22 @@ export function rejectLoggedOutSnapshot({
   return true
 }
 
-/** Another device may have taken over the session while the window was away. */
-export async function checkDesktopSession(): Promise<void> {
-  if (document.hidden || shell.busy || !shell.data.account.loggedIn) return
-  const account = await readAccount().catch(() => undefined)
-  if (!account || shell.busy || !shell.data.account.loggedIn) return
-  if (rejectLoggedOutSnapshot({ account })) status('账号已在其他设备登录或会话已失效，请重新登录')
+/** The same for a session that the user has not ended, such as one that another device has taken over. */
+export function endSession(account: AccountSnapshot): boolean {
+  shell.sessionEnded = !account.loggedIn
+  return rejectLoggedOutSnapshot({ account })
+}
+
+/** The back end tells of every change of the account but those that the page asks for. */
+function takePushed(account: AccountSnapshot): void {
+  const wasSignedIn = currentAccount().loggedIn
+  keepAccount(account)
+  if (wasSignedIn) endSession(account)
+}
+
+/** Another device may have taken over the session while the window was away: the answer tells the back end. */
+export function checkDesktopSession(): void {
+  if (!document.hidden && shell.data.account.loggedIn) confirmedAccount().catch(() => {})
 }
 
 /** Shows the newest account. Who is signed in changes only with a whole new workspace. */
@@ -151,8 +156,8 @@ export function startWorkspace(): void {
   vocaretLocal.onSaved.push(showSaveNotice)
   accountListeners.push(takeAccount)
   liveListeners.library.push(paintLibrary)
-  staleListeners.push(() => status('移除已完成，资源列表同步暂未完成，可稍后刷新'))
-  host.onAccountSynced(keepAccount)
+  staleListeners.push(() => status('移除已完成，资源列表同步暂未完成，可稍后刷新', 'note'))
+  host.onAccountSynced(takePushed)
   addEventListener('focus', checkDesktopSession)
   document.addEventListener('visibilitychange', checkDesktopSession)
   addEventListener('beforeunload', event => {

@@ -4,7 +4,7 @@ import type { PublishingOperation, PublishingOperations } from '../../shared/pub
 import { shell } from '../state/shell-state.ts'
 import { vocaretLocal } from '../state/store.ts'
 import type { Asset, Project, ProjectDraft, WorkspaceSnapshot } from '../state/types.ts'
-import { account, keepAccount, readAccount } from './account.ts'
+import { keepAccount, knownAccount, readAccount } from './account.ts'
 import { host } from './bridge.ts'
 import { deleteLocal } from './deletion.ts'
 import { vocaretLive } from './live.ts'
@@ -84,10 +84,11 @@ export const kesto = {
   /** The open project as the screens read it. */
   async snapshot(projectId: string): Promise<WorkspaceSnapshot> {
     if (vocaretLive.ready) await vocaretLive.refreshTasks()
-    await knownAccount()
+    const account = await knownAccount()
+    readAccount().catch(() => {}) // its listeners show what is newer
     const info = await kesto.appInfo()
     const publishing = PUBLISHING_ROUTES.has(shell.route) ? await readPublishing(projectId) : knownPublishing(projectId)
-    return workspaceSnapshot(state, projectId, account(), info, publishing)
+    return workspaceSnapshot(state, projectId, account, info, publishing)
   },
 
   /** Asked once; a failed answer is asked for again. */
@@ -216,11 +217,4 @@ export const kesto = {
   openOfficialWebsite: host.openOfficialWebsite,
   quitApp: host.quitApp,
   checkUpdate: () => Promise.reject(new Error('岚音口播更新服务尚未配置，请通过云帆星图官网获取新版本')),
-}
-
-/** Waits for the account only while nobody is known to be signed in; else a slow network would hold up every click. */
-async function knownAccount(): Promise<void> {
-  const reading = readAccount()
-  if (account().loggedIn) reading.catch(() => {})
-  else await reading
 }

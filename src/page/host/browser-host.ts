@@ -96,6 +96,7 @@ const operations: Partial<CreatorHost> = {
   onAccountSynced: silent,
   onWindowState: silent,
   account: async () => account,
+  knownAccount: async () => account,
   accountHistory: async () => ({ items: [], total: 0 }),
   appInfo: async () => ({ name: '岚音', version: '', dataDirectory: '岚音口播/本机工程' }),
   activateRecovery: async () => true,

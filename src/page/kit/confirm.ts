@@ -13,9 +13,9 @@ export interface ConfirmOptions {
 let last: Promise<unknown> = Promise.resolve()
 
 /** Asks a question; questions asked meanwhile wait for their turn. Closing the dialog counts as cancelling. */
-export function kestoConfirm(options: ConfirmOptions = {}): Promise<{ response: number }> {
-  const answer = last.then(() => ask(options))
-  last = answer
+export function kestoConfirm(options?: ConfirmOptions | null): Promise<{ response: number }> {
+  const answer = last.then(() => ask(options ?? {}))
+  last = answer.catch(() => {}) // a question that can't be asked must not keep the others waiting
   return answer
 }
 

@@ -1,7 +1,7 @@
 import { render as draw, html, nothing, type TemplateResult } from 'lit-html'
 import { $ } from './html.ts'
 import { icon } from './icon-runtime.ts'
-import { keepNotice } from './notice.ts'
+import { raiseNotices } from './notice.ts'
 import { enhanceUI } from './ui.ts'
 
 export type Content = TemplateResult | (() => TemplateResult)
@@ -87,7 +87,7 @@ export function vcModal(
   dialog.addEventListener('close', event => {
     if (event.target !== dialog) return
     for (const media of dialog.querySelectorAll<HTMLMediaElement>('video, audio')) media.pause()
-    keepNotice(dialog)
+    raiseNotices()
     dialog.remove()
     closed?.()
     focusBack(opener)
@@ -96,6 +96,7 @@ export function vcModal(
   live.draw()
   document.body.append(dialog)
   dialog.showModal()
+  raiseNotices()
   if (steady) dialog.style.minHeight = `min(${dialog.offsetHeight}px, 100vh - 48px)`
   enhanceUI()
   return dialog

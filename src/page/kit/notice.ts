@@ -7,10 +7,11 @@ import { topLayer } from './popup.ts'
 /** These would only tell that everything is as expected; they still clear away an older message. */
 const SILENT = ['', '本地数据已保存', '拼接草稿已保存']
 const PROGRESS = /^正在(生成|整理|构思|下载|校验|同步)/
-const TROUBLE = /失败|错误|未完成|无法/
 
-const iconOf = (text: string, failed: boolean): IconName =>
-  PROGRESS.test(text) ? 'loader-circle' : failed ? 'info' : 'circle-check'
+/** What a message tells: that something failed, that it is done, or what the user has to know or do. */
+export type Tone = 'failed' | 'done' | 'note'
+
+const ICONS: Record<Tone, IconName> = { failed: 'info', done: 'circle-check', note: 'info' }
 
 let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -21,30 +22,29 @@ export function hideNotice() {
 }
 
 /**
- * Tells the user something, one message at a time. Progress stays until the next one, trouble longer than success. Who
- * passes on somebody else's failure says so: not every one sounds like it.
+ * Tells the user something, one message at a time. Progress stays until the next one, trouble longer than the rest.
+ * Only what is said to be done looks like it.
  */
-export function status(message: string, failed = TROUBLE.test(message)) {
+export function status(message: string, tone: Tone = 'failed') {
   const notice = $('#status')
   hideNotice()
   if (!notice) return
-  draw(
-    SILENT.includes(message) ? '' : html`${icon(iconOf(message, failed))}<span>${kestoErrors.message(message)}</span>`,
-    notice,
-  )
+  const isProgress = PROGRESS.test(message)
+  const shown = html`${icon(isProgress ? 'loader-circle' : ICONS[tone])}<span>${kestoErrors.message(message)}</span>`
+  draw(SILENT.includes(message) ? '' : shown, notice)
   if (SILENT.includes(message)) return
-  notice.classList.toggle('failed', failed)
-  // Inside an open dialog it is read out too: all else is shut off then.
-  if (notice.parentElement !== topLayer()) topLayer().append(notice)
+  notice.classList.toggle('failed', tone === 'failed' && !isProgress)
+  raiseNotices()
   notice.showPopover()
-  if (!PROGRESS.test(message)) timer = setTimeout(hideNotice, failed ? 10_000 : 5_000)
+  if (!isProgress) timer = setTimeout(hideNotice, tone === 'failed' ? 10_000 : 5_000)
 }
 
-/** A dialog that goes must not take the message with it. */
-export function keepNotice(dialog: HTMLElement) {
-  const notice = $('#status')
-  if (!notice || !dialog.contains(notice)) return
-  const shown = notice.matches(':popover-open')
-  topLayer().append(notice)
-  if (shown) notice.showPopover()
+/** Notices lie in the newest dialog, which shuts off all that is outside of it, and outlive it. */
+export function raiseNotices() {
+  for (const notice of document.querySelectorAll<HTMLElement>('.notice[popover]')) {
+    if (notice.parentElement === topLayer()) continue
+    const isShown = notice.matches(':popover-open')
+    topLayer().append(notice)
+    if (isShown) notice.showPopover()
+  }
 }

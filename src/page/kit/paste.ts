@@ -7,7 +7,7 @@ function tellWhatIsCut({ target, clipboardData }: ClipboardEvent): void {
   const kept = value.length - ((selectionEnd ?? 0) - (selectionStart ?? 0))
   const pasted = clipboardData?.getData('text').replaceAll('\r\n', '\n') ?? ''
   const over = kept + pasted.length - maxLength
-  if (over > 0) status(`此处最多 ${maxLength} 字，粘贴的内容末尾有 ${over} 字没有放入`, true)
+  if (over > 0) status(`此处最多 ${maxLength} 字，粘贴的内容末尾有 ${over} 字没有放入`, 'note')
 }
 
 export const startPasting = () => addEventListener('paste', tellWhatIsCut)

@@ -12,9 +12,9 @@ import type { Work } from '../state/types.ts'
 async function exported(answer: Promise<{ saved: boolean }>, message = ''): Promise<void> {
   try {
     const { saved } = await answer
-    if (saved && message) status(message)
+    if (saved && message) status(message, 'done')
   } catch (error) {
-    status(kestoErrors.message(error) || '导出未完成，请重试', true)
+    status(kestoErrors.message(error) || '导出未完成，请重试')
   }
 }
 

@@ -84,6 +84,8 @@ export const shell = {
   outputPreview: '',
   selectedWorkIds: new Set<string>(),
   workSelectionProject: '',
+  /** The account server has ended the session, which the login page explains. */
+  sessionEnded: false,
   appStartupSequence: 0,
   appStartupPhase: 'loading' as 'loading' | 'ready' | 'error',
   /** Number of the latest change of route; an earlier one that still waits gives way. */

@@ -3,7 +3,7 @@ import test from 'node:test'
 import { writingLengths, writingTemplates } from '../../../../src/shared/creation/writing-request.ts'
 import { topicOf } from './idea.ts'
 import { fields } from './library.ts'
-import { writeScript } from './script.ts'
+import { writeBatch, writeScript } from './script.ts'
 
 test('every script can be told in every length, and says nothing twice', () => {
   const lengths = [...Object.values(writingLengths), { min: 80, max: 90 }]
@@ -22,6 +22,17 @@ test('every script can be told in every length, and says nothing twice', () => {
         assert.equal(new Set(sentences).size, sentences.length, script)
       }
     }
+})
+
+test('a batch of scripts on one idea says nothing over again', () => {
+  for (const [min, max] of [
+    [45, 60],
+    [200, 230],
+  ] as const) {
+    const scripts = writeBatch({ direction: '手冲咖啡的三个误区', min, max }, 20)
+    assert.equal(new Set(scripts).size, 20)
+    assert.ok(scripts.every(script => script.length >= min && script.length <= max))
+  }
 })
 
 test('what the model knows nothing about is still what it speaks of, with the facts that it was told', () => {

@@ -20,7 +20,7 @@ export const scriptQuestion: QuestionKind = {
     const { 创作描述: direction, 正文字数, 批量创作: batch, 时长校正 } = asked as unknown as Asked
     const [min = 100, max = 120] = (正文字数.match(/\d+/g) ?? []).map(Number)
     const again = 时长校正?.上一版正文
-    if (batch) return writeScript({ direction, min, max, variant: batch.当前条目 - 1 })
+    if (batch) return writeBatch({ direction, min, max }, batch.当前条目).at(-1)!
     const variant = (told.get(direction) ?? 0) - (again ? 1 : 0)
     if (!again) told.set(direction, variant + 1)
     return writeScript({ direction, min, max, variant: Math.max(0, variant) })
@@ -34,16 +34,25 @@ interface Length {
 
 interface ScriptRequest extends Length {
   direction: string
-  /** Counts the scripts on one idea: no two are the same. */
+  /** Counts the scripts on one idea: another one begins with something else. */
   variant?: number
+  /** Those that it must not repeat. */
+  written?: readonly string[]
 }
 
-export function writeScript({ direction, variant = 0, ...length }: ScriptRequest): string {
+/** So many scripts on one idea, each unlike those before it. */
+export function writeBatch(request: ScriptRequest, count: number): string[] {
+  const written: string[] = []
+  while (written.length < count) written.push(writeScript({ ...request, variant: written.length, written }))
+  return written
+}
+
+export function writeScript({ direction, variant = 0, written = [], ...length }: ScriptRequest): string {
   const { scripts, others, links } = shelfFor(direction)
   const first = variant % scripts.length
   const turn = Math.floor(variant / scripts.length)
   const order = [...scripts.slice(first), ...scripts.slice(0, first), ...others]
-  const telling = { ...length, turn, count: countIn(direction) }
+  const telling = { ...length, turn, written, count: countIn(direction) }
   let best = ''
   for (let more = 1; more <= Math.min(MOST, order.length) && misses(size(best), length); more++) {
     const text = tellAll(order.slice(0, more), links, telling)
@@ -86,6 +95,7 @@ const textOf = (thought: Thought, count = thought.lines.length) =>
 
 interface Telling extends Length {
   turn: number
+  written: readonly string[]
   count?: number
 }
 
@@ -98,7 +108,8 @@ function tellAll(scripts: Script[], links: string[], { min, max, ...telling }: T
     const link = i ? (links[i - 1] ?? '') : ''
     const spent = size(text) + size(link)
     const length = left > 1 ? { min: share - 8, max: share + 8 } : { min: min - spent, max: max - spent }
-    text += link + tell(script, left > 1 ? [] : scripts[0]!.endings, { ...telling, ...length })
+    text += link
+    text += tell(script, left > 1 ? [] : scripts[0]!.endings, { ...telling, ...length, before: text })
   })
   return text
 }
@@ -111,7 +122,11 @@ interface Way {
 }
 
 /** Tells the thoughts that fit, each from its beginning and as whole as possible. */
-function tell({ openings, thoughts }: Script, endings: Thought[], { turn, count, ...length }: Telling): string {
+function tell(
+  { openings, thoughts }: Script,
+  endings: Thought[],
+  { turn, count, written, before, ...length }: Telling & { before: string },
+): string {
   const opening = openings[turn % openings.length]!
   // Whoever tells a script again begins with another thought.
   const rank = (at: number) => (at + thoughts.length - (turn % thoughts.length)) % thoughts.length
@@ -137,6 +152,9 @@ function tell({ openings, thoughts }: Script, endings: Thought[], { turn, count,
       { ...way, text: way.text + ending + other, worth: way.worth + 7 },
     ])
   const cost = (way: Way) =>
-    100 * misses(size(way.text), length) + (count ? 12 * Math.abs(way.thoughts - count) : 0) - way.worth
+    100 * misses(size(way.text), length) +
+    (written.includes(before + way.text) ? 90 : 0) +
+    (count ? 12 * Math.abs(way.thoughts - count) : 0) -
+    way.worth
   return ways.reduce((best, way) => (cost(way) < cost(best) ? way : best)).text
 }

@@ -9,6 +9,9 @@ export interface Run extends Span {
   height: number
 }
 
+/** Seconds of the video: finding a place in a film can take its decoder a while. */
+const AHEAD = 8
+
 interface Reading {
   run: Run
   surfaces: [shown: Surface, next: Surface]
@@ -23,7 +26,7 @@ export class Screen {
   readonly #film: Film
   readonly #fps: number
   readonly #runs: Run[]
-  readonly #readings: Reading[] = [] // the present one, and the next as soon as it is near
+  readonly #readings: Reading[] = [] // the present one, and those that are near
   #frame = 0
 
   constructor(drawing: Drawing, projector: Projector, film: Film, layer: Layer, fps: number) {
@@ -46,7 +49,7 @@ export class Screen {
 
   async advance(frame: number): Promise<void> {
     this.#frame = frame
-    if (this.#runs.length && frame >= this.#runs[0]!.first - this.#fps) this.#open()
+    while (this.#runs.length && frame >= this.#runs[0]!.first - AHEAD * this.#fps) this.#open()
     if (frame >= this.#readings[0]!.run.end) this.#leave()
     const reading = this.#readings[0]!
     const { value: isNew } = await reading.next

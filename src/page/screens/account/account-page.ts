@@ -16,12 +16,12 @@ export function renderAccount() {
 
 /** Shows the newest account; an old one is better than none. */
 export async function enterAccount() {
-  const current = await kesto.accountRefresh().then(
+  if (!shell.data.account.loggedIn) return
+  const isCurrent = await kesto.accountRefresh().then(
     () => true,
     () => false,
   )
-  await refresh()
-  if (!current) status('账号信息暂未同步，重新进入页面或网络恢复后将自动重试')
+  if (!isCurrent && shell.data.account.loggedIn) status('账号信息暂未同步，重新进入页面或网络恢复后将自动重试', 'note')
 }
 
 async function signOut() {

@@ -1,7 +1,7 @@
 import type { BillingCapability } from '../../../shared/account/billing.ts'
 import { operationEstimate, speechCharacters } from '../../../shared/account/pricing.ts'
 import { isOrdered as motionIsGenerated } from '../../../shared/video/generated-motion.ts'
-import { readAccount } from '../../host/account.ts'
+import { confirmedAccount } from '../../host/account.ts'
 import { host } from '../../host/bridge.ts'
 import { shell } from '../../state/shell-state.ts'
 import type { CreatorDraft } from '../../state/types.ts'
@@ -99,7 +99,7 @@ export async function assertFunds(action: PaidAction): Promise<void> {
   if (!host.live) return
   const shown = operationCredits(action)
   const user = shell.data.account.user?.id
-  const account = await readAccount()
+  const account = await confirmedAccount()
   if (account.user?.id !== user) throw new Error('账号已变化，请重新打开创作')
   const credits = operationCredits(action)
   if (credits === null) throw new Error('费用尚未确认，请等待用量计算完成')

@@ -51,7 +51,7 @@ export async function saveMainWork(): Promise<void> {
     call: async () => commitWorkRecord(mainWorkRecord(main, choices, about)),
     keep(work) {
       tellJob(work.id, '口播视频已保存')
-      status('口播视频已保存到我的作品')
+      status('口播视频已保存到我的作品', 'done')
     },
     otherwise: '口播视频保存未完成，请重试',
     failed: (message, own) => (own.mainActionError = message),
@@ -101,7 +101,7 @@ async function saveFinalWork(): Promise<void> {
     },
     failed(message) {
       own.error = message
-      status(message, true)
+      status(message)
     },
   })
   if (saved && isShown(creationId)) await showSavedWork(own.final!.id)

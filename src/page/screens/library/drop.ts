@@ -27,7 +27,7 @@ export function dropTarget(wanted: () => Drop | undefined) {
       event.preventDefault()
       hold(false)
       const refusal = refusalOf(files, drop)
-      if (refusal) status(refusal, true)
+      if (refusal) status(refusal)
       else drop.take(files)
     },
   }

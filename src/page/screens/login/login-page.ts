@@ -71,9 +71,10 @@ export async function signIn(): Promise<void> {
   render()
   try {
     if (!(await enter(email, password))) return
+    shell.sessionEnded = false
     shell.route = 'ai'
     await refresh()
-    status('已登录统一账号')
+    status('已登录统一账号', 'done')
   } catch (error) {
     accountLoginFeedback(error)
   } finally {
@@ -122,6 +123,7 @@ export const renderAccountLogin = ({ server, user, credentialStorage }: AccountS
     <form novalidate @input=${typed}>
       <header><small>欢迎回来</small><h1>登录岚音口播</h1><p>使用星图账号，进入你的创作空间</p></header>
       ${credentialStorage?.locked ? html`<p class="warning">登录凭据保存方式已更新，请重新登录</p>` : nothing}
+      ${shell.sessionEnded ? html`<p class="warning" role="alert">账号已在其他设备登录或会话已失效，请重新登录</p>` : nothing}
       ${entry(
         'account-username',
         '邮箱',

@@ -32,7 +32,7 @@ function editAlias({ id, alias }: PlatformAccount): void {
       await kesto.savePlatformAccount({ id, alias: value })
       dialog.close()
       await showOutcome()
-      status('账号别名已保存')
+      status('账号别名已保存', 'done')
     } catch (failure) {
       error = (failure as Error).message
     }

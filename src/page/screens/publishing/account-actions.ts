@@ -12,24 +12,24 @@ export const accountActions: PublishingActions = {
   async 'platform-add'(platform) {
     await kesto.addPlatformAccount(platform as PlatformId)
     await showOutcome()
-    status(`请在${platformName(platform)}窗口扫码登录，成功后账号自动出现在这里`)
+    status(`请在${platformName(platform)}窗口扫码登录，成功后账号自动出现在这里`, 'note')
   },
   async 'platform-login'(id) {
     await kesto.loginPlatform(id)
     await showOutcome()
-    status('请扫码登录，账号信息保存后自动关闭窗口')
+    status('请扫码登录，账号信息保存后自动关闭窗口', 'note')
   },
   async 'platform-check'(id) {
     await kesto.checkPlatformAccount(id)
     await showOutcome()
-    status('正在后台检测登录状态')
+    status('正在后台检测登录状态', 'note')
   },
   async 'platform-check-all'() {
     const progress = await kesto.checkAllPlatformAccounts()
     shell.data.platformAccountCheck = progress
     await showOutcome()
     const { total, cached } = progress
-    status(`已检测／安排检测 ${total} 个账号${cached ? `，${cached} 个账号后台已打开，登录有效` : ''}`)
+    status(`已检测／安排检测 ${total} 个账号${cached ? `，${cached} 个账号后台已打开，登录有效` : ''}`, 'done')
   },
   'platform-backend': id => kesto.openPlatformBackend(id),
 }

@@ -31,7 +31,7 @@ export async function checkWorkFiles(workIds: string[]): Promise<boolean> {
   await syncPublishing()
   const usable = new Set(visibleCompletedWorks().map(({ id }) => id))
   if (workIds.every(id => usable.has(id))) return true
-  status('成片文件已删除或移动，已取消失效选择，请重新选择作品')
+  status('成片文件已删除或移动，已取消失效选择，请重新选择作品', 'note')
   return false
 }
 
@@ -159,7 +159,7 @@ function openConfirmation(confirmation: Confirmation): void {
     dialog.close()
     for (const listener of sentListeners) listener()
     await openRoute('publishQueue')
-    status(confirmation.sent)
+    status(confirmation.sent, 'done')
   }
   const takeNewPrice = async () => {
     show({ error: `${NEW_PRICE}正在同步最新价格…` })
@@ -167,7 +167,7 @@ function openConfirmation(confirmation: Confirmation): void {
       await kesto.accountRefresh()
       show({ busy: false })
       dialog.close()
-      status('发布价格已更新，本次未创建任务、未扣积分。请再次点击发布并确认最新费用')
+      status('发布价格已更新，本次未创建任务、未扣积分。请再次点击发布并确认最新费用', 'note')
     } catch {
       show({ busy: false, error: `${NEW_PRICE}请关闭弹窗，返回账号页自动同步后重新确认` })
     }

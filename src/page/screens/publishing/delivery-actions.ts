@@ -32,7 +32,8 @@ export const deliveryActions: PublishingActions = {
   async 'publish-check'(id) {
     const { published, reason = '' } = await kesto.checkPublish(id)
     await showOutcome()
-    status(published ? '已确认平台发布成功' : (notFound[reason] ?? '尚未找到明确的发布结果，请在平台作品列表核对'))
+    if (published) status('已确认平台发布成功', 'done')
+    else status(notFound[reason] ?? '尚未找到明确的发布结果，请在平台作品列表核对', 'note')
   },
   'publish-verify'(id) {
     const settle = (published: boolean) => async () => {

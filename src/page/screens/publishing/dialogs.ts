@@ -56,7 +56,7 @@ export function askToDo(title: string, text: string, cancel: string, ways: Way[]
       await run()
       dialog.close()
     } catch (error) {
-      status((error as Error).message, true)
+      status((error as Error).message)
     }
     busy = false
     holdOpen(dialog, false)

@@ -137,7 +137,7 @@ export function openForm(workId: string): WorkForm {
 /** Nobody waits for it; only a failure is told. */
 function saveSoon(form: WorkForm): void {
   form.save().catch((error: Error) => {
-    if (forms.get(form.workId) === form) status(`自动保存失败：${error.message}`, true)
+    if (forms.get(form.workId) === form) status(`自动保存失败：${error.message}`)
   })
 }
 

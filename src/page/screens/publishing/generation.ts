@@ -131,7 +131,7 @@ export async function generateCopy(workIds: string[]): Promise<void> {
   try {
     const written = await writeWorks(ids, own)
     await fresh(showOutcome(), session, project)
-    status(outcomeOf(written, ids.length), written.failures.length > 0)
+    status(outcomeOf(written, ids.length), written.failures.length ? 'failed' : 'done')
   } catch (error) {
     if (!isStale(error)) throw error
   } finally {

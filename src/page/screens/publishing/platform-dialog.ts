@@ -155,7 +155,7 @@ export function openPlatformPublishModal(workId: string): void {
       await form.save()
       if (!dialog.open) return
       dialog.close()
-      status('平台设置已保存')
+      status('平台设置已保存', 'done')
     })
 
   const work = shell.data.works.find(({ id }) => id === workId)!

@@ -10,7 +10,7 @@ import { openPlatformPublishModal } from './platform-dialog.ts'
 import { showOutcome } from './sync.ts'
 
 /** The user can go on meanwhile: it takes minutes. */
-const generate = (ids: string[]) => void generateCopy(ids).catch((error: Error) => status(error.message, true))
+const generate = (ids: string[]) => void generateCopy(ids).catch((error: Error) => status(error.message))
 
 /** What can be done with the words of works. */
 export const wordActions: PublishingActions = {
@@ -27,6 +27,6 @@ export const wordActions: PublishingActions = {
     await showOutcome()
     const text = message || '作品名称已同步'
     tell(String(workId), text)
-    status(text)
+    status(text, message ? 'note' : 'done')
   },
 }

@@ -23,7 +23,7 @@ async function removeWork(work: Work): Promise<void> {
   if (response !== 1) return
   await deleteLocal('work', work.id)
   await refresh()
-  status('作品已删除')
+  status('作品已删除', 'done')
 }
 
 /** What can be done with one work beside publishing it. An imported one has only its file. */

@@ -41,7 +41,7 @@ export function chooseAppearance(): void {
       dialog.close()
       if (isOpen()) chooseAppearance()
     } catch (error) {
-      status(messageOf(error), true)
+      status(messageOf(error))
     }
   }
   const manage = () => {

@@ -35,6 +35,7 @@ export function openSpeechEmotion(): void {
 
   const set = (change: Partial<Manner>) => {
     Object.assign(wish, change)
+    error = ''
     redraw(dialog)
   }
   const apply = () => {
@@ -86,7 +87,7 @@ export function openSpeechEmotion(): void {
         : field(
             '情绪描述',
             html`<textarea rows="3" maxlength="200" placeholder="例如，温柔地安慰对方，结尾带着鼓励" .value=${emotionText}
-              @input=${(event: Event) => (wish.emotionText = (event.target as HTMLTextAreaElement).value)}></textarea>`,
+              @input=${(event: Event) => set({ emotionText: (event.target as HTMLTextAreaElement).value })}></textarea>`,
           )
     }
     ${
@@ -97,7 +98,7 @@ export function openSpeechEmotion(): void {
             value: Math.round(emotionStrength * 100),
             step: 5,
             disabled: chosen === 'original',
-            change: percent => (wish.emotionStrength = percent / 100),
+            change: percent => set({ emotionStrength: percent / 100 }),
           })
     }`
   }

@@ -2,7 +2,7 @@ import { html, nothing } from 'lit-html'
 import { operationEstimate } from '../../../../shared/account/pricing.ts'
 import { type Presenter, vcSelected } from '../../../frame/product.ts'
 import { newProject } from '../../../frame/projects.ts'
-import { readAccount } from '../../../host/account.ts'
+import { confirmedAccount } from '../../../host/account.ts'
 import { host } from '../../../host/bridge.ts'
 import { redraw, vcModal } from '../../../kit/dialog.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
@@ -26,8 +26,9 @@ import { beginBatch, type Quote, type Wish } from './batch.ts'
 
 /** What a batch costs to begin with. Throws why it can't begin. */
 function quoteOf({ quality, resolution }: Wish): Quote {
-  const known = ['supported', 'unsupported'].includes(qualityHardwareState())
-  if (!known || !quality) throw new Error('创作配置尚未就绪，请重新打开后重试')
+  const device = qualityHardwareState()
+  if (device === 'checking') throw new Error('正在检查创作配置…')
+  if (device === 'error' || !quality) throw new Error('创作配置尚未就绪，请重新打开后重试')
   const terms =
     quality === 'high'
       ? { configVersion: talkAbility.video?.config_version, priceVersion: highQualityRule(resolution)?.version }
@@ -53,29 +54,31 @@ const COUNTS = numbered([1, 3, 5, 10, 20, 50, 100], '条')
 
 export async function openAutopilot(): Promise<void> {
   if (!shell.projectId) return newProject()
-  if (!host.live) return status('请在正式客户端中使用一键创作')
-  await refreshTalkCapabilities()
+  if (!host.live) return status('请在正式客户端中使用一键创作', 'note')
   const people = candidates()
-  if (!people.length) return status('请先添加出镜形象')
+  if (!people.length) return status('请先添加出镜形象', 'note')
   const place = () => `${shell.projectId}|${accountScope()}`
   const opened = place()
 
-  const allowed = talkAbility.qualities?.allowed ?? []
-  const preferred = talkAbility.qualities?.cloud_standard ? 'high' : 'standard'
-  const quality = allowed.includes(preferred) ? preferred : allowed[0]
+  const allowed = () => talkAbility.qualities?.allowed ?? []
+  const usual = () => {
+    const preferred = talkAbility.qualities?.cloud_standard ? 'high' : 'standard'
+    const quality = allowed().includes(preferred) ? preferred : allowed()[0]
+    return { quality, resolution: USUAL[quality ?? 'standard'] }
+  }
   const { a } = vcSelected()
   const wish: Wish = {
     topic: '',
     appearance: (people.find(({ appearance }) => appearance === a) ?? people[0]!).appearance.id,
     duration: 30,
     count: 5,
-    quality,
-    resolution: USUAL[quality ?? 'standard'],
+    ...usual(),
   }
   let error = ''
   let submitting = false
   const set = (change: Partial<Wish>) => {
     Object.assign(wish, change)
+    error = ''
     redraw(dialog)
   }
 
@@ -103,7 +106,7 @@ export async function openAutopilot(): Promise<void> {
       const candidate = people.find(({ appearance }) => appearance.id === wish.appearance)!
       const voice = voiceOf(candidate)
       if (!voice) throw new Error('请先给形象选择口播音色')
-      await readAccount()
+      await confirmedAccount()
       if (place() !== opened) throw moved
       const quote = quoteOf(wish)
       if (quote.fee !== fee) throw new Error('文案费用已更新，请确认后重新开始')
@@ -128,13 +131,13 @@ export async function openAutopilot(): Promise<void> {
   const form = () => {
     const { quality } = wish
     const { quote, words } = offer()
-    const qualities = allowed.map(id => ({ id, name: QUALITIES[id] }))
+    const qualities = allowed().map(id => ({ id, name: QUALITIES[id] }))
     const resolutions = quality ? RESOLUTIONS[quality].map(id => ({ id, name: id.toUpperCase() })) : []
     const presenters = people.map(({ person, appearance: { id, name } }) => ({ id, name: name || person.name }))
     return html`${field(
       '创作主题',
       html`<textarea rows="4" maxlength="1000" placeholder="例如：给刚开始养花的人，分享三个延长鲜花花期的方法"
-        @input=${(event: Event) => (wish.topic = (event.target as HTMLTextAreaElement).value)}></textarea>`,
+        @input=${(event: Event) => set({ topic: (event.target as HTMLTextAreaElement).value })}></textarea>`,
     )}<div class="pairs">
       ${list('出镜形象', '出镜形象', presenters, wish.appearance, appearance => set({ appearance }))}
       ${list('目标时长', '目标时长', DURATIONS, String(wish.duration), value => set({ duration: Number(value) }))}
@@ -170,6 +173,8 @@ export async function openAutopilot(): Promise<void> {
     { width: '560px' },
   )
   dialog.querySelector('textarea')!.focus()
+  await refreshTalkCapabilities()
+  if (dialog.open && !submitting) set(wish.quality ? {} : usual())
 }
 
 const voiceOf = ({ person, appearance }: Presenter) =>

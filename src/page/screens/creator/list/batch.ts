@@ -107,7 +107,7 @@ export async function beginBatch(
       visualElements: choices.visualElements,
       materials: effectiveMaterialIds(choices),
     })
-    status(`已加入 ${count} 条批量创作`)
+    status(`已加入 ${count} 条批量创作`, 'done')
   } catch (error) {
     status(messageOf(error))
   }

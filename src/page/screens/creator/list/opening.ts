@@ -52,16 +52,16 @@ export async function newCreation(): Promise<void> {
   opening = true
   const navigation = ++shell.appNavigationSequence
   try {
-    if (host.live && !(await vocaretDesktopReady)) return status('创作空间尚未准备完成，请重新加载', true)
+    if (host.live && !(await vocaretDesktopReady)) return status('创作空间尚未准备完成，请重新加载')
     if (navigation !== shell.appNavigationSequence) return
     if (!shell.projectId) {
-      status('请先新建工程')
+      status('请先新建工程', 'note')
       return newProject()
     }
     openCreation(addCreation(newDraft()))
     save()
   } catch (error) {
-    status(messageOf(error, '创作未能打开，请重试'), true)
+    status(messageOf(error, '创作未能打开，请重试'))
   } finally {
     opening = false
   }

@@ -5,6 +5,7 @@ import { failureTakers } from '../../../frame/run.ts'
 import { readAccount } from '../../../host/account.ts'
 import { vocaretLive } from '../../../host/live.ts'
 import { status } from '../../../kit/notice.ts'
+import { shell } from '../../../state/shell-state.ts'
 import { save } from '../draft.ts'
 import { assertFunds, type PaidAction } from '../fees.ts'
 import { session } from '../session.ts'
@@ -90,7 +91,7 @@ async function priceHolds(own: CreatorSession, action: PaidAction, redraw: () =>
   own.busy = ''
   if (!refused) return true
   redraw()
-  status(refused, true)
+  if (shell.data.account.loggedIn) status(refused)
   return false
 }
 

@@ -99,12 +99,12 @@ export async function recoverTasks(): Promise<void> {
         render()
       }
       dialog.close()
-      status('原任务已更新')
+      status('原任务已更新', 'done')
     } catch (failure) {
       error = messageOf(failure, '生成未完成，请重试')
       running = ''
       if (dialog.open) redraw(dialog)
-      else status(error, true) // it took long, and the user went on
+      else status(error) // it took long, and the user went on
     }
   }
 

@@ -5,7 +5,7 @@ import type { AvatarCapabilities } from '../../../../shared/narration/talk-capab
 import { vcChoose } from '../../../frame/product.ts'
 import { render } from '../../../frame/render.ts'
 import { failureTakers } from '../../../frame/run.ts'
-import { readAccount } from '../../../host/account.ts'
+import { confirmedAccount } from '../../../host/account.ts'
 import { host } from '../../../host/bridge.ts'
 import { vocaretLive } from '../../../host/live.ts'
 import { status } from '../../../kit/notice.ts'
@@ -16,6 +16,7 @@ import { inspect } from '../people/face-check.ts'
 import { understandingCredits } from '../prices.ts'
 import { library } from '../tab.ts'
 import { isAffordable, pictureCredits, suggestionCredits, tierOf, videoCredits } from './prices.ts'
+import { startAfresh } from './settings.ts'
 import { isDone } from './tasks.ts'
 import { avatarDraft, followed, saveDraft, type Workshop } from './workshop.ts'
 
@@ -113,7 +114,7 @@ export async function perform(shop: Workshop, name: Action, file?: File): Promis
   shop.show()
   try {
     if (credits) {
-      await readAccount()
+      await confirmedAccount()
       if (!isSame()) throw new Error('工程或账号已变化，请重新打开')
       const price = credits(shop, draft)
       if (price === null) throw new Error('费用尚未确认，请稍后重试')
@@ -143,7 +144,7 @@ async function save(draft: AvatarDraft, shop: Workshop): Promise<void> {
     (one.sourceCharacterId ?? one.id) === character.id
   const person = vocaretLocal.state.people.find(({ appearances }) => appearances.some(isTheirs))
   if (!person) throw new Error('形象已保存，请刷新素材库')
-  draft.saved = true
+  startAfresh(draft) // what it followed belongs to the presenter now
   saveDraft()
   shop.close()
   vcChoose(person, person.appearances.find(isTheirs))
@@ -151,10 +152,10 @@ async function save(draft: AvatarDraft, shop: Workshop): Promise<void> {
   shell.route = 'assets'
   render()
   vocaretLive.reloadLibrary().catch(() => {}) // the new voice; the next reload has it too
-  status('数字人形象已保存，正在理解形象')
+  status('数字人形象已保存，正在理解形象', 'done')
   vocaretLive
     .analyzeCharacter(character.id, projectId)
-    .catch(error => status(`形象已保存，理解待核对：${kestoErrors.message(error)}`, true))
+    .catch(error => status(`形象已保存，理解待核对：${kestoErrors.message(error)}`))
 }
 
 /** Looks whether the finished video shows a face: only then can it be saved. */

@@ -36,7 +36,7 @@ export function followWorkshop(): void {
 /** Opens the making of a digital person, where the project left it or at one of its results. */
 export async function openDigitalPerson(taskId = ''): Promise<void> {
   if (!shell.projectId) return newProject()
-  if (!host.live) return status('请在岚音口播客户端中创建数字人')
+  if (!host.live) return status('请在岚音口播客户端中创建数字人', 'note')
   begin(taskId)
   const shop = openWorkshop()
   try {

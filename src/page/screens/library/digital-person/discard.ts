@@ -24,10 +24,10 @@ export async function discard(id: string, release = () => {}): Promise<boolean> 
   try {
     await deleteLocal('avatar-task', id, { projectId: shell.projectId })
     await vocaretLive.refreshTasks()
-    status('待保存形象已删除')
+    status('待保存形象已删除', 'done')
     return true
   } catch (error) {
-    status(kestoErrors.message(error), true)
+    status(kestoErrors.message(error))
     return false
   } finally {
     running = false

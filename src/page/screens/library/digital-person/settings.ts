@@ -53,7 +53,8 @@ export function keepVariant(draft: AvatarDraft): void {
 export function switchMode(draft: AvatarDraft, mode: AvatarDraft['mode']): void {
   if (mode === draft.mode) return
   keepVariant(draft)
-  Object.assign(draft, newSettings(), structuredClone(draft.variants[mode]), { mode })
+  const left = draft.variants[mode]
+  Object.assign(draft, newSettings(), left?.saved ? {} : structuredClone(left), { mode })
 }
 
 /** The last one is a presenter now: the next one begins with nothing, in the same way. */

@@ -53,7 +53,7 @@ export function showDetails(id: string): void {
     attempt('understanding', async () => {
       const answer = await vocaretLive.analyzeCharacter(appearance.sourceCharacterId ?? id, projectId)
       description = answer.character.description ?? description
-      status('形象理解已完成')
+      status('形象理解已完成', 'done')
     })
 
   /** Keeps what the dialog says; answers the presenter unless something stands in the way. */
@@ -71,7 +71,7 @@ export function showDetails(id: string): void {
   const saveOnly = () => {
     if (!save()) return
     render()
-    status('出镜形象已保存')
+    status('出镜形象已保存', 'done')
   }
   const create = () => {
     const now = save()

@@ -120,11 +120,11 @@ export function openImport(dropped?: File): void {
     holdOpen(dialog, false)
     dialog.close()
     render()
-    status('出镜形象已导入，正在理解形象')
+    status('出镜形象已导入，正在理解形象', 'done')
     if (presenter)
       vocaretLive
         .analyzeCharacter(presenter, projectId)
-        .catch(problem => status(`形象已保留，理解待核对：${kestoErrors.message(problem)}`, true))
+        .catch(problem => status(`形象已保留，理解待核对：${kestoErrors.message(problem)}`))
   }
 
   const report = ({ kind, stage }: { kind: string; stage: string }) => {

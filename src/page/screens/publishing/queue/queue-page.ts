@@ -71,7 +71,7 @@ export const queueActions: PublishingActions = {
   async 'publish-queue-cancel-all'() {
     const { canceled, confirming } = await kesto.cancelAllPublishes(shell.projectId)
     await showOutcome()
-    status(`已取消 ${canceled} 条发布${confirming ? ` · ${confirming} 条已提交，继续核对结果` : ''}`)
+    status(`已取消 ${canceled} 条发布${confirming ? ` · ${confirming} 条已提交，继续核对结果` : ''}`, 'done')
   },
 }
 

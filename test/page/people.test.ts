@@ -1,0 +1,86 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import type { Page } from 'playwright-core'
+import { shipped } from '../../src/desktop/base/resources.ts'
+import { openBrowser } from './browser.ts'
+
+let stage: Awaited<ReturnType<typeof openBrowser>>
+let page: Page
+const faults: string[] = []
+
+before(async () => {
+  stage = await openBrowser('test/page/whole-page.ts')
+  page = await stage.browser.newPage({ viewport: { width: 960, height: 680 } })
+  page.on('pageerror', error => faults.push(error.message))
+  await page.goto(`${stage.url}?pace=0`)
+  await page.click('[data-route=assets]')
+})
+after(() => stage.close())
+
+const message = (text: string) => page.waitForSelector(`#status:has-text("${text}")`)
+const card = (name: string) => page.click(`[data-appearance-card]:has-text("${name}")`)
+const error = () => page.textContent('dialog .error >> nth=-1')
+const next = (name: string) => page.click(`[data-avatar-action=${name}]:enabled`)
+
+test('a presenter is named, given a voice and taken into a creation', async () => {
+  await card('小满 · 窗边')
+  await page.click('[aria-label=编辑形象名称]')
+  await page.fill('[aria-label=形象名称]', '  ')
+  await page.click('dialog footer button:text-is("保存")')
+  assert.equal(await error(), '请填写形象名称')
+  await page.press('[aria-label=形象名称]', 'Escape')
+  assert.equal(await page.textContent('.named .cut'), '小满 · 窗边', 'the dialog stays open')
+  await page.click('[aria-label=编辑形象名称]')
+  await page.fill('[aria-label=形象名称]', '窗边的小满')
+  await page.selectOption('[aria-label=绑定音色]', 'story', { force: true })
+  await page.click('dialog footer .primary')
+  await page.waitForSelector('[data-creator=choose-appearance]:has-text("窗边的小满")')
+  assert.equal(await page.locator('[data-creator-field=voice]').inputValue(), 'story')
+  await page.click('[data-route=assets]')
+  assert.match((await page.textContent('[data-appearance-card]:has-text("窗边的小满")'))!, /故事女声/)
+})
+
+test('a video that the back end refuses can be imported again', async () => {
+  await page.click('[data-vc=appearance-import]')
+  await page.setInputFiles('dialog input[type=file]', shipped('characters', 'ruoxi.mp4'))
+  await page.evaluate(() => fake.next('importCharacter', { refuse: { message: '磁盘空间不足' } }))
+  await page.click('dialog footer .primary:enabled', { timeout: 60_000 })
+  await page.waitForSelector('dialog .error:has-text("磁盘空间不足")')
+  await page.fill('dialog [maxlength="40"]', '若溪在店里')
+  await page.click('dialog footer .primary:enabled')
+  await message('出镜形象已导入，正在理解形象')
+  await page.waitForSelector('[data-appearance-card]:has-text("若溪在店里")')
+})
+
+test('a digital person costs what the buttons say, and what is open is asked for again', async () => {
+  await page.click('[data-avatar-new]')
+  await page.waitForSelector('[data-avatar-action=image]:has-text("15积分")')
+  await next('image')
+  await page.waitForSelector('[data-avatar-action=confirm]')
+  await page.selectOption('[aria-label=发型]', '低马尾', { force: true })
+  await page.waitForSelector('[data-avatar-action=image]')
+  assert.equal(await page.textContent('[data-avatar-portrait-note]'), '设定已修改，需重新生成图片。')
+  await page.selectOption('[aria-label=发型]', '披肩直发', { force: true })
+  await next('confirm')
+
+  await page.fill('[data-avatar-field=narration]', '字'.repeat(41))
+  assert.ok(await page.isDisabled('[data-avatar-action=video]'))
+  await page.selectOption('[aria-label=视频时长]', '15', { force: true })
+  await page.evaluate(() => fake.next('avatarVideo', { open: true }))
+  await next('video')
+  await next('resume')
+  await next('save')
+  await message('数字人形象已保存')
+  const ordered = await page.evaluate(() => fake.calls.filter(({ name }) => name === 'avatarVideo').length)
+  assert.equal(ordered, 1)
+
+  await page.click('[data-avatar-new]')
+  assert.equal(await page.textContent('.named .cut'), '未命名形象')
+  await next('image')
+  await page.click('dialog [data-vc-close]')
+  await page.click('[data-avatar-delete]')
+  await page.click('#app-confirm-button-1')
+  await message('待保存形象已删除')
+})
+
+test('nothing failed on the way', () => assert.deepEqual(faults, []))

@@ -1,0 +1,82 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { type AddressInfo, connect, createServer } from 'node:net'
+import { type TestContext, test } from 'node:test'
+import { startServices } from '../../dev/stand-ins/account/start.ts'
+import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
+import { dataFolder, type Running, startApplication } from './application.ts'
+
+/** A way to a server that can be made to hang: what is asked then is never answered. */
+async function network(t: TestContext, origin: string) {
+  const { port } = new URL(origin)
+  const state = { hangs: false, origin: '' }
+  const way = createServer(client => {
+    const server = connect(Number(port), '127.0.0.1')
+    client.on('data', data => state.hangs || server.write(data))
+    server.on('data', data => client.write(data))
+    for (const socket of [client, server])
+      socket
+        .on('error', () => {})
+        .on('close', () => {
+          client.destroy()
+          server.destroy()
+        })
+  }).listen(0, '127.0.0.1')
+  await once(way, 'listening')
+  t.after(() => way.close())
+  state.origin = `http://127.0.0.1:${(way.address() as AddressInfo).port}`
+  return state
+}
+
+const signIn = async ({ page }: Running) => {
+  await page.fill('#account-username', DEMO_USER.email)
+  await page.fill('#account-password', DEMO_USER.password)
+  await page.getByRole('checkbox').check()
+  await page.click('[data-action=account-login]')
+}
+const signedIn = ({ page }: Running) => page.locator('#header-account').getByText(DEMO_USER.nickname).waitFor()
+
+test('an account server that hangs holds nobody up, and one that ends the session says so', async t => {
+  const services = await startServices()
+  t.after(services.stop)
+  const server = await network(t, services.origin)
+  const folder = dataFolder(t)
+  const first = (await startApplication({ folder, server: server.origin }))!
+  await signIn(first)
+  await signedIn(first)
+
+  server.hangs = true
+  const { page } = first
+  const started = Date.now()
+  await page.click('[data-creator=creation-new]')
+  await page.fill('textarea.script', '主花一支就够')
+  await page.click('[data-route=tasks]')
+  await page.getByRole('heading', { name: '我的作品' }).waitFor()
+  await page.click('#header-account')
+  await page.getByRole('heading', { name: '账号与设置' }).waitFor()
+  await page.click('[data-route=ai]')
+  await page.click('[data-creator=autopilot-new]')
+  await page.getByRole('textbox', { name: '创作主题' }).fill('怎么挑花')
+  await page.keyboard.press('Escape')
+  await first.quit()
+  await first.ended
+  const second = (await startApplication({ folder, server: server.origin }))!
+  await signedIn(second)
+  await second.page.click('[data-creator=creation-open]')
+  assert.ok(Date.now() - started < 30_000, 'before the first question has been given up')
+
+  server.hangs = false
+  const { status } = await fetch(`${services.origin}/api/auth/login`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ username: DEMO_USER.email, password: DEMO_USER.password, confirm_switch: true }),
+  })
+  assert.equal(status, 200, 'another device takes over')
+  await second.page.evaluate(() => dispatchEvent(new Event('focus')))
+  await second.page.locator('.login').getByText('账号已在其他设备登录或会话已失效，请重新登录').waitFor()
+  await signIn(second)
+  await second.page.click('#app-confirm-button-1')
+  await signedIn(second)
+  await second.quit()
+  await second.ended
+})

@@ -1,0 +1,67 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { buildPage } from '../../dev/build/build-page.ts'
+import { startServices } from '../../dev/stand-ins/account/start.ts'
+import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
+import { askControl } from '../../dev/stand-ins/account/workshop.ts'
+import { pictures } from '../../dev/stand-ins/models/talk.ts'
+import type { Operation, TaskStatus } from '../../src/shared/tasks/task.ts'
+import { dataFolder } from './application.ts'
+import { launch, type Process } from './process.ts'
+
+pictures.small = true
+
+const soon = { timeout: 300_000 }
+
+test('three videos are ordered with one click; killed in the middle, they are finished and paid once', async t => {
+  let running: Process | undefined
+  t.after(() => running?.kill()) // before its folder goes
+  const folder = dataFolder(t)
+  if (!process.env.LANYIN_PAGE_BUILT) await buildPage()
+  const { origin, stop } = await startServices({ faults: true })
+  t.after(stop)
+
+  let { page } = (running = await launch(folder, origin))
+  await page.fill('#account-username', DEMO_USER.email)
+  await page.fill('#account-password', DEMO_USER.password)
+  await page.getByRole('checkbox').check()
+  await page.click('[data-action=account-login]')
+  await page.click('[data-creator=autopilot-new]')
+  await page.fill('dialog textarea', '手冲咖啡的三个误区')
+  await page.selectOption('dialog [aria-label=目标时长]', '15', { force: true })
+  await page.selectOption('dialog [aria-label=创作数量]', '3', { force: true })
+  await page.click('dialog footer .primary:enabled')
+
+  const reached = (operation: Operation, status: TaskStatus, count: number) =>
+    page.waitForFunction(
+      ([operation, status, count]) => {
+        const { tasks } = window.vocaretLive.resources
+        const own = tasks.filter(task => task.operation === operation && task.status === status && !task.internal)
+        return own.length === count
+      },
+      [operation, status, count] as const,
+      soon,
+    )
+  // In the middle of the first talking video, and again of the second one's composition.
+  for (const [operation, count] of [
+    ['talk', 0],
+    ['render', 1],
+  ] as const) {
+    await reached(operation, 'succeeded', count)
+    await reached(operation, 'running', 1)
+    await running.kill()
+    ;({ page } = running = await launch(folder, origin))
+  }
+  await reached('autopilot-batch', 'succeeded', 1)
+  await page.waitForFunction(() => document.querySelectorAll('.creations li').length === 3)
+  const made = await page.evaluate(() =>
+    window.vocaretLive.resources.tasks.filter(({ internal }) => !internal).map(({ operation }) => operation),
+  )
+  const counted = Object.fromEntries(
+    ['write', 'speech', 'talk', 'render'].map(one => [one, made.filter(done => done === one).length]),
+  )
+  assert.deepEqual(counted, { write: 3, speech: 3, talk: 3, render: 3 })
+  const { ledger } = await askControl(origin, 'insight')
+  const paid = ledger.flatMap(({ kind, reference }) => (kind === 'TASK_DEBIT' ? reference : []))
+  assert.equal(new Set(paid).size, paid.length, 'nothing was paid for twice')
+})
