@@ -117,8 +117,8 @@ export async function finishSaves(): Promise<void> {
     if (!saving || saving.user !== user || isOpen) continue
     finishing.add(id)
     await finishWork(id).then(
-      ({ title }) => status(`“${title}”已保存到我的作品`),
-      error => status(messageOf(error, '成片保存未完成，请重试'), true),
+      ({ title }) => status(`“${title}”已保存到我的作品`, 'done'),
+      error => status(messageOf(error, '成片保存未完成，请重试')),
     )
     finishing.delete(id)
     save(id)
