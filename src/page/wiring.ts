@@ -21,6 +21,7 @@ import { startDrafts } from './screens/publishing/drafts.ts'
 import { queueScreen, startQueue } from './screens/publishing/queue/queue-page.ts'
 import { keepScopes } from './screens/publishing/scope.ts'
 import { startSync } from './screens/publishing/sync.ts'
+import { binAction } from './screens/works/bin/bin.ts'
 import { worksScreen } from './screens/works/works-page.ts'
 import { shell } from './state/shell-state.ts'
 
@@ -55,7 +56,7 @@ export function connect() {
     'account-register': openRegistration,
     'account-forgot-password': () => openPasswordRecovery($<HTMLInputElement>('#account-username')?.value),
   }
-  dispatch.actions = [loginAction, accountAction, libraryAction, publishingAction, shellAction]
+  dispatch.actions = [loginAction, accountAction, libraryAction, binAction, publishingAction, shellAction]
   dispatch.click = [openLegal, pressAction, target => !!target.closest('[data-vc="project-new"]') && newProject()]
   dispatch.input = [typeScript]
   dispatch.keydown = [playBySpace]
