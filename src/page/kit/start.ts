@@ -1,3 +1,4 @@
+import { startFocus } from './focus.ts'
 import { startMotion } from './motion.ts'
 import { startPasting } from './paste.ts'
 import { startTooltip } from './tooltip.ts'
@@ -7,6 +8,7 @@ import { startVoicePlayers } from './voice-player.ts'
 /** Everything of the kit that listens to the whole page. */
 export function startKit() {
   startControls()
+  startFocus()
   startTooltip()
   startPasting()
   startVoicePlayers()
