@@ -66,7 +66,8 @@ async function measure(works: number) {
   }
 }
 
-async function click(page: Page, target: string, shown: string): Promise<number> {
+/** Presses something and answers how many milliseconds of script that took before the page could draw. */
+export async function click(page: Page, target: string, shown: string): Promise<number> {
   await page.waitForSelector(target)
   const script = page.evaluate<number>(callOf(nextClick))
   await page.click(target)

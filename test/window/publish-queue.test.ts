@@ -38,7 +38,6 @@ test('accounts are added and set up, and a delivery is followed, looked at and s
     ...{ folder, server: services.origin, platforms: platforms.settingsFile },
     dialogs: { openFiles: async () => [own] },
   }))!
-  const shot = (n: string) => process.env.SHOTS && page.screenshot({ path: `${process.env.SHOTS}-${n}.png` })
   const faults: string[] = []
   page.on('pageerror', error => faults.push(error.message))
   await page.fill('#account-username', DEMO_USER.email)
@@ -52,14 +51,12 @@ test('accounts are added and set up, and a delivery is followed, looked at and s
   const first = page.locator('.accounts li', { hasText: '小满说茶' })
   assert.match((await first.textContent())!, /粉丝 1.2\s*万|粉丝 12,000/)
   await until(() => first.locator('img').evaluate((picture: HTMLImageElement) => picture.naturalWidth > 0))
-  await shot('accounts')
 
   await first.getByLabel('更多操作：小满说茶').click()
   await page.click('[role=menuitem]:text("发布设置")')
   await page.getByLabel('谁可以看', { exact: true }).last().click()
   await page.click('[role=option]:text("仅自己")')
   await page.waitForSelector('#publish-defaults [role=status]:text("已自动保存")')
-  await shot('defaults')
   await page.click('#publish-defaults [aria-label=关闭]')
 
   await page.click('[data-route=tasks]')
@@ -75,7 +72,6 @@ test('accounts are added and set up, and a delivery is followed, looked at and s
   await page.click('#publish-confirm .primary')
 
   await page.waitForSelector('.deliveries .live > img', { timeout: 3 * MINUTES })
-  await shot('live')
   const rowOf = (name: string) => page.locator('.deliveries tbody tr', { hasText: name })
   const open = (name: string, state: string) =>
     rowOf(name)
@@ -84,12 +80,10 @@ test('accounts are added and set up, and a delivery is followed, looked at and s
 
   world.scenario.douyin.trouble = 'verify-on-publish'
   await open('小满说茶', '待检查')
-  await shot('review')
   await page.click('#publish-details .primary:text("确认发布")')
   await page.getByText('我已检查平台页面的封面、话题和发布设置').click()
   await page.click('#publish-confirm .primary')
   await open('小满说茶', '待验证')
-  await shot('verify')
   await page.click('#publish-details .primary')
   await page.waitForSelector('[aria-label=收起发布画面]', { timeout: MINUTES })
   world.scenario.douyin.trouble = 'none' // the person in front of the window has entered the code
@@ -98,7 +92,20 @@ test('accounts are added and set up, and a delivery is followed, looked at and s
   await open('山野骑行', '待检查')
   await page.click('#publish-details .plain:text("取消任务")')
   await page.waitForSelector('[role=tab]:has-text("已取消"):has-text("1")')
-  await shot('end')
+
+  await page.click('[data-route=platforms]')
+  const choose = async (name: string, action: string) => {
+    await page.getByLabel(`更多操作：${name}`).click()
+    await page.click(`[role=menuitem]:text("${action}")`)
+  }
+  await choose('山野骑行', '编辑别名')
+  await page.getByLabel('账号别名（选填）').fill('周末的号')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.accounts li:has-text("周末的号 · 粉丝 860")')
+  await choose('山野骑行', '删除账号')
+  await page.click('dialog .danger')
+  await page.waitForSelector('[role=tab]:has-text("抖音"):has-text("1/1")')
+
   assert.deepEqual(
     world.posts.map(({ uid, title, visibility }) => [uid, title, visibility]),
     [['1001', '手冲咖啡的三个误区', 'private']],

@@ -64,13 +64,13 @@ export class AccountBrowser {
   request(url: string, options: RequestOptions = {}): Promise<SessionResponse> {
     return this.#use(async ({ browser }) => {
       const { signal } = options
-      signal?.throwIfAborted()
       // No window holds this page, so none can flash up.
       const { targetId } = await browser.session.send('Target.createTarget', { url: 'about:blank', hidden: true })
       const page = await browser.attach(targetId)
       const close = () => browser.closePage(page).catch(() => {}) // the browser has ended
       signal?.addEventListener('abort', close)
       try {
+        signal?.throwIfAborted()
         return await sessionRequest(page, url, options)
       } finally {
         signal?.removeEventListener('abort', close)

@@ -81,6 +81,11 @@ function projectName(typed: string): string {
 
 const PUBLISHING_ROUTES = new Set(['tasks', 'platforms', 'publishQueue'])
 
+/** The system's programs answer why something was not shown, in words of their own. */
+async function opened(problem: Promise<string>, message: string): Promise<void> {
+  if (await problem) throw new Error(message)
+}
+
 let info: ReturnType<typeof host.appInfo> | undefined
 
 export const kesto = {
@@ -212,14 +217,20 @@ export const kesto = {
 
   async removeAsset(id: string) {
     if (id.startsWith('sfx-')) throw new Error('内置音效不可删除')
-    return deleteLocal('material', id)
+    const answer = await deleteLocal('material', id)
+    for (const draft of Object.values(state.creatorDrafts)) {
+      if (draft.music === id) draft.music = ''
+      draft.materials = draft.materials?.filter(material => material !== id)
+    }
+    vocaretLocal.persist()
+    return answer
   },
 
   windowAction: host.windowAction,
   windowState: host.windowState,
   onWindowState: host.onWindowState,
-  openData: host.openData,
-  openOfficialWebsite: host.openOfficialWebsite,
+  openData: () => opened(host.openData(), '数据目录未能打开，请在文件管理器中查看'),
+  openOfficialWebsite: () => opened(host.openOfficialWebsite(), '浏览器未能打开，请稍后重试'),
   quitApp: host.quitApp,
   checkUpdate: () => Promise.reject(new Error('岚音口播更新服务尚未配置，请通过云帆星图官网获取新版本')),
 }

@@ -1,5 +1,7 @@
+import { keepFilesOut } from './file-zone.ts'
 import { startFocus } from './focus.ts'
 import { startMotion } from './motion.ts'
+import { startOneSound } from './one-sound.ts'
 import { startPasting } from './paste.ts'
 import { startTooltip } from './tooltip.ts'
 import { startControls } from './ui.ts'
@@ -12,5 +14,7 @@ export function startKit() {
   startTooltip()
   startPasting()
   startVoicePlayers()
+  startOneSound()
+  keepFilesOut()
   startMotion()
 }

@@ -68,16 +68,13 @@ const words = (credits: number | null) =>
 /** What an amount of one capability costs, in words. */
 export const fee = (capability: BillingCapability, units: number | null = 1) => words(price(capability, units))
 
-const isBlank = () => !draft().script.trim()
-
-/** Nothing that is to be said costs nothing that is worth telling. */
-export const speechFee = () => (isBlank() ? '' : fee('SPEECH', speechUnits(draft())))
+export const speechFee = (choices: Script = draft()) => fee('SPEECH', speechUnits(choices))
 
 const speakingTime = () => (session().voiceURL && session().voiceDuration) || speechSeconds(draft())
 
 export function talkFee(): string {
   const { quality, resolution } = draft()
-  if (isBlank() && !session().voiceURL) return ''
+  if (!draft().script.trim() && !session().voiceURL) return ''
   if (quality !== 'high') return fee(TALK[resolution]!, speakingTime())
   if (host.live && highQualityRule() && !highTalkPlanReady()) return '费用待计算'
   const credits = highTalkCredits()

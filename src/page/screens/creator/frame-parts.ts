@@ -47,7 +47,9 @@ export function footer({ back = note(), others }: { back?: unknown; others?: unk
 
 const note = () => {
   const text = missingCredits()
-  return text ? html`<small class="warning" role="status">${text}</small>` : nothing
+  return text
+    ? html`<small class="warning" role="status">${text} <button type="button" class="link" data-action="account-recharge">去充值</button></small>`
+    : nothing
 }
 
 /** One step. Its elements serve all steps, so that a finished video appears where its picture was waiting. */

@@ -20,6 +20,7 @@ const STAGES: Record<string, string> = {
   planning: '安排画面',
   'artwork-design': '制作专属动效',
   'artwork-repair': '调整专属动效',
+  'artwork-scene': '制作专属动效',
   'artwork-check': '检查动效画面',
   'artwork-fallback': '整理分镜动效',
   capture: '正在渲染画面',

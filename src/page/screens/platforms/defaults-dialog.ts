@@ -1,14 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { kestoErrors } from '../../../shared/errors/error-texts.ts'
-import { latest } from '../../../shared/latest.ts'
-import type { AccountPublishDefaults, PlatformAccount } from '../../../shared/publishing/account.ts'
+import type { PlatformAccount } from '../../../shared/publishing/account.ts'
 import { unsupportedSettings } from '../../../shared/publishing/extra-settings.ts'
 import { type PlatformId, platformIds, platformMetadata } from '../../../shared/publishing/platforms.ts'
 import { kesto } from '../../host/adapter.ts'
 import { redraw } from '../../kit/dialog.ts'
-import { status } from '../../kit/notice.ts'
-import { fresh, isStale } from '../../kit/scope.ts'
+import { fresh } from '../../kit/scope.ts'
 import { options, select } from '../../kit/select.ts'
 import { tabs } from '../../kit/ui-components.ts'
 import { shell } from '../../state/shell-state.ts'
@@ -27,6 +25,7 @@ import {
   settingLabel,
   startingValues,
 } from './default-settings.ts'
+import { defaultsForm, saveTemplate, templateOf } from './defaults-form.ts'
 
 // What every new publication starts from: for one account, or as a template for all accounts of a platform. It saves
 // itself while the user edits.
@@ -40,68 +39,17 @@ export const openAccountDefaults = (account: PlatformAccount): void => openDefau
 /** The templates of all platforms, and a way to copy them into accounts. */
 export const openGlobalDefaults = (platform: PlatformId): void => openDefaults(platform)
 
-const templateOf = (platform: PlatformId) => shell.data.globalPublishDefaults?.[platform]
-
-async function saveTemplate(platform: PlatformId, values: AccountPublishDefaults): Promise<void> {
-  shell.data.globalPublishDefaults = await fresh(kesto.saveGlobalPublishDefaults(platform, values), session)
-}
-
 function openDefaults(first: PlatformId, accountId?: string): void {
-  const { signal } = session
-  let platform = first
-  let values: AccountPublishDefaults
-  let saved: string
-  let message = '填写后自动保存'
+  const form = defaultsForm(first, accountId, () => redraw(dialog))
   let busy = false
-  let typing: ReturnType<typeof setTimeout> | undefined
-
-  const begin = (next: PlatformId) => {
-    platform = next
-    values = startingValues(next, accountId ? accountOf(accountId)?.publishDefaults : templateOf(next))
-    saved = JSON.stringify(savedValues(next, values))
-  }
-  const tell = (text: string) => {
-    message = text
-    redraw(dialog)
-  }
-
-  const isChanged = () => JSON.stringify(savedValues(platform, values)) !== saved
-
-  /** Sends the values as they are by then, so that nothing older can come after something newer. */
-  const save = latest(async () => {
-    if (!isChanged()) return
-    signal.throwIfAborted()
-    const now = savedValues(platform, values)
-    tell('保存中…')
-    try {
-      if (accountId) {
-        const answer = await fresh(kesto.savePlatformPublishDefaults(accountId, now), session)
-        Object.assign(accountOf(accountId) ?? {}, answer)
-      } else await saveTemplate(platform, now)
-      saved = JSON.stringify(now)
-      tell('已自动保存')
-    } catch (error) {
-      const failure = `保存失败：${kestoErrors.message(error)}`
-      if (dialog.open) tell(failure)
-      else if (!isStale(error)) status(failure)
-      throw error
-    }
-  })
-  const set = (key: string, value: unknown, delay = 0) => {
-    values = { ...values, [key]: value }
-    redraw(dialog)
-    clearTimeout(typing)
-    typing = setTimeout(() => save().catch(() => {}), delay) // it has told what went wrong
-  }
 
   /** One thing at a time, and only after everything is saved. */
   const attempt = (work: () => unknown) => async () => {
     busy = true
     redraw(dialog)
     try {
-      do await save()
-      while (isChanged())
-      await Promise.resolve(work()).catch(error => tell(kestoErrors.message(error)))
+      await form.settle()
+      await Promise.resolve(work()).catch(error => form.tell(kestoErrors.message(error)))
     } catch {} // it stays as it is until it can be saved
     busy = false
     redraw(dialog)
@@ -119,7 +67,7 @@ function openDefaults(first: PlatformId, accountId?: string): void {
     for (const id of without) await saveTemplate(id, savedValues(id, startingValues(id)))
     const answer = await fresh(kesto.syncGlobalPublishDefaults(chosen().map(({ id }) => id)), session)
     shell.data.platformAccounts = answer.accounts
-    message = `已覆盖同步 ${answer.count} 个账号`
+    form.tell(`已覆盖同步 ${answer.count} 个账号`)
   })
 
   const catalogs = () => {
@@ -133,12 +81,13 @@ function openDefaults(first: PlatformId, accountId?: string): void {
   })
 
   const setting = (key: string): TemplateResult => {
+    const { platform, values } = form
     const id = `default-${key}`
     const name = settingLabel(platform, key)
     const choices = settingChoices(platform, key, values, catalogs())
     const choose = ({ target }: Event) =>
-      set(key, choices!.find(({ id }) => id === (target as HTMLSelectElement).value)!.value)
-    const type = ({ target }: Event) => set(key, (target as HTMLInputElement).value, TYPING)
+      form.set(key, choices!.find(({ id }) => id === (target as HTMLSelectElement).value)!.value)
+    const type = ({ target }: Event) => form.set(key, (target as HTMLInputElement).value, TYPING)
     return html`<div class="setting"><label for=${id}>${name}</label>${helpButton(publishRule(key, platform, { maxLength: LONGEST_TEXT }), name)}${
       choices
         ? select(html`<select id=${id} @change=${choose}>${options(choices, String(values[key] ?? ''))}</select>`)
@@ -147,9 +96,9 @@ function openDefaults(first: PlatformId, accountId?: string): void {
   }
 
   const leftovers = () => {
-    const rows = unsupportedSettings(platform, values)
+    const rows = unsupportedSettings(form.platform, form.values)
     const clear = () => {
-      for (const { key, default: neutral } of rows) set(key, neutral)
+      for (const { key, default: neutral } of rows) form.set(key, neutral)
     }
     return rows.length
       ? html`<p class="line warning">旧设置中的 ${rows.map(({ label }) => label).join('、')} 暂不支持自动发布，原值已保留。<button
@@ -158,23 +107,23 @@ function openDefaults(first: PlatformId, accountId?: string): void {
   }
 
   const bilibiliNotes = () =>
-    html`${repostsWithMark(values) ? html`<p class="warning" role="status">B站转载稿件不支持添加水印，请明确改为“不添加水印”或“跟随平台”后发布。</p>` : nothing}
+    html`${repostsWithMark(form.values) ? html`<p class="warning" role="status">B站转载稿件不支持添加水印，请明确改为“不添加水印”或“跟随平台”后发布。</p>` : nothing}
       <div class="line"><small>${
         isUnsure(catalogs()) ? '部分账号权限尚未确认，请刷新投稿选项后选择。' : '未开放的账号选项不可新选。'
       } 已保存的选择会保留，不会自动改为公开。</small><button type="button" class="plain end" ?disabled=${busy}
         @click=${refreshOptions}>刷新分区、声明与权限</button></div>`
 
   const content = () => html`${accountId ? nothing : platformTabs()}
-    <div class="settings sheet">${platformMetadata[platform].accountFields.map(setting)}</div>
-    ${leftovers()}${platform === 'bilibili' ? bilibiliNotes() : nothing}
+    <div class="settings sheet">${platformMetadata[form.platform].accountFields.map(setting)}</div>
+    ${leftovers()}${form.platform === 'bilibili' ? bilibiliNotes() : nothing}
     ${accountId ? nothing : copies()}`
 
   const platformTabs = () =>
     tabs({
       name: '平台',
-      items: platformIds.map(id => ({ id, name: platformName(id), picture: platformLogo(id), disabled: busy })),
-      chosen: platform,
-      choose: id => void attempt(() => begin(id as PlatformId))(),
+      items: platformIds.map(id => ({ id, name: platformName(id), picture: platformLogo(id) })),
+      chosen: form.platform,
+      choose: id => void attempt(() => form.begin(id as PlatformId))(),
     })
 
   const copies =
@@ -186,14 +135,13 @@ function openDefaults(first: PlatformId, accountId?: string): void {
       ${accountBoxes(accounts(), picking)}
     </section>`
 
-  begin(first)
   const account = accountId && accountOf(accountId)
   const note = account ? accountLabel(account) : '统一维护五个平台的发布模板'
   const dialog = openDialog(
     accountId ? '账号发布设置' : '平台全局设置',
     content,
     () =>
-      html`<small><b role="status">${message}</b><br>${
+      html`<small><b role="status">${form.message}</b><br>${
         accountId
           ? `所有工程的新任务使用这些设置。 ${OF_THE_WORK}`
           : '同步将覆盖所选账号的单独设置，历史发布任务不会改变。'
@@ -206,8 +154,7 @@ function openDefaults(first: PlatformId, accountId?: string): void {
       ...{ id: 'publish-defaults', width: '760px' },
       head: (title, closer) => html`${title}<small class="cut" title=${note}>${note}</small>${closer}`,
       closed() {
-        clearTimeout(typing)
-        save().then(showOutcome, () => {}) // an older answer may still be on its way
+        form.close().then(showOutcome, () => {}) // an older answer may still be on its way
       },
     },
   )

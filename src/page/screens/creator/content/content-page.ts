@@ -55,7 +55,7 @@ const presenterTrigger = () => html`<button type="button" class="plain end" data
 function script() {
   const { script, previousScript, durationFactor } = draft()
   const locked = isLocked()
-  const fee = speechFee()
+  const fee = script.trim() && speechFee()
   const writing = session().busy === 'write'
   return html`<section class="grow">
     <header class="line"><h2>口播文案</h2><div class="end">${

@@ -2,6 +2,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { WriteInput } from '../../../../shared/creation/writing-request.ts'
 import type { Operation, TaskView } from '../../../../shared/tasks/task.ts'
+import { mayRemakeArtwork } from '../../../../shared/video/generated-artwork.ts'
 import { render } from '../../../frame/render.ts'
 import { host } from '../../../host/bridge.ts'
 import { vocaretLive } from '../../../host/live.ts'
@@ -55,7 +56,7 @@ function wayOn(task: TaskView): string {
 const mayBeNew = (task: TaskView) =>
   (task.status === 'failed' && !!task.remoteId) ||
   lacksPlan(task) ||
-  (task.operation === 'render' && !!task.plan?.generatedArtworkFallback) ||
+  (task.operation === 'render' && mayRemakeArtwork(task)) ||
   (task.operation === 'write' && task.status === 'unknown' && !!task.needsNewCall)
 
 type Answer = Partial<{ text: string }>

@@ -1,0 +1,154 @@
+import assert from 'node:assert/strict'
+import { after, before, beforeEach, test } from 'node:test'
+import type { Page } from 'playwright-core'
+import type { Delivery } from '../../src/shared/publishing/delivery.ts'
+import { aDelivery, aDraft } from '../platforms/delivery.ts'
+import { openBrowser } from './browser.ts'
+
+let stage: Awaited<ReturnType<typeof openBrowser>>
+let page: Page
+const faults: string[] = []
+
+before(async () => {
+  stage = await openBrowser('test/page/whole-page.ts')
+})
+beforeEach(async () => {
+  await page?.close()
+  page = await stage.browser.newPage({ viewport: { width: 960, height: 680 } })
+  page.on('pageerror', error => faults.push(error.message))
+  await page.goto(`${stage.url}?pace=0`)
+})
+after(() => stage.close())
+
+const message = (text: string) => page.waitForSelector(`#status:has-text("${text}")`)
+const calls = (name: string) =>
+  page.evaluate(
+    name =>
+      fake.calls.filter(call => call.name === 'publishingCall' && call.args[0] === name).map(call => call.args[1]),
+    name,
+  ) as Promise<unknown[][]>
+
+async function openDefaults(account: string) {
+  await page.click('[data-route=platforms]')
+  await page.click(`[aria-label="更多操作：${account}"]`)
+  await page.click('[role=menuitem]:text("发布设置")')
+}
+async function choose(setting: string, value: string) {
+  await page.getByRole('combobox', { name: setting, exact: true }).click()
+  await page.click(`[role=option]:text-is("${value}")`)
+}
+const saved = () => page.waitForSelector('#publish-defaults [role=status]:text("已自动保存")')
+const leave = () => page.click('#publish-defaults [aria-label=关闭]')
+
+test('defaults save themselves, and what could not be saved is said even when the dialog has gone', async () => {
+  await openDefaults('花间小铺')
+  await choose('谁可以看', '仅自己')
+  await saved()
+  await page.evaluate(() => fake.next('savePlatformPublishDefaults', { refuse: { message: '磁盘空间不足' } }))
+  await choose('作品声明', 'AI 生成')
+  await page.waitForSelector('#publish-defaults [role=status]:text("保存失败：磁盘空间不足")')
+  await page.evaluate(() => fake.next('savePlatformPublishDefaults', { refuse: { message: '磁盘空间不足' } }))
+  await leave()
+  await message('保存失败：磁盘空间不足')
+  await openDefaults('花间小铺')
+  const shown = page.getByRole('combobox', { name: '谁可以看', exact: true })
+  assert.equal((await shown.textContent())!.trim(), '仅自己')
+  await leave()
+
+  await page.click('[role=tab]:has-text("B站")')
+  await openDefaults('小满养花')
+  const before = (await calls('savePlatformPublishDefaults')).length
+  await page.getByLabel('同步动态内容', { exact: true }).pressSequentially('新视频来了')
+  await leave()
+  await page.waitForFunction(
+    () => fake.publishing.state.accounts.find(({ id }) => id === 'bi-1')!.publishDefaults?.dynamicText === '新视频来了',
+  )
+  assert.equal((await calls('savePlatformPublishDefaults')).length, before + 1)
+})
+
+test('templates go to the ticked accounts only, and to nobody after somebody else has signed in', async () => {
+  await page.click('[data-route=platforms]')
+  await page.click('text=平台全局设置')
+  await choose('允许下载', '不允许')
+  await page.click('#publish-defaults [role=tab]:has-text("快手")')
+  await choose('谁可以看', '好友可见')
+  await page.click('text=清空选择')
+  await page.check('#publish-defaults [data-account=ks-1]')
+  await page.check('#publish-defaults [data-account=xh-1]')
+  await page.click('text=覆盖同步到所选账号 >> nth=-1')
+  await page.waitForSelector('#publish-defaults [role=status]:text("已覆盖同步 2 个账号")')
+  const defaults = await page.evaluate(() =>
+    fake.publishing.state.accounts
+      .filter(account => account.publishDefaults)
+      .map(({ id, publishDefaults }) => [id, publishDefaults!.visibility]),
+  )
+  assert.deepEqual(defaults, [
+    ['ks-1', 'friends'],
+    ['xh-1', 'public'],
+  ])
+
+  const before = (await calls('saveGlobalPublishDefaults')).length
+  await page.evaluate(() => fake.next('saveGlobalPublishDefaults', { hold: true }))
+  await choose('谁可以看', '公开')
+  await page.waitForSelector('#publish-defaults [role=status]:text("保存中…")')
+  await choose('允许下载', '不允许')
+  await page.evaluate(() => fake.setAccount({ ...fake.account(), sessionRevision: 2 }))
+  await page.waitForSelector('#publish-defaults', { state: 'detached' })
+  await page.evaluate(() => fake.release('saveGlobalPublishDefaults'))
+  await page.waitForTimeout(200)
+  assert.equal((await calls('saveGlobalPublishDefaults')).length, before + 1)
+})
+
+const show = (...deliveries: Partial<Delivery>[]) =>
+  page.evaluate(
+    list => void fake.publishing.state.deliveries.push(...list),
+    deliveries.map((values, at) => aDelivery({ id: `d${at}`, createdAt: at + 1, updatedAt: at + 1, ...values })),
+  )
+
+test('what another project has prepared is looked at, confirmed and followed from the queue', async () => {
+  const prepared: Partial<Delivery> = {
+    ...{ accountId: 'dy-1', accountName: '花间小铺', draft: aDraft({ title: '新茶怎么喝才不浪费' }) },
+    ...{ status: 'review', reviewReason: 'user', reviewBeforePublish: true, preparedForReview: true },
+    ...{ uploadSession: 's', uploadWorkId: 'work', reviewSurfaceKind: 'native', reviewSurfaceSession: 's' },
+    ...{ reviewSurfaceWorkId: 'work', reviewSurfaceAccountId: 'dy-1', projectId: 'tea', projectName: '茶室日常' },
+  }
+  await show(prepared, { status: 'canceled' })
+  await page.click('[data-route=publishQueue]')
+  await page.click('tr:has-text("茶室日常") [aria-haspopup=dialog]')
+  await page.click('#publish-details .primary:text("确认发布")')
+  await page.click('#publish-confirm .primary')
+  await message('已确认发布，正在继续处理')
+  await page.waitForSelector('[role=tab][aria-selected=true]:has-text("进行中")')
+  assert.equal(await page.locator('dialog').count(), 0)
+  const [[id, approval]] = (await calls('approvePublish')) as [[string, object]]
+  assert.deepEqual([id, 'confirm' in approval], ['d0', true])
+
+  await page.evaluate(() => fake.publishing.step())
+  await page.waitForSelector('[role=tab]:has-text("已发布"):has-text("1")')
+})
+
+test('forty deliveries turn by the page, and a step that fails leaves its delivery as it was', async () => {
+  await show(...Array.from({ length: 40 }, (_, at) => ({ status: 'interrupted' as const, accountName: `账号 ${at}` })))
+  await page.click('[data-route=publishQueue]')
+  const next = page.getByText('下一页')
+  for (const shown of ['2 / 4', '3 / 4', '4 / 4']) {
+    await next.press('Enter')
+    await page.waitForSelector(`.dock output:text("${shown}")`)
+  }
+  assert.equal(await page.evaluate(() => document.activeElement!.textContent), '4 / 4', 'the keyboard stays here')
+  assert.match((await page.textContent('.deliveries tbody tr'))!, /账号 30/)
+
+  await page.evaluate(() => fake.next('cancelPublish', { refuse: { message: '发布请求已发送，请先核对结果' } }))
+  await page.click('[aria-label=取消这条发布] >> nth=0')
+  await message('发布请求已发送，请先核对结果')
+  await page.click('tr:has-text("账号 30") [aria-haspopup=dialog]')
+  await page.click('#publish-details :text("取消任务")')
+  await page.waitForSelector('#publish-details', { state: 'detached' })
+  await page.waitForSelector('[role=tab]:has-text("已取消"):has-text("1")')
+  await page.click('tr:has-text("账号 31") [aria-haspopup=dialog]')
+  await page.evaluate(() => void (fake.publishing.state.deliveries.length = 0))
+  await page.evaluate(() => dispatchEvent(new Event('focus')))
+  await page.waitForSelector('#publish-details', { state: 'detached' })
+})
+
+test('nothing failed on the way', () => assert.deepEqual(faults, []))
