@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import application from '../../package.json' with { type: 'json' }
+import type { ProductSettings } from '../shared/product-settings.ts'
 import { type BackEnd, openBackEnd } from './application.ts'
 import { MainPage } from './bridge/main-page.ts'
 import { install as goDirectly } from './browser/platform-network.ts'
@@ -14,8 +15,7 @@ export interface StartOptions {
   folder: string
   /** Address of the account server. */
   server: string
-  /** The maker's web site. */
-  website?: string
+  product?: Partial<ProductSettings>
   dialogs?: Dialogs
   /** A file that takes the place of the shipped settings of the platforms. */
   platforms?: string
@@ -35,7 +35,7 @@ const pages = fileURLToPath(new URL('../../build/page', import.meta.url))
 export async function start({
   folder,
   server,
-  website,
+  product,
   dialogs,
   platforms,
   ...launch
@@ -57,7 +57,7 @@ export async function start({
     backEnd = await openBackEnd({
       folder,
       server,
-      website,
+      product,
       dialogs: asks,
       platforms,
       headless: launch.headless,
