@@ -9,7 +9,7 @@ import configuration from '../config/cloud-services.json' with { type: 'json' }
 import { buildDesktop } from './build/build.ts'
 import { buildPage } from './build/build-page.ts'
 import { startServices } from './stand-ins/account/start.ts'
-import { DEMO_USER } from './stand-ins/account/store.ts'
+import { DEMO_USER, type Mail } from './stand-ins/account/store.ts'
 import { rememberIn } from './stand-ins/models/memory.ts'
 import { startPlatforms } from './stand-ins/platforms/server/start.ts'
 
@@ -36,13 +36,19 @@ async function startAtHome() {
   const file = join(kept, 'store.json')
   const home = join(kept, 'port')
   const port = existsSync(home) ? Number(readFileSync(home, 'utf8')) : 0
-  const started = await startServices({ file, port }).catch(() => startServices({ file }))
+  const onMail = ({ to, subject, text }: Mail) => console.log(`邮件 ${to}：${subject} ${text}`)
+  const started = await startServices({ file, port, onMail }).catch(() => startServices({ file, onMail }))
   writeFileSync(home, new URL(started.origin).port)
   return started
 }
 
 const application = spawn(process.execPath, [join(root, 'build/desktop/launch.js')], {
-  env: { LANYIN_PLATFORMS: platforms?.settingsFile, ...env, LANYIN_SERVER: services?.origin },
+  env: {
+    LANYIN_PLATFORMS: platforms?.settingsFile,
+    ...env,
+    LANYIN_SERVER: services?.origin,
+    LANYIN_PAYMENTS: services?.paymentGateway,
+  },
   stdio: 'inherit',
 })
 process.on('SIGINT', () => {}) // the terminal has interrupted the application as well, and that still has to save

@@ -3,6 +3,8 @@ import { cp, mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
+import { renderSVG } from 'uqr'
+import services from '../../config/cloud-services.json' with { type: 'json' }
 import { animationLibrary, posterFont } from '../../src/desktop/render/composition/document.ts'
 import { buildInPage } from './build-in-page.ts'
 
@@ -31,6 +33,7 @@ export async function buildPage(folder = join(root, 'build/page'), entry = 'src/
     await cp(join(root, 'resources', resources), join(folder, resources), { recursive: true })
   // Live previews of a style are documents of their own and load what every composition loads.
   for (const { file, url } of [animationLibrary, posterFont]) await cp(file, join(folder, url))
+  await writeFile(join(folder, 'support-qr.svg'), renderSVG(services.customerService, { border: 2 }))
   await inlineStyle(folder)
   return folder
 }

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import application from '../../package.json' with { type: 'json' }
 import type { Pushes, PushName } from '../shared/contract.ts'
+import type { ProductSettings } from '../shared/product-settings.ts'
 import { Account } from './account/account.ts'
 import { createCredentialStorage } from './account/credential-store.ts'
 import { windowsStorage } from './account/windows-storage.ts'
@@ -28,7 +29,7 @@ export interface BackEndOptions {
   folder: string
   /** Address of the account server. */
   server: string
-  website?: string
+  product?: Partial<ProductSettings>
   dialogs: Dialogs
   /** Settings to use in place of the shipped ones, for development: then no real platform can be reached. */
   platforms?: string
@@ -53,7 +54,8 @@ export interface BackEnd {
 }
 
 export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
-  const { folder, server, dialogs, url, website = '', push = () => {}, quit = async () => {} } = options
+  const { folder, server, dialogs, url, push = () => {}, quit = async () => {} } = options
+  const product = { website: '', supportEmail: '', paymentGateway: '', ...options.product }
   const safeStorage = windowsStorage(folder)
   const storage = createCredentialStorage({ platform: process.platform, directory: folder, safeStorage })
   const account = new Account(folder, storage, server)
@@ -86,7 +88,7 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
   })
   const background = new BackgroundWork(engine)
   const { version } = application
-  const services = { engine, account, dialogs, publishing, background, libraryReady, version, website, quit }
+  const services = { engine, account, dialogs, publishing, background, libraryReady, version, product, quit }
   return {
     engine,
     account,

@@ -19,7 +19,7 @@ const application = await start({
   folder:
     env.VOCARET_PROFILE || join(home[platform] ?? env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'VocaretElectron'),
   server: services.server || env.LANYIN_SERVER || '',
-  website: services.website,
+  product: { ...services, paymentGateway: env.LANYIN_PAYMENTS || services.paymentGateway },
   // For development only.
   platforms: env.LANYIN_PLATFORMS,
   headless: env.LANYIN_HEADLESS === '1',

@@ -3,6 +3,7 @@ import type { Server } from 'node:net'
 import { fileURLToPath } from 'node:url'
 import application from '../../package.json' with { type: 'json' }
 import { DISK_FULL, isDiskFull } from '../shared/errors/disk-full.ts'
+import type { ProductSettings } from '../shared/product-settings.ts'
 import { type BackEnd, openBackEnd } from './application.ts'
 import { MainPage } from './bridge/main-page.ts'
 import { install as goDirectly } from './browser/platform-network.ts'
@@ -16,8 +17,7 @@ export interface StartOptions {
   folder: string
   /** Address of the account server. */
   server: string
-  /** The maker's web site. */
-  website?: string
+  product?: Partial<ProductSettings>
   dialogs?: Dialogs
   /** A file that takes the place of the shipped settings of the platforms. */
   platforms?: string
@@ -37,7 +37,7 @@ const pages = fileURLToPath(new URL('../../build/page', import.meta.url))
 export async function start({
   folder,
   server,
-  website,
+  product,
   dialogs,
   platforms,
   ...launch
@@ -60,7 +60,7 @@ export async function start({
     backEnd = await openBackEnd({
       folder,
       server,
-      website,
+      product,
       dialogs: asks,
       platforms,
       headless: launch.headless,

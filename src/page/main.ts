@@ -1,7 +1,7 @@
 import { startDispatch } from './frame/dispatch.ts'
-import { startMaterialPoll } from './frame/material-poll.ts'
 import { chooseStartRoute } from './frame/product.ts'
 import { startProduct } from './frame/product-start.ts'
+import { startSnapshotPoll } from './frame/snapshot-poll.ts'
 import { startWorkspace } from './frame/workspace.ts'
 import { publish } from './globals.ts'
 import { startKit } from './kit/start.ts'
@@ -14,4 +14,4 @@ startKit()
 startDispatch()
 startWorkspace()
 startProduct()
-startMaterialPoll()
+startSnapshotPoll()

@@ -2,11 +2,19 @@ import { type ActionHandler, dispatch } from './frame/dispatch.ts'
 import { keepChoices } from './frame/product.ts'
 import { startProduct } from './frame/product-start.ts'
 import { newProject, openProject, redrawManager } from './frame/projects.ts'
+import { failureTakers } from './frame/run.ts'
 import { drawing } from './frame/screens.ts'
 import { shellAction, tickWorks } from './frame/works.ts'
 import { $ } from './kit/html.ts'
+import { hintSources } from './kit/tooltip.ts'
 import { mountPreview, playBySpace } from './player/player.ts'
-import { accountAction, enterAccount, renderAccount } from './screens/account/account-page.ts'
+import { accountAction, enterAccount, renderAccount, startAccount } from './screens/account/account-page.ts'
+import { keepChapter } from './screens/account/chapters.ts'
+import { buttonHint } from './screens/account/credits/button-hints.ts'
+import { takeShortage } from './screens/account/credits/short-of-credits.ts'
+import { openRecharge } from './screens/account/recharge/checkout.ts'
+import { openResourcePack } from './screens/account/resource-pack.ts'
+import { openSupport } from './screens/account/support-contact.ts'
 import { changeField, pressAction, typeScript } from './screens/creator/actions.ts'
 import { creatorScreen, keepUp, prepareCreation, startCreator } from './screens/creator/creator.ts'
 import { libraryAction, libraryScreen, startLibrary } from './screens/library/library.ts'
@@ -21,6 +29,7 @@ import { startDrafts } from './screens/publishing/drafts.ts'
 import { queueScreen, startQueue } from './screens/publishing/queue/queue-page.ts'
 import { keepScopes } from './screens/publishing/scope.ts'
 import { startSync } from './screens/publishing/sync.ts'
+import { binAction } from './screens/works/bin/bin.ts'
 import { worksScreen } from './screens/works/works-page.ts'
 import { shell } from './state/shell-state.ts'
 
@@ -47,16 +56,23 @@ export function connect() {
     },
   }
   drawing.before = [keepScopes, keepChoices, prepareCreation]
-  drawing.after = [redrawManager, keepUp, mountPreview, redrawDialogs]
+  drawing.after = [redrawManager, keepUp, mountPreview, redrawDialogs, keepChapter]
 
   dispatch.direct = {
     'startup-retry': startProduct,
+    'account-recharge': openRecharge,
     'account-password-toggle': togglePassword,
     'account-register': openRegistration,
     'account-forgot-password': () => openPasswordRecovery($<HTMLInputElement>('#account-username')?.value),
   }
-  dispatch.actions = [loginAction, accountAction, libraryAction, publishingAction, shellAction]
-  dispatch.click = [openLegal, pressAction, target => !!target.closest('[data-vc="project-new"]') && newProject()]
+  dispatch.actions = [loginAction, accountAction, libraryAction, binAction, publishingAction, shellAction]
+  dispatch.click = [
+    openLegal,
+    openSupport,
+    openResourcePack,
+    pressAction,
+    target => !!target.closest('[data-vc="project-new"]') && newProject(),
+  ]
   dispatch.input = [typeScript]
   dispatch.keydown = [playBySpace]
   dispatch.change = [
@@ -70,4 +86,7 @@ export function connect() {
   startDrafts()
   startSync()
   startQueue()
+  startAccount()
+  failureTakers.push(takeShortage)
+  hintSources.push(buttonHint)
 }

@@ -1,4 +1,5 @@
 import type { AccountSnapshot, PaymentChannel, PaymentChannelConfig, RechargeOrder } from './account/account.ts'
+import type { HistoryPage } from './account/history.ts'
 import type { AutopilotRequest, BatchCounts, BatchRequest } from './creation/autopilot.ts'
 import type { TextResult, WriteInput } from './creation/writing-request.ts'
 import type {
@@ -17,6 +18,7 @@ import type { AvatarCapabilities, TalkCapabilities } from './narration/talk-capa
 import type { TalkPlan } from './narration/talk-cuts.ts'
 import type { TalkRequest } from './narration/talk-request.ts'
 import type { HostResources, StoredState } from './page-state.ts'
+import type { ProductSettings } from './product-settings.ts'
 import type { PublishingOperation } from './publishing/operations.ts'
 import type { PublishingSnapshot } from './publishing/snapshot.ts'
 import type { RoutingSnapshot } from './tasks/routing.ts'
@@ -36,7 +38,7 @@ export interface Contract<Picked> {
   knownAccount(): AccountSnapshot
   accountLogin(values: { username: string; password: string; confirm?: boolean }): AccountSnapshot
   accountLogout(): AccountSnapshot
-  accountHistory(page?: { cursor?: string; limit?: number }): AccountHistory
+  accountHistory(page?: { cursor?: string; limit?: number }): HistoryPage
   accountNickname(nickname: string): AccountSnapshot
   accountRegister(values: object): unknown
   registrationCode(email: string): unknown
@@ -50,7 +52,7 @@ export interface Contract<Picked> {
   publishingCall(name: PublishingOperation, args: unknown[]): unknown
   publishingSnapshot(projectId: string): PublishingSnapshot
 
-  appInfo(): { name: string; version: string; dataDirectory: string }
+  appInfo(): AppInfo
   quitApp(): unknown
   /** Why the folder could not be shown; empty when it was. So does the web site. */
   openData(): string
@@ -133,9 +135,10 @@ export interface Pushes {
 }
 export type PushName = keyof Pushes
 
-export interface AccountHistory {
-  items: unknown[]
-  [field: string]: unknown
+export interface AppInfo extends Pick<ProductSettings, 'supportEmail' | 'paymentGateway'> {
+  name: string
+  version: string
+  dataDirectory: string
 }
 
 export interface PaymentOrder {

@@ -1,7 +1,7 @@
 import type { OutputFrame } from './creation/output-frame.ts'
 import type { WriteInput } from './creation/writing-request.ts'
 import type { PersonProfile } from './library/avatar-profile.ts'
-import type { FaceDetection } from './library/catalog.ts'
+import type { FaceDetection, SoundEffectEntry } from './library/catalog.ts'
 import type { Character, CharacterView, Material, MaterialView } from './library/library.ts'
 import type { MediaInfo } from './library/media.ts'
 import type { LibrarySettings, Preferences as SharedPreferences } from './library/preferences.ts'
@@ -25,8 +25,9 @@ export interface Voice {
   id: string
   name: string
   description?: string
-  url?: string
+  url?: string // none when its recording is gone
   referencePreset?: boolean
+  custom?: boolean // the user's own
 }
 
 /** One presenter video of a person. */
@@ -310,6 +311,8 @@ export interface Music extends Partial<MaterialView> {
   category?: string
 }
 
+export type SoundEffect = Pick<SoundEffectEntry, 'id' | 'name' | 'category' | 'sourceId' | 'duration'> & { url: string }
+
 /** What the back end tells the page at its start. */
 export interface HostResources {
   frontendState: StoredState | null
@@ -321,7 +324,7 @@ export interface HostResources {
   materials: MaterialView[]
   characters: CharacterView[]
   music: Music[]
-  soundEffects: { id: string; name: string; url: string; category: string; duration: number }[]
+  soundEffects: SoundEffect[]
   executionMode: 'local' | 'cloud'
   routing?: RoutingSnapshot
 }

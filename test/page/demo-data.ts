@@ -24,7 +24,10 @@ const voices = [
   ['calm', '沉稳男声', '清晰、有条理，适合专业讲解'],
   ['story', '故事女声', '节奏舒缓，适合娓娓道来'],
   ['user-xiaoman', '小满的声音', '我的音色'],
-].map(([id, name, description]) => ({ id: id!, name: name!, description, url: `/media/voice-${id}.m4a` }))
+].map(([id = '', name = '', description]) => ({
+  ...{ id, name, description, url: `/media/voice-${id}.m4a` },
+  ...(id.startsWith('user-') && { custom: true }),
+}))
 
 const FLOWER_CARE = `很多朋友把花买回家，三天就蔫了。其实不是花不好，是少做了三件小事。
 第一，回家先剪根。斜着剪掉两厘米，让花重新喝得上水。
@@ -188,7 +191,22 @@ const library = (): Omit<HostResources, 'tasks' | 'frontendState'> => ({
       kind: '音频',
     },
   ],
-  soundEffects: [{ id: 'sfx-soft', name: '轻提示', url: '/media/sfx-soft.m4a', duration: 0.4, category: '提示' }],
+  soundEffects: [
+    ['柔和滑入', '转场', 'whoosh/soft', 0.62],
+    ['翻页', '转场', 'page/turn', 0.55],
+    ['轻点', '提示', 'tick/light', 0.18],
+    ['水滴', '提示', 'drop/clear', 0.34],
+    ['打字', '文字', 'type/keys', 1.2],
+  ].map(([name, category, sourceId, duration]) => ({
+    ...({ name, category, sourceId, duration } as {
+      name: string
+      category: string
+      sourceId: string
+      duration: number
+    }),
+    id: `sfx-${sourceId}`,
+    url: '/media/sfx-soft.m4a',
+  })),
   executionMode: 'cloud',
   routing: {
     version: 1,
@@ -217,6 +235,7 @@ const account = (): AccountSnapshot => ({
   calls: [],
   lastSynced: Date.now(),
   credentialStorage: { locked: false, reauthenticationRequired: false },
+  musicPricing: SUMMARY.music_pricing,
   musicCapabilities: { max_duration: 120, durations: [30, 60, 90, 120] },
   capabilities: { copy: true, vision: true, select: true, tts: true, asr: true, music: true },
 })

@@ -1,9 +1,15 @@
 import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
+import { looks } from '../../dev/look-samples.ts'
+import { artworkLayer } from '../../src/desktop/render/artwork/layer.ts'
+import { toHTML } from '../../src/desktop/render/composition/markup.ts'
 import { composed } from '../../src/desktop/render/renderer/composed-frames.ts'
 import { Drawing } from '../../src/desktop/render/renderer/drawing.ts'
 import { openDocument, startHost } from '../../src/desktop/render/renderer/open-document.ts'
 import { rowsOf } from '../../src/desktop/render/renderer/png.ts'
+import { Studio } from '../../src/desktop/render/renderer/studio.ts'
 import { whole } from '../../src/desktop/render/renderer/whole-frames.ts'
 import { FPS, HEIGHT, sampleFolder, timing, WIDTH } from './sample.ts'
 
@@ -29,10 +35,11 @@ async function compare(dir: string): Promise<number[]> {
   try {
     const open = () => openDocument(host, { dir, fps: FPS, workers: 1 }, programs.signal)
     const [quick, plain] = [await open(), await open()]
-    const ours = (await composed(quick.play, quick.pages, quick.projector)).frames[Symbol.asyncIterator]()
+    const openStudio = () => Studio.open(host, join(dir, 'index.html'), quick.play)
+    const ours = (await composed(quick.play, quick.pages, quick.projector, openStudio)).frames[Symbol.asyncIterator]()
     const drawing = await Drawing.load()
     const differences: number[] = []
-    for await (const png of (await whole(plain.play, plain.pages, plain.projector)).frames) {
+    for await (const png of (await whole(plain.play, plain.pages, plain.projector, openStudio)).frames) {
       const picture = drawing.fromRows(await rowsOf(Buffer.from(png)), [0, 0, WIDTH, HEIGHT])
       const luma = new Uint8Array(picture.pitch * HEIGHT)
       drawing.copy(picture, luma)
@@ -97,21 +104,43 @@ const n={v:0};tl.to(n,{v:99,duration:1,onUpdate(){document.getElementById('count
   assert.ok(worst < LINE, `frame ${differences.indexOf(worst)} is ${worst} apart`)
 })
 
-test('a frame with code of its own is painted for every frame of the video, and reaches nothing', async t => {
-  // The frame answers when it has painted the time it was sent, as generated artwork does.
-  const artwork = `<style>body{margin:0}div{position:absolute;width:40px;height:40px;background:#fa0}</style><div></div>
-<img src="insert-1.png" onload="parent.postMessage('loaded','*')" onerror="parent.postMessage('blocked','*')"><script>
-const box=document.querySelector('div');onmessage=({data})=>{box.style.left=data*100+'px';requestAnimationFrame(()=>parent.postMessage(data,'*'))}</script>`
+test('artwork is painted for every frame of the video, and stays in its zones', async t => {
+  const scene = {
+    ...looks.find(({ name }) => name === 'scenes-circle-portrait')!.plan.scenes![0]!,
+    items: [],
+    itemStarts: [],
+  }
+  const picture = readFileSync(new URL('../../resources/style-demos/information-title.png', import.meta.url)).toString(
+    'base64',
+  )
+  const layer = artworkLayer({
+    artwork: {
+      version: 1,
+      concept: '',
+      html: '<div id="a"><p>水温</p><img data-asset="m"></div><div id="b"><p>慢慢倒</p><svg><path d="M0 90H216"/></svg></div>',
+      css: `#a,#b{position:absolute;inset:0;opacity:0}#a{background:#e8dfcb}p{margin:20px;font-size:30px;color:#a30}
+img{position:absolute;left:20px;top:90px;width:60px}path{stroke:#06c;stroke-width:200}`,
+      js: `tl.to('#a',{opacity:1,duration:.2},.2).fromTo('#a p',{x:0},{x:90,duration:.8},.2)
+tl.set('#b',{opacity:1},1).fromTo('#b p',{rotation:0,y:230},{rotation:20,duration:.6},1)`,
+      assetIds: ['m'],
+    },
+    frame: { width: WIDTH, height: HEIGHT },
+    images: { m: `data:image/png;base64,${picture}` },
+    duration: 2,
+    scenes: [
+      { ...scene, id: 'a', start: 0.2, end: 1, presenter: 'circle' },
+      { ...scene, id: 'b', start: 1, end: 1.6, presenter: 'full' },
+    ],
+  })
+  const steps = layer.steps.map(({ target, to, at }) => `tl.set('${target}',${JSON.stringify(to)},${at});`)
   const folder = sampleFolder(t, {
-    seconds: 0.6,
-    css: '#artwork{position:absolute;inset:0;width:100%;height:100%;border:0;z-index:2;clip-path:polygon(0 0,100% 0,100% 20%,0 20%)}',
-    body: '<iframe id="artwork" sandbox="allow-scripts"></iframe>',
-    after: `alert('nobody is there');
-const frame=document.getElementById('artwork');frame.srcdoc=${JSON.stringify(artwork).replaceAll('<', '\\u003c')};
-const ready=new Promise(resolve=>addEventListener('message',({data})=>{if(data==='loaded')document.body.textContent='';if(data==='blocked')resolve()}));
-window.__vocaretPaint=async()=>{await ready;const time=tl.time();const painted=new Promise(resolve=>addEventListener('message',function heard({data}){if(data===time){removeEventListener('message',heard);resolve()}}));
-frame.contentWindow.postMessage(time,'*');await painted};`,
+    seconds: 2,
+    body: toHTML(layer.elements),
+    steps: steps.join(''),
+    after: layer.script,
   })
   const differences = await compare(folder)
-  assert.ok(Math.max(...differences) < LINE, differences.join())
+  assert.equal(differences.length, 50)
+  const worst = Math.max(...differences)
+  assert.ok(worst < LINE, `frame ${differences.indexOf(worst)} is ${worst} apart`)
 })

@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -26,7 +27,7 @@ test('every kind of look is rendered the quick way', async t => {
     writeFileSync(join(dir, 'index.html'), html.replace(/ src="insert-(\d+)\.png"/g, picture))
     await t.test(name, async () => {
       const { play, pages, projector } = await openDocument(host, { dir, fps: FPS, workers: 1 }, programs.signal)
-      await composed(play, pages, projector)
+      await composed(play, pages, projector, () => assert.fail('no look has artwork'))
       for (const page of pages) page.close()
     })
   }

@@ -24,6 +24,8 @@ export interface Given {
   folder: string
   /** Origin of the development services. */
   server?: string
+  /** Where payments may be asked for. */
+  paymentGateway?: string
   /** Settings of the stand-in platforms. */
   platforms?: string
   /** Answers in the user's place. */
@@ -36,12 +38,16 @@ const started: Running[] = []
 export async function startApplication({
   folder,
   server = '',
+  paymentGateway,
   platforms,
   dialogs,
 }: Given): Promise<Running | undefined> {
   if (!process.env.LANYIN_PAGE_BUILT) await (built ??= buildPage())
   const answers = Object.assign(Object.create(unexpected), dialogs) as Dialogs
-  const application = await start({ folder, server, platforms, dialogs: answers, headless: true, debuggingPort: 0 })
+  const application = await start({
+    ...{ folder, server, platforms, dialogs: answers, headless: true, debuggingPort: 0 },
+    product: { paymentGateway, supportEmail: 'support@lanyin.example' },
+  })
   if (!application) return undefined
   const [port] = readFileSync(join(folder, 'Browser', 'DevToolsActivePort'), 'utf8').split('\n')
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)

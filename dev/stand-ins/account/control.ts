@@ -1,4 +1,4 @@
-import type { Store } from './store.ts'
+import type { Mail, Order, Store } from './store.ts'
 
 // How tests look into the services and break them. Absent unless they were started with `faults`.
 
@@ -17,6 +17,9 @@ export interface Fault {
 }
 
 export interface Insight extends Pick<Store['state'], 'ledger' | 'operations' | 'publishHolds'> {
+  /** What was sent by e-mail. */
+  mails: Mail[]
+  orders: Order[]
   /** Each endpoint as it was called, "held" while a fault keeps it without its answer. */
   calls: { endpoint: string; model?: string; held?: boolean }[]
 }
@@ -36,13 +39,15 @@ export class Control {
   }
 
   answer(path: string, body: Record<string, unknown>): unknown {
-    const { ledger, operations, publishHolds, users } = this.#store.state
+    const { ledger, operations, publishHolds, users, orders } = this.#store.state
     if (path === '/control/faults') this.faults.push(body as unknown as Fault)
     if (path === '/control/balance') {
       const user = users.find(({ email }) => email === body.email) ?? users[0]!
       this.#store.book(user, Number(body.balance) - user.balance, 'ADJUSTMENT', 'control')
     }
     if (path === '/control/publish-price') Object.assign(this.#store.state.publishPrice, body)
-    return { ledger, operations, publishHolds, calls: this.calls } satisfies Insight
+    if (path === '/control/order-life') this.#store.orderLife = Number(body.milliseconds)
+    const { mails } = this.#store
+    return { ledger, operations, publishHolds, calls: this.calls, mails, orders } satisfies Insight
   }
 }

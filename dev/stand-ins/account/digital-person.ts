@@ -1,3 +1,4 @@
+import type { BillingCapability } from '../../../src/shared/account/billing.ts'
 import type { AvatarTier } from '../../../src/shared/narration/talk-capabilities.ts'
 import {
   animate,
@@ -40,7 +41,8 @@ function order(call: Call) {
   const { request_id: id } = talk
   const known = compare(talk)
   if (known === 'other') throw new Refusal(409, 'IDEMPOTENCY_CONFLICT', '该请求编号已用于其他内容')
-  if (known === 'new') startTalk(talk, pay(call, videoPrice(talk)))
+  const capability = talk.resolution === '2K' ? 'TALK_2K' : 'TALK_720'
+  if (known === 'new') startTalk(talk, pay(call, videoPrice(talk), capability, talk.duration))
   return status(call.store, id)
 }
 
@@ -48,7 +50,12 @@ const videoPrice = ({ resolution, duration }: Pick<TalkOrder, 'resolution' | 'du
   tiers.find(tier => tier.id === resolution)!.price!.credits * duration
 
 /** Takes the price of a request that is about to begin; the answer gives it back when nothing comes of it. */
-function pay({ store, user, body }: Call, price: number): (made: boolean) => void {
+function pay(
+  { store, user, body }: Call,
+  price: number,
+  capability: BillingCapability,
+  units = 1,
+): (made: boolean) => void {
   const id = text(body.request_id)
   if ((body.config_version ?? CONFIG_VERSION) !== CONFIG_VERSION)
     throw new Refusal(409, 'AVATAR_CONFIG_CONFLICT', '形象服务配置已更新，请刷新后重试')
@@ -60,6 +67,9 @@ function pay({ store, user, body }: Call, price: number): (made: boolean) => voi
       balance: user.balance,
       required: charge,
     })
+  const unit = capability === 'AVATAR_IMAGE' || capability === 'AVATAR_PROFILE' ? 'CALL' : 'SECOND'
+  const pricing = { credits: price / units, quantity: 1, unit, input_units: units, billed_units: units }
+  store.state.services[`${user.id}/${id}`] = { capability, createdAt: Date.now(), pricing }
   store.book(user, -charge, 'TASK_DEBIT', id)
   return made => {
     if (!made) store.book(user, charge, 'TASK_RELEASE', id)
@@ -70,7 +80,7 @@ function orderPicture(call: Call) {
   const { store, body } = call
   const id = text(body.request_id)
   const picture = body as unknown as PictureOrder
-  if (!talkStatus(id)) start(id, () => portray(picture), pay(call, priceOf('AVATAR_IMAGE')))
+  if (!talkStatus(id)) start(id, () => portray(picture), pay(call, priceOf('AVATAR_IMAGE'), 'AVATAR_IMAGE'))
   return status(store, id)
 }
 
@@ -89,7 +99,7 @@ function orderVideo(call: Call) {
     const driving_audio = await voiceOver(picture, narration, order.duration)
     return animate({ ...order, reference_image: picture, driving_audio })(progress)
   }
-  if (!talkStatus(id)) start(id, film, pay(call, videoPrice(order)))
+  if (!talkStatus(id)) start(id, film, pay(call, videoPrice(order), 'AVATAR_VIDEO', order.duration))
   return status(call.store, id)
 }
 
@@ -97,7 +107,7 @@ function suggest(call: Call) {
   const id = text(call.body.request_id)
   if (!talkStatus(id)) {
     const suggested = async () => ({ content: Buffer.alloc(0), facts: invent(id) })
-    start(id, suggested, pay(call, priceOf('AVATAR_PROFILE')))
+    start(id, suggested, pay(call, priceOf('AVATAR_PROFILE'), 'AVATAR_PROFILE'))
   }
   return status(call.store, id)
 }

@@ -1,4 +1,5 @@
 import type { OperationAdmission } from '../../../src/desktop/models/admission.ts'
+import type { CallRequestRecord } from '../../../src/shared/account/history.ts'
 import { estimate, speechCharacters } from '../../../src/shared/account/pricing.ts'
 import { answerModel } from '../models/answer.ts'
 import { PRICES } from './prices.ts'
@@ -15,7 +16,8 @@ export interface Operation {
   produced: boolean
   seconds: number // of sound or video that its jobs made
   jobs: string[] // where the state of each started job is asked for
-  requests: { purpose: string; request_key: string; state: string; elapsed_ms: number }[]
+  requests: CallRequestRecord[]
+  settledAt?: number
   settlement?: { settled: true; charge: number; capability: string; price_version: number; request_key: string }
 }
 
@@ -53,15 +55,18 @@ function assertAffordable(user: User, required: number): void {
     throw new Refusal(402, 'INSUFFICIENT_BALANCE', '积分不足，请充值后继续', { balance: user.balance, required })
 }
 
-function priceOf(store: Store, user: User, { admission }: Operation): number {
+/** How much of what it is priced by an operation uses. */
+export function unitsOf(store: Store, user: User, { admission }: Operation): number {
   const { capability, speech_text, duration, asset_units, source_key } = admission
   const unit = PRICES.rules.find(rule => rule.capability === capability)?.unit
   const assets = Object.values(asset_units ?? {}).reduce((sum, units) => sum + units, 0)
   const source = store.state.operations[keyOf(user, source_key)]?.seconds
-  const units =
-    unit === 'CHARACTER' ? speechCharacters(speech_text) : unit === 'CALL' ? 1 : assets || duration || source || 1
-  return estimate(PRICES, capability, units) ?? 0
+  if (unit === 'CHARACTER') return speechCharacters(speech_text)
+  return unit === 'CALL' ? 1 : assets || duration || source || 1
 }
+
+const priceOf = (store: Store, user: User, operation: Operation): number =>
+  estimate(PRICES, operation.admission.capability, unitsOf(store, user, operation)) ?? 0
 
 async function relay(
   call: Call,
@@ -104,15 +109,33 @@ async function run(operation: Operation, request_key: string, ask: Parameters<ty
   try {
     const reply = await answerModel(ask)
     const done = reply.status < 300
-    const job = done && ask.path.endsWith('/tasks') ? json(reply.body).task_id : undefined
+    const job = done && ask.path.endsWith('/tasks') ? (json(reply.body).task_id as string) : undefined
     if (job) operation.jobs.push(`${ask.path}/${job}`)
     else if (done) operation.produced = true
-    const state = done ? 'SUCCEEDED' : 'FAILED'
-    operation.requests.push({ purpose: ask.path, request_key, state, elapsed_ms: Date.now() - started })
+    operation.requests.push({
+      ...{ purpose: purposeOf(ask.path), request_key, provider_id: job, channel: '本机演示' },
+      ...{ state: done ? 'SUCCEEDED' : 'FAILED', elapsed_ms: Date.now() - started, ...tokensOf(reply.body) },
+    })
     return reply
   } finally {
     openCalls.set(operation, openCalls.get(operation)! - 1)
   }
+}
+
+const PURPOSES = {
+  '/v1/chat/': '文案与画面规划',
+  '/v1/audio/': '字幕识别',
+  '/tts/': '语音合成',
+  '/musetalk/': '口型合成',
+}
+
+const purposeOf = (path: string) => Object.entries(PURPOSES).find(([start]) => path.startsWith(start))?.[1]
+
+function tokensOf(body: Buffer): Partial<CallRequestRecord> {
+  const { model, usage } = json(body) as { model?: string; usage?: Record<string, number> }
+  if (!usage) return {}
+  const { prompt_tokens, completion_tokens, total_tokens } = usage
+  return { model, input_tokens: prompt_tokens, output_tokens: completion_tokens, total_tokens }
 }
 
 function passed({ status, body }: { status: number; body: Buffer }): Buffer {
@@ -154,6 +177,7 @@ async function complete({ store, user, body }: Call) {
     store.book(user, operation.debited, 'TASK_RELEASE', request_key)
     operation.debited = 0
   }
+  operation.settledAt = Date.now()
   operation.settlement = { settled: true, charge, capability, price_version: PRICES.version, request_key }
   store.save()
   return operation.settlement

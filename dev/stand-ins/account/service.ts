@@ -14,13 +14,24 @@ export interface Route {
 export interface Call {
   store: Store
   user: User // of the session; of an open endpoint nobody
-  token: string
+  product: string // that the session belongs to
   params: Record<string, string>
   query: URLSearchParams
   headers: IncomingHttpHeaders
   bytes: Buffer
-  /** The body as JSON; an empty record without one. */
+  /** The fields of the body, sent as JSON or by a form; an empty record without one. */
   body: Record<string, unknown>
+}
+
+/** An answer for a person's browser. */
+export class Page {
+  readonly html: string
+
+  constructor(title: string, body: string) {
+    this.html = `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>${title}</title>
+<style>body{margin:0;display:grid;place-content:center;justify-items:center;gap:8px;min-height:100vh;background:#fff;color:#111;font:14px sans-serif}
+form{display:contents}button,input{font:inherit;padding:6px 20px}</style>${body}`
+  }
 }
 
 /** A refusal, as the application reads it. */

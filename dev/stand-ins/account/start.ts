@@ -3,15 +3,18 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { Control, type Fault } from './control.ts'
+import { paymentPageRoutes } from './payment-page.ts'
 import { routes } from './routes.ts'
-import { type Call, Refusal, type Route } from './service.ts'
-import { Store } from './store.ts'
+import { type Call, Page, Refusal, type Route } from './service.ts'
+import { type Mail, Store } from './store.ts'
 
 // A small real account server for development and tests: it keeps users, credits and charges, and relays model calls
 // to the models in `dev/stand-ins/models/`.
 
 export interface Services {
   origin: string
+  /** Where the payment provider's page lies. */
+  paymentGateway: string
   stop(): Promise<void>
 }
 
@@ -21,24 +24,48 @@ export interface ServicesOptions {
   faults?: boolean
   /** Keeps users, credits and charges beyond this process. */
   file?: string
+  /** Takes the mails in place of the readers' mailboxes. */
+  onMail?: (mail: Mail) => void
 }
 
-export async function startServices({ port = 0, faults = false, file }: ServicesOptions = {}): Promise<Services> {
+export async function startServices({
+  port = 0,
+  faults = false,
+  file,
+  onMail,
+}: ServicesOptions = {}): Promise<Services> {
   const store = new Store(file)
+  if (onMail) store.onMail = onMail
   const control = faults ? new Control(store) : undefined
-  const server = createServer((request, response) => {
-    serve(store, control, request, response).catch(error => send(response, refusal(error)))
-  })
-  server.requestTimeout = 0
-  await once(server.listen(port, '127.0.0.1'), 'listening')
-  return {
-    origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    stop: () =>
-      new Promise(resolve => {
-        server.close(() => resolve())
-        server.closeAllConnections()
-      }),
+  const listen = async (table: Route[], port = 0) => {
+    const server = createServer((request, response) => {
+      serve({ store, control, table }, request, response).catch(error => send(response, refusal(error)))
+    })
+    server.requestTimeout = 0
+    await once(server.listen(port, '127.0.0.1'), 'listening')
+    return { server, origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}` }
   }
+  const [services, gateway] = [await listen(routes, port), await listen(paymentPageRoutes)]
+  store.paymentGateway = gateway.origin
+  return {
+    origin: services.origin,
+    paymentGateway: gateway.origin,
+    async stop() {
+      await Promise.all(
+        [services, gateway].map(async ({ server }) => {
+          const closed = new Promise(resolve => server.close(resolve))
+          server.closeAllConnections()
+          await closed
+        }),
+      )
+    },
+  }
+}
+
+interface Site {
+  store: Store
+  control: Control | undefined
+  table: Route[]
 }
 
 interface Reply {
@@ -46,15 +73,15 @@ interface Reply {
   content?: unknown
 }
 
-async function serve(store: Store, control: Control | undefined, request: IncomingMessage, response: ServerResponse) {
+async function serve({ store, control, table }: Site, request: IncomingMessage, response: ServerResponse) {
   const { pathname, searchParams: query } = new URL(request.url!, 'http://localhost')
   const bytes = await buffer(request)
-  const body = request.headers['content-type']?.startsWith('application/json') ? JSON.parse(bytes.toString()) : {}
+  const body = fieldsOf(request.headers['content-type'] ?? '', bytes)
   if (control && pathname.startsWith('/control/'))
     return send(response, { status: 200, content: control.answer(pathname, body) })
 
   const call = { store, query, headers: request.headers, bytes, body }
-  const work = () => answer(request.method!, pathname, call)
+  const work = () => answer(table, request.method!, pathname, call)
   if (!control) return send(response, await work())
   const model: string | undefined = body.path ?? request.headers['x-vocaret-path']
   const seen = { endpoint: pathname, model, held: false }
@@ -67,6 +94,13 @@ async function serve(store: Store, control: Control | undefined, request: Incomi
   await fail(response, fault, reply)
 }
 
+function fieldsOf(type: string, bytes: Buffer) {
+  if (type.startsWith('application/json')) return JSON.parse(bytes.toString())
+  if (type.startsWith('application/x-www-form-urlencoded'))
+    return Object.fromEntries(new URLSearchParams(bytes.toString()))
+  return {}
+}
+
 async function fail(response: ServerResponse, { how }: Fault, reply: Reply | undefined): Promise<void> {
   if (how === 'hold') return
   if (how === 'drop') response.destroy()
@@ -77,25 +111,29 @@ async function fail(response: ServerResponse, { how }: Fault, reply: Reply | und
   } else send(response, { status: how.status, content: how.body })
 }
 
-type Bare = Omit<Call, 'user' | 'token' | 'params'>
+type Bare = Omit<Call, 'user' | 'product' | 'params'>
 
-async function answer(method: string, path: string, bare: Bare): Promise<Reply> {
+async function answer(table: Route[], method: string, path: string, bare: Bare): Promise<Reply> {
   try {
-    const found = find(method, path)
+    const found = find(table, method, path)
     if (!found) throw new Refusal(404, 'NOT_FOUND', '服务不存在')
     const token = /^Bearer (.+)$/.exec(bare.headers.authorization ?? '')?.[1] ?? ''
-    const user = bare.store.userOf(token)
+    const { user, product = '' } = bare.store.sessionOf(token) ?? {}
     if (!user && !found.route.open) throw new Refusal(401, 'UNAUTHORIZED', '登录已失效，请重新登录')
-    const content = await found.route.answer({ ...bare, token, user: user!, params: found.params })
+    const content = await found.route.answer({ ...bare, user: user!, product, params: found.params })
     return { status: content === undefined ? 204 : 200, content }
   } catch (error) {
     return refusal(error)
   }
 }
 
-function find(method: string, path: string): { route: Route; params: Record<string, string> } | undefined {
+function find(
+  table: Route[],
+  method: string,
+  path: string,
+): { route: Route; params: Record<string, string> } | undefined {
   const parts = path.split('/')
-  for (const route of routes) {
+  for (const route of table) {
     const wanted = route.path.split('/')
     const fits = (part: string, at: number) => part === parts[at] || (part.startsWith(':') && !!parts[at])
     if (route.method !== method || wanted.length !== parts.length || !wanted.every(fits)) continue
@@ -112,6 +150,10 @@ function refusal(error: unknown): Reply {
 }
 
 function send(response: ServerResponse, { status, content }: Reply): void {
+  if (content instanceof Page) {
+    response.writeHead(status, { 'Content-Type': 'text/html; charset=utf-8' }).end(content.html)
+    return
+  }
   const bytes = Buffer.isBuffer(content)
   response.writeHead(status, { 'Content-Type': bytes ? 'application/octet-stream' : 'application/json' })
   response.end(bytes ? content : content === undefined ? undefined : JSON.stringify(content))

@@ -1,6 +1,7 @@
 import { createHash, randomBytes, randomUUID, scryptSync } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import type { ServiceCall } from './history.ts'
 import type { Operation } from './operations.ts'
 import type { PublishHold, PublishPrice } from './publishing.ts'
 
@@ -28,17 +29,27 @@ export interface LedgerRow {
 export interface Order {
   id: string
   user: string
+  channel: string
+  offer_id: string
   request_key: string
-  status: 'PENDING' | 'PAID'
+  status: 'PENDING' | 'PAID' | 'EXPIRED'
   amount_cents: number
   credits: number
   expires_at: number
 }
 
+/** What the server would send by e-mail. */
+export interface Mail {
+  to: string
+  subject: string
+  text: string
+}
+
 interface State {
   users: User[]
-  sessions: Record<string, string> // user by the digest of the token
+  sessions: Record<string, { user: string; product: string }> // by the digest of the token
   operations: Record<string, Operation> // by user and task
+  services: Record<string, ServiceCall> // by user and request
   ledger: LedgerRow[] // newest first
   orders: Order[]
   publishHolds: Record<string, PublishHold> // by user and delivery
@@ -53,13 +64,20 @@ const scrambled = (password: string, salt: string) => `${salt}:${scryptSync(pass
 
 export class Store {
   readonly state: State
+  readonly mails: Mail[] = []
+  onMail: (mail: Mail) => void = () => {}
+  /** Origin of the page on which orders are paid. */
+  paymentGateway = ''
+  /** How long an order can be paid. */
+  orderLife = 15 * 60_000
   readonly #file?: string
 
   constructor(file?: string) {
     this.#file = file
     const known = file && existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as State) : undefined
     const publishing = { publishHolds: {}, publishPrice: { unit_price: 2, price_version: 1 } }
-    this.state = { users: [], sessions: {}, operations: {}, ledger: [], orders: [], ...publishing, ...known }
+    const nobody = { users: [], sessions: {}, operations: {}, services: {}, ledger: [], orders: [] }
+    this.state = { ...nobody, ...publishing, ...known }
     if (!known) this.addUser(DEMO_USER)
   }
 
@@ -86,27 +104,39 @@ export class Store {
     return scrambled(password, user.password.split(':')[0]!) === user.password
   }
 
-  userOf(token: string): User | undefined {
-    const id = this.state.sessions[digest(token)]
-    return this.state.users.find(user => user.id === id)
-  }
-
-  hasSession(user: User): boolean {
-    return Object.values(this.state.sessions).includes(user.id)
-  }
-
-  /** A user has one live session: the new one ends the others. */
-  openSession(user: User): string {
+  setPassword(user: User, password: string): void {
+    user.password = scrambled(password, randomBytes(16).toString('hex'))
     this.endSessions(user)
+  }
+
+  sessionOf(token: string): { user: User; product: string } | undefined {
+    const session = this.state.sessions[digest(token)]
+    const user = this.state.users.find(({ id }) => id === session?.user)
+    return user && { user, product: session!.product }
+  }
+
+  hasSession({ id }: User, product: string): boolean {
+    return Object.values(this.state.sessions).some(session => session.user === id && session.product === product)
+  }
+
+  /** A user has one live session in each product: the new one ends the other. */
+  openSession(user: User, product: string): string {
+    this.endSessions(user, product)
     const token = randomBytes(32).toString('base64url')
-    this.state.sessions[digest(token)] = user.id
+    this.state.sessions[digest(token)] = { user: user.id, product }
     this.save()
     return token
   }
 
-  endSessions(user: User): void {
-    for (const [token, id] of Object.entries(this.state.sessions)) if (id === user.id) delete this.state.sessions[token]
+  endSessions({ id }: User, product?: string): void {
+    for (const [token, session] of Object.entries(this.state.sessions))
+      if (session.user === id && (product ?? session.product) === session.product) delete this.state.sessions[token]
     this.save()
+  }
+
+  send(mail: Mail): void {
+    this.mails.push(mail)
+    this.onMail(mail)
   }
 
   /** Changes a user's credits and writes the line that says why. */

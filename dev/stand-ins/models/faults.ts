@@ -22,6 +22,20 @@ export const faults = {
   prose: false,
   /** With a title that is longer than was asked for. */
   longTitle: false,
+
+  // How it designs the next graphics.
+  /** They never come to an end. */
+  artworkLoops: false,
+  /** They ask for something outside. */
+  artworkReaches: false,
+  /** Two texts lie on each other. */
+  artworkCollides: false,
+  /** Only the first half arrives. */
+  artworkIsCut: false,
+  /** It isn't JSON. */
+  artworkIsBroken: false,
+  /** The next repair changes nothing. */
+  artworkStaysWrong: false,
 }
 
 export function meets(fault: keyof typeof faults): boolean {

@@ -7,15 +7,20 @@ import { openOutside } from '../window/open-outside.ts'
 import type { HostOperations } from './host-bridge.ts'
 import type { Services } from './services.ts'
 
-export const applicationOperations = ({ engine, dialogs, ...services }: Services) =>
+export const applicationOperations = ({ engine, dialogs, version, product, ...services }: Services) =>
   ({
-    appInfo: { run: async () => ({ name: '岚音', version: services.version, dataDirectory: engine.root }) },
+    appInfo: {
+      async run() {
+        const { supportEmail, paymentGateway } = product
+        return { name: '岚音', version, dataDirectory: engine.root, supportEmail, paymentGateway }
+      },
+    },
     quitApp: { run: () => services.quit() },
     openData: { run: () => openOutside(engine.root) },
     openOfficialWebsite: {
       async run() {
-        if (!services.website) throw new Error('官方网站暂未开放')
-        return openOutside(services.website)
+        if (!product.website) throw new Error('官方网站暂未开放')
+        return openOutside(product.website)
       },
     },
     activateRecovery: {

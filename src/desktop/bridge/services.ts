@@ -1,3 +1,4 @@
+import type { ProductSettings } from '../../shared/product-settings.ts'
 import type { Account } from '../account/account.ts'
 import type { seedLibrary } from '../opening/seeding.ts'
 import type { Engine } from '../tasks/engine.ts'
@@ -14,7 +15,6 @@ export interface Services {
   background: BackgroundWork
   libraryReady: ReturnType<typeof seedLibrary>
   version: string
-  /** The maker's web site. */
-  website: string
+  product: ProductSettings
   quit(): Promise<unknown>
 }

@@ -64,9 +64,9 @@ export const recordOf = (path: string, { dev, ino, size, mtimeMs }: Omit<FileRec
   mtimeMs,
 })
 
-/** Of the page's works only the videos count: the rest of a work tells how it was made. */
+/** Of the page's works only the videos count: the rest tells how they were made. So does the list of what ships. */
 function stillUsed(state: EngineState, page: StoredState): Set<string> {
-  const { works, removedAppearances, ...rest } = page
+  const { works, removedAppearances, exampleSampleCharacterIds, exampleSampleNames, ...rest } = page
   const videos = works.map(({ outputId, artifacts, url }) => [outputId, artifacts, url])
   const own = { ...rest, voices: undefined }
   return references([own, videos, state.tasks, state.characters, state.materials, state.userVoices], state.files)

@@ -8,6 +8,7 @@ import type { Engine } from '../tasks/engine.ts'
 import { makeOutputFolder, outputFile, validDownload } from '../tasks/execution.ts'
 import { kindOf } from '../tasks/kinds.ts'
 import { acceptPart, writePart } from './outputs.ts'
+import { tellWhole } from './part-progress.ts'
 import { type ProgressAnswer, progressSnapshot } from './task-progress.ts'
 
 // Work that a model service does for a task. It is sent once; from then on it is only asked for.
@@ -74,6 +75,7 @@ export async function poll(engine: Engine, task: Task): Promise<void> {
     }
     if (!isOpen(answer.status)) throw new Error('任务状态未知，已保留编号')
     await engine.notify(task, answer.status, progressSnapshot(task, answer, engine.state))
+    await tellWhole(engine, task)
     await waiting.pause(ASK_EVERY)
   }
 }

@@ -1,7 +1,8 @@
 import { parseArgs } from 'node:util'
-import { progressLine } from './progress.ts'
+import { ARTWORK_FAILED, progressLine } from './progress.ts'
 import { policy } from './render-browser.ts'
 import { renderDocument } from './renderer/render.ts'
+import { ArtworkFault } from './renderer/studio.ts'
 
 // Turns the document in a folder into a video. By hand: npm run render -- --dir DIR --output FILE
 
@@ -46,5 +47,5 @@ try {
   console.log('Render complete')
 } catch (error) {
   console.error((error as Error).message)
-  process.exitCode = 1
+  process.exitCode = error instanceof ArtworkFault ? ARTWORK_FAILED : 1
 }

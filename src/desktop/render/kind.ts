@@ -10,9 +10,10 @@ export const renderKind: TaskKind<'render'> = {
   resume: renderDerived,
   countsAttempts: true,
   recoverable(task, active) {
-    const { payload, status, storyboardChunks, plan, renderIntent, stage } = task
+    const { payload, status, storyboardChunks, plan, renderIntent, stage, artworkAttempt } = task
     if (task.localPlanningExhausted || task.retryTaskId) return false // the user decides, or has decided
     if (payload.executionMode === 'local') return active
+    if (artworkAttempt?.state === 'submitted' || artworkAttempt?.state === 'unknown') return false // so must a lost answer
     if (storyboardChunks) return ['interrupted', 'unknown', 'running'].includes(status)
     const wanted = renderIntent === 'render' || CAPTURING.includes(stage!)
     return ['interrupted', 'unknown'].includes(status) && !!plan && wanted

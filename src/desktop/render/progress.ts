@@ -8,6 +8,9 @@ export interface RenderProgress {
   rendererCompleted?: true
 }
 
+/** How the renderer ends when only the artwork in a video failed. */
+export const ARTWORK_FAILED = 3
+
 const PREFIX = '@progress '
 
 export const progressLine = (code: string, done: number, total: number): string =>

@@ -8,13 +8,15 @@ import { ffmpeg, ffprobe, probe } from '../base/media.ts'
 import { align } from '../narration/alignment/align.ts'
 import { type Engine, startAttempt } from '../tasks/engine.ts'
 import type { ResumeOptions } from '../tasks/kinds.ts'
+import { useStoryboardFallback } from './artwork/fallback.ts'
+import { ensureArtwork } from './artwork/make-artwork.ts'
 import { layoutCheck } from './checks/layout-check.ts'
 import { artifacts, inspect, lastsAsLong } from './checks/quality.ts'
 import { cuesFromAlignment } from './composition/render-composition.ts'
 import { usable } from './materials.ts'
 import { planRender, SUBTITLE_VERSION } from './planning/planning.ts'
 import { candidate, commit } from './render-receipt.ts'
-import { type RenderProgress, render } from './run-renderer.ts'
+import { ArtworkFailure, type RenderProgress, render } from './run-renderer.ts'
 import { findSpeech, MISSING_MATERIALS, presentPlan } from './sources.ts'
 import { stageRender } from './staging.ts'
 
@@ -29,7 +31,7 @@ export async function renderBody(engine: Engine, task: Task<'render'>, run: Run)
   try {
     return await steps(engine, task, run)
   } catch (error) {
-    const open = task.planningAttempt && !task.plan
+    const open = (task.planningAttempt && !task.plan) || task.artworkAttempt?.state === 'unknown'
     await engine.notify(task, open ? 'unknown' : 'failed', { message: (error as Error).message })
     throw error
   }
@@ -53,20 +55,29 @@ async function steps(engine: Engine, task: Task<'render'>, { talk, planOnly, ...
     if (!cues.length) throw new Error('字幕对齐没有返回有效分句')
     await planRender(engine, task, { cues, script, duration, materials }, options)
   }
+  const { width, height } = payload.outputFrame
+  await ensureArtwork(engine, task, { script, width, height, materials }, options)
   refreshSubtitles(task.plan!, script)
   if (planOnly) {
     await engine.notify(task, 'planned', { stage: 'planned' })
     return engine.result(task)
   }
 
-  const plan = presentPlan(engine, task)
-  if (plan.inserts.length < task.plan!.inserts.length)
-    task.warnings = [...new Set([...(task.warnings ?? []), MISSING_MATERIALS])]
-  task.plan = plan
-  await engine.save()
-  await stageRender(engine, task, folder, { talk, speech, duration })
   const output = join(engine.root, 'outputs', `${task.id}.mp4`)
-  const rendered = await capture(engine, task, folder, output)
+  const make = async () => {
+    const plan = presentPlan(engine, task)
+    if (plan.inserts.length < task.plan!.inserts.length)
+      task.warnings = [...new Set([...(task.warnings ?? []), MISSING_MATERIALS])]
+    task.plan = plan
+    await engine.save()
+    await stageRender(engine, task, folder, { talk, speech, duration })
+    return capture(engine, task, folder, output)
+  }
+  const rendered = await make().catch(async error => {
+    if (!(error instanceof ArtworkFailure)) throw error
+    await useStoryboardFallback(engine, task, error)
+    return make()
+  })
   await finish(engine, task, { folder, output, rendered, duration })
   return engine.result(task)
 }

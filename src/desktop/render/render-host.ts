@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { Browser } from '../browser/browser.ts'
-import type { Session } from '../browser/connection.ts'
+import { callOf, type Session } from '../browser/connection.ts'
 import { findHeadlessBrowser } from '../browser/find-browser.ts'
 import { protectPage } from './protect-page.ts'
 import { browserSwitches, policy } from './render-browser.ts'
@@ -27,6 +27,19 @@ interface Clip {
 const LARGEST = 8192 // pixels
 const PAINTED_WITHIN = 8000 // milliseconds
 
+/** Waits for a page that may never answer: in an endless loop its own clocks stand still. */
+export async function within<T>(limit: number, work: Promise<T>, late: string): Promise<T> {
+  let timer: NodeJS.Timeout | undefined
+  const over = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error(late)), limit)
+  })
+  try {
+    return await Promise.race([work, over])
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
 export class RenderPage {
   readonly #page: Session
   readonly run: Session['run']
@@ -44,6 +57,25 @@ export class RenderPage {
     this.#size = { width, height }
   }
 
+  /**
+   * How to run functions in one of the page's frames, in a world of its own beside the scripts of that frame. `tools`
+   * runs there first. The world lasts until the frame gets another page.
+   */
+  async frame(index: number, tools = ''): Promise<Session['run']> {
+    const { objectId } = await this.#page.call(at => document.querySelectorAll('iframe')[at], index)
+    const { node } = await this.#page.send('DOM.describeNode', { objectId })
+    const world = { frameId: node.frameId!, worldName: 'renderer' }
+    const { executionContextId: contextId } = await this.#page.send('Page.createIsolatedWorld', world)
+    if (tools) await this.#page.send('Runtime.evaluate', { contextId, expression: tools })
+    return async (script, ...args) => {
+      const expression = callOf(script, ...args)
+      const options = { contextId, expression, awaitPromise: true, returnByValue: true }
+      const { result, exceptionDetails: failure } = await this.#page.send('Runtime.evaluate', options)
+      if (failure) throw new Error(failure.exception?.description ?? failure.text)
+      return result.value
+    }
+  }
+
   /** From now on pictures are transparent where the page is. */
   clear(): Promise<unknown> {
     return this.#page.send('Emulation.setDefaultBackgroundColorOverride', { color: { r: 0, g: 0, b: 0, a: 0 } })
@@ -51,11 +83,11 @@ export class RenderPage {
 
   /** A PNG of a part of the page, once the document has painted what it shows. */
   async picture(clip: Clip): Promise<Buffer> {
-    await this.run(async limit => {
-      if (!window.__vocaretPaint) return
-      const late = new Promise((_, reject) => setTimeout(() => reject(new Error('专属画面帧同步超时')), limit))
-      await Promise.race([window.__vocaretPaint(), late])
-    }, PAINTED_WITHIN)
+    await within(
+      PAINTED_WITHIN,
+      this.run(() => window.__vocaretPaint?.()),
+      '专属画面帧同步超时',
+    )
     const { data } = await this.#page.send('Page.captureScreenshot', {
       format: 'png',
       optimizeForSpeed: true,
@@ -98,6 +130,12 @@ export class RenderHost {
       },
     })
     return new RenderHost(browser, profile, faults)
+  }
+
+  /** An empty page with a process of its own. */
+  async blank(): Promise<RenderPage> {
+    const { browserContextId } = await this.#browser.session.send('Target.createBrowserContext')
+    return new RenderPage(await this.#browser.open('about:blank', { browserContextId }))
   }
 
   /** Opens a document in a window of the size that its root names. */

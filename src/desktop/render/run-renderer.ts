@@ -3,7 +3,7 @@ import { createWriteStream, existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { findHeadlessBrowser } from '../browser/find-browser.ts'
-import { type RenderProgress, readProgress } from './progress.ts'
+import { ARTWORK_FAILED, type RenderProgress, readProgress } from './progress.ts'
 import { policy } from './render-browser.ts'
 import { RENDERER } from './renderer-version.ts'
 
@@ -17,6 +17,9 @@ export interface RenderRun {
   onProgress?(progress: RenderProgress): void
   signal?: AbortSignal
 }
+
+/** The artwork in the video failed after all; without it the video can be made. */
+export class ArtworkFailure extends Error {}
 
 const LIMIT = 30 * 60_000
 
@@ -52,6 +55,7 @@ export async function render(run: RenderRun): Promise<{ renderer: string; versio
   const code = await new Promise(resolve => child.once('close', resolve))
   signal?.removeEventListener('abort', stop)
   await new Promise<void>(resolve => log.end(() => resolve()))
+  if (code === ARTWORK_FAILED) throw new ArtworkFailure('专属动效在合成时没有响应')
   if (code !== 0 || !existsSync(output)) throw new Error(failure)
   onProgress({ progress: 99, stage: 'checking', rendererCompleted: true })
   return { renderer: RENDERER.name, version: RENDERER.version }

@@ -3,8 +3,10 @@ import { join } from 'node:path'
 import type { Task } from '../../shared/tasks/task.ts'
 import { command, ffmpeg } from '../base/media.ts'
 import type { Engine } from '../tasks/engine.ts'
+import { assets } from './artwork/images.ts'
 import { animationLibrary, posterFont } from './composition/document.ts'
 import { compositionHTML, stageFile } from './composition/render-composition.ts'
+import { usable } from './materials.ts'
 import { presenterHead } from './presenter-head.ts'
 import { register, stage } from './sound-effects.ts'
 import { captionPresets } from './sources.ts'
@@ -34,8 +36,11 @@ export async function stageRender(
     await stageFile(engine.file(materialId), place(`insert-${i}.${kind === 'image' ? 'png' : 'mp4'}`))
   await register(engine)
   await stage(engine, plan, folder)
+  const { assetIds = [] } = plan.generatedArtwork ?? {}
+  const materials = usable(engine, payload.materials, payload.projectId)
+  const generatedAssets = await assets(engine, assetIds, materials, place('artwork-assets'))
   const html = compositionHTML({
-    plan: { ...plan, omitSubtitles: payload.subtitleMode === 'overlay' },
+    plan: { ...plan, generatedAssets, omitSubtitles: payload.subtitleMode === 'overlay' },
     width: payload.outputFrame.width,
     height: payload.outputFrame.height,
     preset: captionPresets(engine).find(({ id }) => id === payload.subtitlePreset),

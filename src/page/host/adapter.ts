@@ -73,7 +73,18 @@ const publishing = Object.fromEntries(
   ]),
 ) as PublishingCalls
 
+function projectName(typed: string): string {
+  const name = typed.trim()
+  if (!/^[^\p{Cc}\p{Cf}<>]{1,80}$/u.test(name)) throw new Error('工程名称需为1–80个可见字符')
+  return name
+}
+
 const PUBLISHING_ROUTES = new Set(['tasks', 'platforms', 'publishQueue'])
+
+/** The system's programs answer why something was not shown, in words of their own. */
+async function opened(problem: Promise<string>, message: string): Promise<void> {
+  if (await problem) throw new Error(message)
+}
 
 let info: ReturnType<typeof host.appInfo> | undefined
 
@@ -120,7 +131,7 @@ export const kesto = {
 
   createProject(name: string): string {
     const id = vocaretLocal.id()
-    state.projects.push({ id, name, created_at: Date.now() })
+    state.projects.push({ id, name: projectName(name), created_at: Date.now() })
     state.projectPeople[id] = []
     vocaretLive.furnish(id)
     vocaretLocal.persist()
@@ -128,8 +139,7 @@ export const kesto = {
   },
 
   async renameProject(id: string, newName: string): Promise<Project> {
-    const name = newName.trim()
-    if (!/^[^\p{Cc}\p{Cf}<>]{1,80}$/u.test(name)) throw new Error('工程名称需为1–80个可见字符')
+    const name = projectName(newName)
     const project = state.projects.find(project => project.id === id)
     if (!project) throw new Error('工程不存在')
     const before = project.name
@@ -207,14 +217,20 @@ export const kesto = {
 
   async removeAsset(id: string) {
     if (id.startsWith('sfx-')) throw new Error('内置音效不可删除')
-    return deleteLocal('material', id)
+    const answer = await deleteLocal('material', id)
+    for (const draft of Object.values(state.creatorDrafts)) {
+      if (draft.music === id) draft.music = ''
+      draft.materials = draft.materials?.filter(material => material !== id)
+    }
+    vocaretLocal.persist()
+    return answer
   },
 
   windowAction: host.windowAction,
   windowState: host.windowState,
   onWindowState: host.onWindowState,
-  openData: host.openData,
-  openOfficialWebsite: host.openOfficialWebsite,
+  openData: () => opened(host.openData(), '数据目录未能打开，请在文件管理器中查看'),
+  openOfficialWebsite: () => opened(host.openOfficialWebsite(), '浏览器未能打开，请稍后重试'),
   quitApp: host.quitApp,
   checkUpdate: () => Promise.reject(new Error('岚音口播更新服务尚未配置，请通过云帆星图官网获取新版本')),
 }

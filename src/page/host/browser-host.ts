@@ -97,8 +97,11 @@ const operations: Partial<CreatorHost> = {
   onWindowState: silent,
   account: async () => account,
   knownAccount: async () => account,
-  accountHistory: async () => ({ items: [], total: 0 }),
-  appInfo: async () => ({ name: '岚音', version: '', dataDirectory: '岚音口播/本机工程' }),
+  accountHistory: async () => ({ items: [] }),
+  appInfo: async () => ({
+    ...{ name: '岚音', version: '', dataDirectory: '岚音口播/本机工程' },
+    ...{ supportEmail: '', paymentGateway: '' },
+  }),
   activateRecovery: async () => true,
   resources: async () => resources(),
   taskSnapshot: async () => [],

@@ -1,4 +1,5 @@
 import type { AccountSnapshot } from '../../shared/account/account.ts'
+import type { AppInfo } from '../../shared/contract.ts'
 import type { PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
 import type { CreationJob, FrontendState, QueueRow, WorkspaceSnapshot } from '../state/types.ts'
 
@@ -7,7 +8,7 @@ export function workspaceSnapshot(
   state: FrontendState,
   projectId: string,
   account: AccountSnapshot,
-  { version, dataDirectory }: { version: string; dataDirectory: string },
+  { version, dataDirectory, supportEmail }: AppInfo,
   publishing: PublishingSnapshot,
 ): WorkspaceSnapshot {
   const members = state.projectPeople[projectId] ?? []
@@ -37,6 +38,7 @@ export function workspaceSnapshot(
     subtitleFonts: state.liveResources?.fonts ?? [],
     storage: {},
     dataDirectory,
+    supportEmail,
     creation: null,
   }
 }

@@ -34,7 +34,7 @@ const ACTIONS: Partial<Record<IconName, string[]>> = {
   'pencil-line': ['work-creation'],
   pencil: ['material-edit', 'persona-edit', 'persona-open', 'music-rename'],
   folder: ['creation-queue-reveal', 'reveal', 'storage-open'],
-  'folder-open': ['output'],
+  'folder-open': ['output', 'data'],
   info: ['material-details', 'creation-queue-details'],
   x: ['creation-edit-close', 'creation-detail-close', 'label-close'],
   ellipsis: ['music-menu'],

@@ -27,16 +27,30 @@ export function refusalOf(files: Pick<File, 'name' | 'type'>[], { accept, severa
 
 export const holdsFiles = ({ dataTransfer }: DragEvent) => !!dataTransfer?.types.includes('Files')
 
+/** What is let go beside every zone must not open in place of the page. */
+export function keepFilesOut() {
+  const refuse = (event: DragEvent) => {
+    const opens = holdsFiles(event) || event.dataTransfer?.types.includes('text/uri-list')
+    if (event.defaultPrevented || !opens) return
+    event.preventDefault()
+    event.dataTransfer!.dropEffect = 'none'
+  }
+  addEventListener('dragover', refuse)
+  addEventListener('drop', refuse)
+}
+
 interface FileZoneOptions extends Wanted {
   label: string
   icon: IconName
+  /** The name of the file that it holds. */
+  held?: string
   data?: DOMStringMap
   disabled?: boolean
   take: (files: File[]) => unknown
 }
 
 export function fileZone(options: FileZoneOptions): TemplateResult {
-  const { label, icon: picture, data: marks, accept, several = false, disabled = false, take } = options
+  const { label, icon: picture, held, data: marks, accept, several = false, disabled = false, take } = options
   const part = (event: Event, selector: string) =>
     (event.currentTarget as HTMLElement).closest('.drop-zone')!.querySelector<HTMLInputElement>(selector)!
   const over = (event: DragEvent) => {
@@ -65,8 +79,8 @@ export function fileZone(options: FileZoneOptions): TemplateResult {
     if (files.length) take(files)
   }
   return html`<div class="drop-zone" @dragenter=${over} @dragover=${over} @dragleave=${over} @drop=${drop}>
-    ${icon(picture)}<h2>${label}</h2>
-    <button type="button" ?disabled=${disabled} aria-label="${label}，或选择文件" @click=${(event: Event) => part(event, 'input').click()}>或点击选择文件</button>
+    ${icon(picture)}<h2>${held || label}</h2>
+    <button type="button" ?disabled=${disabled} aria-label="${label}，或选择文件" @click=${(event: Event) => part(event, 'input').click()}>${held ? '拖入替换，或点击选择' : '或点击选择文件'}</button>
     <p class="error" role="alert"></p>
     <input type="file" accept=${accept} ?multiple=${several} ?disabled=${disabled} hidden ${data(marks)} @change=${chosen}></div>`
 }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { clock, formatWorkFileSize } from './format.ts'
+import { clock, formatWorkFileSize, workDurationLabel } from './format.ts'
 
 test('clocks and sizes', () => {
   const clocks: [number, string][] = [
@@ -11,6 +11,13 @@ test('clocks and sizes', () => {
     [Number.NaN, '0:00'],
   ]
   for (const [value, text] of clocks) assert.equal(clock(value), text)
+  const lengths: [number | undefined, string][] = [
+    [59.6, '1分0秒'],
+    [3600, '1小时0分0秒'],
+    [-1, '时长未知'],
+    [undefined, '时长未知'],
+  ]
+  for (const [value, text] of lengths) assert.equal(workDurationLabel(value), text)
   const sizes: [unknown, string][] = [
     [0, '0 B'],
     [1023, '1023 B'],

@@ -6,6 +6,14 @@ export function clock(seconds: number): string {
 
 export const seconds = (value?: number) => (value ?? 0).toFixed(2)
 
+/** 1分5秒: a length as it is spoken, to the whole second. */
+export function workDurationLabel(seconds: number | undefined): string {
+  if (!Number.isFinite(seconds) || seconds! < 0) return '时长未知'
+  const whole = Math.round(seconds!)
+  const [hours, minutes] = [Math.floor(whole / 3600), Math.floor(whole / 60) % 60]
+  return `${hours ? `${hours}小时` : ''}${hours || minutes ? `${minutes}分` : ''}${whole % 60}秒`
+}
+
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
 
 export function formatWorkFileSize(bytes: unknown): string {

@@ -46,6 +46,7 @@ const drawings = {
   minimize: lucide.Minimize,
   minus: lucide.Minus,
   music: lucide.Music,
+  package: lucide.Package,
   palette: lucide.Palette,
   pause: lucide.Pause,
   pencil: lucide.Pencil,
@@ -70,6 +71,7 @@ const drawings = {
   video: lucide.Video,
   'volume-2': lucide.Volume2,
   'volume-x': lucide.VolumeX,
+  wallet: lucide.Wallet,
   x: lucide.X,
 }
 

@@ -6,7 +6,7 @@ import { topLayer } from './popup.ts'
 
 /** These would only tell that everything is as expected; they still clear away an older message. */
 const SILENT = ['', '本地数据已保存', '拼接草稿已保存']
-const PROGRESS = /^正在(生成|整理|构思|下载|校验|同步)/
+const PROGRESS = /^正在(生成|整理|构思|下载|校验|同步|导入)/
 
 /** What a message tells: that something failed, that it is done, or what the user has to know or do. */
 export type Tone = 'failed' | 'done' | 'note'

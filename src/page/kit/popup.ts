@@ -55,6 +55,34 @@ export function placeBeside(
   }
 }
 
+const overlap = (one: Box, other: Box) =>
+  Math.max(0, Math.min(one.right, other.right) - Math.max(one.left, other.left)) *
+  Math.max(0, Math.min(one.bottom, other.bottom) - Math.max(one.top, other.top))
+
+/** Above, below, left or right of its button, wherever it covers the least of the others. */
+export function placeClear(
+  anchor: Box,
+  { width, height }: Size,
+  window: Size,
+  others: Box[],
+): { left: number; top: number } {
+  const [gap, edge] = [10, 12]
+  const candidates: [left: number, top: number][] = [
+    [anchor.right - width, anchor.top - height - gap],
+    [anchor.left, anchor.bottom + gap],
+    [anchor.left - width - gap, anchor.bottom - height],
+    [anchor.right + gap, anchor.top],
+  ]
+  const scored = candidates.map(([x, y]) => {
+    const left = Math.max(edge, Math.min(x, window.width - width - edge))
+    const top = Math.max(edge, Math.min(y, window.height - height - edge))
+    const box = { left, top, right: left + width, bottom: top + height, width }
+    const covered = others.reduce((sum, other) => sum + overlap(box, other), overlap(box, anchor) * 1000)
+    return { left, top, covered }
+  })
+  return scored.reduce((best, next) => (next.covered < best.covered ? next : best))
+}
+
 export interface Popup {
   anchor: HTMLElement
   close(focusBack?: boolean): void

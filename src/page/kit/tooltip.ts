@@ -1,18 +1,42 @@
-import { openedPopup, placeBeside, topLayer } from './popup.ts'
+import { render as draw, html, nothing } from 'lit-html'
+import { openedPopup, placeBeside, placeClear, topLayer } from './popup.ts'
 
 // `data-help` is the text of a help button, shown by pointer, keyboard or press.
 // `data-hint` is what a control with an action of its own says before it is pressed.
+// Other buttons may say something that is only known when the pointer is there: `hintSources` are asked.
 
-const triggerAt = (target: EventTarget | null) =>
-  target instanceof Element ? target.closest<HTMLElement>('[data-help], [data-hint]') : null
+/** Lines about a button; none when there is nothing to say. */
+export const hintSources: ((button: HTMLButtonElement) => string[])[] = []
 
-let shown: { trigger: HTMLElement; tip: HTMLElement } | undefined
+/** It speaks for itself; what it is about need not be said. */
+const ownText = ({ dataset }: HTMLElement) => dataset.hint ?? dataset.help
+
+function linesOf(trigger: HTMLElement): string[] {
+  const text = ownText(trigger)
+  if (text) return [text]
+  return trigger instanceof HTMLButtonElement ? hintSources.flatMap(source => source(trigger)) : []
+}
+
+function triggerAt(target: EventTarget | null): HTMLElement | null {
+  if (!(target instanceof Element)) return null
+  const trigger = target.closest<HTMLElement>('[data-help], [data-hint], button')
+  return trigger && linesOf(trigger).length ? trigger : null
+}
+
+const REFRESH = 350
+
+let shown: { trigger: HTMLElement; tip: HTMLElement; timer: ReturnType<typeof setInterval> } | undefined
+/** Of the button whose tip is shown: the browser would show it as a second one. */
+let title = ''
 
 function hide() {
   if (!shown) return
-  const { trigger, tip } = shown
+  const { trigger, tip, timer } = shown
   shown = undefined
+  clearInterval(timer)
   tip.remove()
+  if (title) trigger.title ||= title
+  title = ''
   trigger.removeAttribute('aria-describedby')
   if (trigger.dataset.help) trigger.ariaExpanded = 'false'
 }
@@ -24,19 +48,39 @@ function show(trigger: HTMLElement) {
   tip.id = 'tooltip'
   tip.role = 'tooltip'
   tip.popover = 'manual'
-  tip.textContent = trigger.dataset.hint ?? trigger.dataset.help!
+  ;({ title } = trigger)
+  trigger.removeAttribute('title')
   topLayer(trigger).append(tip)
   tip.showPopover()
-  const place = placeBeside(
-    trigger.getBoundingClientRect(),
-    tip.getBoundingClientRect(),
-    { width: innerWidth, height: innerHeight },
-    { gap: 8, edge: 12, room: 20 },
-  )
-  Object.assign(tip.style, { position: 'fixed', inset: `${place.top}px auto auto ${place.left}px` })
   trigger.setAttribute('aria-describedby', tip.id)
   if (trigger.dataset.help) trigger.ariaExpanded = 'true'
-  shown = { trigger, tip }
+  let written = ''
+  const write = () => {
+    const lines = linesOf(trigger)
+    const heading = ownText(trigger) ? '' : title || trigger.ariaLabel || trigger.textContent!.trim()
+    const text = [heading, ...lines].join('\n')
+    if (!lines.length || !trigger.checkVisibility()) return hide()
+    if (text === written) return
+    written = text
+    draw(html`${heading ? html`<b>${heading}</b>` : nothing}${lines.map(line => html`<div>${line}</div>`)}`, tip)
+    place(trigger, tip, !!heading)
+  }
+  shown = { trigger, tip, timer: setInterval(write, REFRESH) }
+  write()
+}
+
+/** What a button says by the way must not cover the others; a text that was asked for stands below. */
+function place(trigger: HTMLElement, tip: HTMLElement, clear: boolean) {
+  const [anchor, popup] = [trigger.getBoundingClientRect(), tip.getBoundingClientRect()]
+  const window = { width: innerWidth, height: innerHeight }
+  const others = () =>
+    [...document.querySelectorAll('button')]
+      .filter(button => button !== trigger && button.checkVisibility())
+      .map(button => button.getBoundingClientRect())
+  const { left, top } = clear
+    ? placeClear(anchor, popup, window, others())
+    : placeBeside(anchor, popup, window, { gap: 8, edge: 12, room: 20 })
+  Object.assign(tip.style, { position: 'fixed', inset: `${top}px auto auto ${left}px` })
 }
 
 /** The one tooltip of the page. */
@@ -48,8 +92,7 @@ export function startTooltip() {
     if (trigger) show(trigger)
   })
   addEventListener('pointerout', event => {
-    if (shown && triggerAt(event.target) === shown.trigger && !shown.trigger.contains(event.relatedTarget as Node))
-      hide()
+    if (shown?.trigger.contains(event.target as Node) && !shown.trigger.contains(event.relatedTarget as Node)) hide()
   })
   addEventListener('focusin', event => {
     const trigger = triggerAt(event.target)

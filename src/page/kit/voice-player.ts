@@ -1,15 +1,40 @@
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { clock } from './format.ts'
 import { firstIcon, putIcon } from './icon-runtime.ts'
 import { status } from './notice.ts'
 import { fillTo } from './ui.ts'
 
-/** Play, seek and time of a voice or a sound, in one line. One of them is heard at a time. */
-export const voicePlayer = ({ id, name, url }: { id: string; name: string; url: string }) =>
-  html`<div class="player" data-voice-player><button type="button" class="plain icon-only" data-voice-play data-voice-name=${name}
-      aria-label="播放${name}" aria-pressed="false" ${firstIcon('play')}></button><input type="range" data-voice-seek min="0" max="1000"
-      value="0" disabled aria-label="${name}播放进度"><time data-voice-time>0:00</time><audio data-voice-preview=${id} src=${url}
-      preload="metadata"></audio></div>`
+interface Sound {
+  id: string
+  name: string
+  url?: string
+}
+
+const playButton = ({ name, url }: Sound) =>
+  html`<button type="button" class="plain icon-only" data-voice-play data-voice-name=${name} aria-label="播放${name}"
+    aria-pressed="false" ?disabled=${!url} ${firstIcon('play')}></button>`
+const seekBar = ({ name }: Sound) =>
+  html`<input type="range" data-voice-seek min="0" max="1000" value="0" disabled aria-label="${name}试听进度">`
+const time = html`<time data-voice-time>0:00</time>`
+const audio = ({ id, url }: Sound, preload: 'none' | 'metadata') =>
+  html`<audio data-voice-preview=${id} src=${url || nothing} preload=${preload}></audio>`
+
+/** Play, seek and time of a voice or a sound, in one line. */
+export const voicePlayer = (sound: Sound) =>
+  html`<div class="player" data-voice-player>${playButton(sound)}${seekBar(sound)}${time}${audio(sound, 'metadata')}</div>`
+
+interface SoundRow extends Sound {
+  /** Below its name. */
+  about?: string
+  /** At the right: how it stands, and what can be done with it. */
+  end?: unknown
+}
+
+/** The same as a row of a `.sounds` list. Nothing is fetched before it is played. */
+export const soundRow = ({ about, end, ...sound }: SoundRow) =>
+  html`<li data-voice-player>${playButton(sound)}<span><b title=${sound.name}>${sound.name}</b>${
+    about ? html`<small>${about}</small>` : nothing
+  }</span>${time}${seekBar(sound)}${end ?? nothing}${audio(sound, 'none')}</li>`
 
 const partsOf = (element: Element) => {
   const player = element.closest('[data-voice-player]')
@@ -78,12 +103,6 @@ export function startVoicePlayers() {
   const show = ({ target }: Event) =>
     target instanceof HTMLAudioElement && target.matches('[data-voice-preview]') && sync(target)
   for (const type of EVENTS) document.addEventListener(type, show, true)
-  const alone = ({ target }: Event) => {
-    if (!(target as Element).matches('[data-voice-preview]')) return
-    for (const other of document.querySelectorAll<HTMLAudioElement>('[data-voice-preview]'))
-      if (other !== target) other.pause()
-  }
-  document.addEventListener('play', alone, true)
 }
 
 export const kestoVoicePlayer = Object.freeze({ sync, clock })

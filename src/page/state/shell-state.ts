@@ -59,6 +59,7 @@ const emptyWorkspace = (): WorkspaceSnapshot => ({
   subtitleFonts: [],
   storage: null,
   dataDirectory: null,
+  supportEmail: '',
   creation: null,
 })
 

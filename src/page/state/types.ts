@@ -47,5 +47,6 @@ export interface WorkspaceSnapshot extends PublishingSnapshot {
   subtitleFonts: readonly SubtitleFont[]
   storage: Record<string, unknown> | null
   dataDirectory: string | null
+  supportEmail: string
   creation: unknown
 }

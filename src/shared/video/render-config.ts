@@ -1,5 +1,6 @@
 import type { OutputFrame } from '../creation/output-frame.ts'
 import type { TaskLinks } from '../tasks/task.ts'
+import type { ArtworkRecord } from './generated-artwork.ts'
 import type { PlanningAttempt, QualityReport, RenderPlan } from './render-plan.ts'
 import type { ChatRequest, LocalStoryboardChunk, StoryboardChunk } from './storyboard-chunks.ts'
 import type { VisualElementSelection } from './visual-elements.ts'
@@ -81,7 +82,7 @@ export interface OptionPreviewRequest {
 }
 
 /** What the task of a render keeps. */
-export interface RenderRecord {
+export interface RenderRecord extends ArtworkRecord {
   plan?: RenderPlan
   planningAttempt?: PlanningAttempt
   localPlanningExhausted?: boolean

@@ -1,4 +1,5 @@
 import type { VisualTheme } from './color-themes.ts'
+import type { ArtworkFallback, GeneratedArtwork } from './generated-artwork.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
 import type { VisualElementSelection } from './visual-elements.ts'
 
@@ -104,8 +105,8 @@ export interface RenderPlan {
   subtitleVersion?: number
   subtitleCues?: SubtitleCue[]
   scenes?: StoryboardScene[]
-  generatedArtwork?: unknown
-  generatedArtworkFallback?: unknown
+  generatedArtwork?: GeneratedArtwork
+  generatedArtworkFallback?: ArtworkFallback
   soundEffects?: SoundEffectEvent[]
   subtitleEdited?: boolean
   editedAt?: number

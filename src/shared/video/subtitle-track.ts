@@ -140,7 +140,10 @@ export function captionStyle(
     'font-weight': style.bold ? '700' : '500',
     // Half of a stroke lies under the letters.
     '-webkit-text-stroke': `${2 * style.outline * scale}px ${style.outlineColor}`,
-    'text-shadow': `0 ${Math.max(1, (style.shadow * scale) / 2)}px ${Math.max(2, style.shadow * scale)}px ${style.shadowColor}`,
+    'text-shadow': [
+      `0 ${Math.max(1, (style.shadow * scale) / 2)}px ${Math.max(2, style.shadow * scale)}px ${style.shadowColor}`,
+      ...(style.glow ? [1, 2].map(times => `0 0 ${style.glow * scale * times}px ${style.glowColor}`) : []),
+    ].join(', '),
     // A ground in the colour of the edge keeps them legible on anything.
     background: `${style.outlineColor}C4`,
     padding: '0.12em 0.5em',

@@ -1,5 +1,6 @@
 import { jsonReply, type ModelFamily } from '../family.ts'
 import { meets } from '../faults.ts'
+import { artworkQuestion, artworkRepairQuestion, sceneArtworkQuestion } from './artwork.ts'
 import { materialQuestion, presenterQuestion, workQuestion } from './pictures.ts'
 import { publishCopyQuestion } from './publish-copy.ts'
 import { scriptQuestion } from './script.ts'
@@ -25,6 +26,9 @@ export interface QuestionKind {
 }
 
 const kinds: QuestionKind[] = [
+  artworkQuestion,
+  sceneArtworkQuestion,
+  artworkRepairQuestion,
   scriptQuestion,
   storyboardQuestion,
   materialQuestion,

@@ -60,6 +60,12 @@ export const join = (parts: Drawn[]): Required<Drawn> => ({
   counts: parts.flatMap(({ counts = [] }) => counts),
 })
 
+/** Frames with pages of their own, over everything that a composition draws, and the script that plays them. */
+export interface Layer {
+  elements: Element[]
+  script: string
+}
+
 export interface Composition extends Drawn {
   width: number
   height: number
@@ -70,6 +76,7 @@ export interface Composition extends Drawn {
   presenter?: Style // how the talk stands before anything moves it
   musicVolume: number
   soundEffects?: SoundEffectEvent[]
+  layer?: Layer
 }
 
 const libraryName = 'gsap.min.js'
@@ -140,7 +147,7 @@ function sounds({ duration, musicVolume, soundEffects = [] }: Composition): { ba
 }
 
 /** Data for a script element: no text in it can end that element. */
-const literal = (value: unknown): string =>
+export const literal = (value: unknown): string =>
   JSON.stringify(value, (_, member) => (typeof member === 'number' ? rounded(member) : member))
     .replaceAll('<', '\\u003c')
     .replaceAll('\u2028', '\\u2028')
@@ -172,7 +179,7 @@ window.__timelines.main=tl;`
 }
 
 export function writeDocument(composition: Composition): string {
-  const { width, height, duration, font, variables, css, presenter, blocks } = composition
+  const { width, height, duration, font, variables, css, presenter, blocks, layer } = composition
   const values = Object.entries(variables).map(([name, value]) => `--${name}:${value};`)
   const sheet = `@font-face{font-family:Poster;font-weight:900; src:url(${posterName})}
 :root{--u:${rounded(Math.min(width, height) / 100)}px;${values.join('')}}
@@ -198,8 +205,9 @@ ${css}`
     'data-height': height,
     'data-fps': 25,
   }
-  // The generated layer is put in right before the root's end and right after the timeline: no space may stand there.
-  return `<!doctype html><html lang="zh-CN"><head><meta charset="utf-8"><script src="${libraryName}"></script><style>
+  // Its frames write their own pages and can't go to any other.
+  const policy = layer ? '<meta http-equiv="Content-Security-Policy" content="frame-src \'none\'">' : ''
+  return `<!doctype html><html lang="zh-CN"><head><meta charset="utf-8">${policy}<script src="${libraryName}"></script><style>
 ${sheet.replaceAll('</', '<\\/')}</style></head><body>
-${toHTML(element('div', root, talk, base, blocks.map(blockElement), effects))}<script>${timelineScript(composition)}</script></body></html>`
+${toHTML(element('div', root, talk, base, blocks.map(blockElement), effects, layer?.elements))}<script>${timelineScript(composition)}</script>${layer ? `<script>${layer.script}</script>` : ''}</body></html>`
 }

@@ -16,7 +16,7 @@ import type { Stage } from './stage.ts'
 // What is shown when: the plan's scenes, materials and cards in their order, and where the presenter is meanwhile.
 
 export type Entry = { start: number; end: number } & (
-  | { kind: 'artwork' }
+  | { kind: 'artwork'; scene: StoryboardScene }
   | { kind: 'message'; message: Message; scene?: StoryboardScene }
   | { kind: 'material'; insert: number; scene?: StoryboardScene; cueIndex?: number; heading?: string }
 )
@@ -39,8 +39,8 @@ export interface PlottedScene {
 }
 
 /** After a shorter pause than this the presenter waits where they are, and the scene stays, until the next. */
-const PAUSE = 2.2
-const CLOSING = 1.5
+export const PAUSE = 2.2
+export const CLOSING = 1.5
 const READ = 0.8 // seconds in which a sentence can be read
 
 export const usualPresenter = ({ presenter, presenterMode }: VisualElementSelection): Presenter =>
@@ -56,7 +56,7 @@ function entriesOf({ scenes = [], artworkLayer, artworkSceneIds, inserts, graphi
     ]
   return scenes.flatMap((scene): Entry[] => {
     const { start, end, materialId } = scene
-    if (artworkLayer && (artworkSceneIds?.includes(scene.id) ?? true)) return [{ start, end, kind: 'artwork' }]
+    if (artworkLayer && (artworkSceneIds?.includes(scene.id) ?? true)) return [{ start, end, kind: 'artwork', scene }]
     if (!materialId) return [{ start, end, kind: 'message', message: messageOfScene(scene), scene }]
     const insert = inserts.findIndex(one => one.materialId === materialId && one.start === start)
     return insert < 0 ? [] : [{ start, end, kind: 'material', insert, scene }]
@@ -142,9 +142,8 @@ function standingOf(entry: Entry, position: number, selection: VisualElementSele
   if (entry.kind !== 'material' || usualPresenter(selection) === 'circle') return presenter
   if (style === 'split') return 'right'
   if (style === 'topbottom') return 'below'
-  // What fills the frame leaves a presenter the window, unless they have been fixed to the whole of it.
-  const round = style !== 'card' && selectedVisualOptions(selection, 'presenter').includes('circle')
-  return round ? 'circle' : presenter
+  // Whoever speaks stays in the picture: what fills the frame leaves them the window.
+  return style === 'card' ? presenter : 'circle'
 }
 
 function presenterOf(entry: Entry, position: number, selection: VisualElementSelection): Presenter {

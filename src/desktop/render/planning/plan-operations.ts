@@ -1,5 +1,6 @@
 import { creationOf } from '../../../shared/tasks/links.ts'
 import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
+import { mayRemakeArtwork } from '../../../shared/video/generated-artwork.ts'
 import type { PackagingEdit, PlanEdit } from '../../../shared/video/packaging-edit.ts'
 import type { PlanRequest, RenderInput } from '../../../shared/video/render-config.ts'
 import type { RenderPlan } from '../../../shared/video/render-plan.ts'
@@ -39,7 +40,7 @@ export const renderDerived = (engine: Engine, task: Render, options?: ResumeOpti
 /** Plans anew, as the user asked for after an answer that was lost or failed. */
 export async function retryPlanning(engine: Engine, id: string): Promise<TaskResult> {
   const source = engine.find('render', id)
-  const needed = source && (source.plan ? source.plan.generatedArtworkFallback : source.planningAttempt)
+  const needed = source && (source.plan ? mayRemakeArtwork(source) : source.planningAttempt)
   if (!needed) throw new Error('该任务无需重新编排')
   if (engine.inflight.has(id)) throw new Error('原任务仍在处理，请稍后查询')
   if (source.retryTaskId) return resume(engine, source.retryTaskId) as Promise<TaskResult>
@@ -48,6 +49,8 @@ export async function retryPlanning(engine: Engine, id: string): Promise<TaskRes
   if (source.plan) {
     const { generatedArtwork, generatedArtworkFallback, ...plan } = structuredClone(source.plan)
     task.plan = plan
+    if (source.localArtworkScenes)
+      task.localArtworkScenes = { ...structuredClone(source.localArtworkScenes), anew: true }
   } else if (source.storyboardChunks) {
     task.storyboardChunks = source.storyboardChunks.map(chunk =>
       chunk.state === 'succeeded' ? structuredClone(chunk) : { first: chunk.first, end: chunk.end, state: 'new' },
@@ -71,7 +74,7 @@ export async function recompose(engine: Engine, request: PlanRequest & { request
     subtitleMode: 'overlay',
     recomposeOf: source.id,
     recomposeRequestId: requestId,
-    generatedMotion: false,
+    generatedMotion: !!source.plan!.generatedArtwork?.validated,
   })
   if (!task.plan) {
     const { materials, visualElements } = source.payload

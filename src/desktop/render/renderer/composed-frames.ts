@@ -7,24 +7,32 @@ import { paint, type Visible } from './paint.ts'
 import { type Picture, type PicturePlan, planPictures } from './pictures.ts'
 import { type Area, type Layer, type Scene, type State, stateAt } from './scene.ts'
 import { Screen } from './screen.ts'
+import type { Studio } from './studio.ts'
 import { PictureSupply } from './take-pictures.ts'
 import { Unreadable, type Way } from './way.ts'
 
 const PICTURES_PER_FRAME = 4 // of more, drawing every frame whole is quicker
 
 /** The quick way: every frame is put together from the pictures of the layers, each taken once, and the videos. */
-export const composed: Way = async ({ width, height, films, fps }, pages, projector) => {
+export const composed: Way = async ({ width, height, films, fps }, pages, projector, openStudio) => {
   const [scene] = await Promise.all(pages.map(readScene))
   const plan = planPictures(scene!)
   if (plan.pictures.length > PICTURES_PER_FRAME * scene!.frames) throw new Unreadable('too much changes in it')
   const drawing = await Drawing.load()
-  const supply = new PictureSupply(drawing, plan.pictures, pages)
+  const [artworks, pictures] = [true, false].map(drawn =>
+    plan.pictures.filter(({ layer }) => isArtwork(scene!.layers[layer]!) === drawn),
+  )
+  const studio = artworks!.length ? await openStudio() : undefined
+  studio?.begin(artworks!.map(({ layer, frame }) => ({ frame, artwork: scene!.layers[layer]!.artwork! })))
+  const supply = new PictureSupply(drawing, pictures!, pages)
   const screenOf = (layer: Layer) => new Screen(drawing, projector, films[layer.film!]!, layer, fps)
   return {
-    frames: composedFrames(scene!, drawing, { shown: plan.shown, supply, screenOf }),
+    frames: composedFrames(scene!, drawing, { shown: plan.shown, supply, studio, screenOf }),
     format: ['-f', 'rawvideo', '-pix_fmt', 'yuv420p', '-s', `${width}x${height}`],
   }
 }
+
+const isArtwork = ({ artwork }: Layer): boolean => artwork !== undefined
 
 async function readScene(page: RenderPage): Promise<Scene> {
   await page.run(addPlaces)
@@ -33,20 +41,25 @@ async function readScene(page: RenderPage): Promise<Scene> {
     throw new Unreadable(error.message)
   })
   await page.clear()
+  if (scene.layers.some(isArtwork))
+    await page.run(() => {
+      window.__vocaretPaint = undefined // the studio draws the artwork: no other picture waits for it
+    })
   return scene
 }
 
 interface Sources {
   shown: PicturePlan['shown']
   supply: PictureSupply
+  studio?: Studio
   screenOf(layer: Layer): Screen
 }
 
 async function* composedFrames(
   { layers, width, height, frames, fps }: Scene,
   drawing: Drawing,
-  { shown, supply, screenOf }: Sources,
-): AsyncGenerator<Buffer> {
+  { shown, supply, studio, screenOf }: Sources,
+): AsyncGenerator<Uint8Array> {
   const screens = new Map<number, Screen>()
   const inside = layers.map((_, index) => layers.flatMap(({ parent }, child) => (parent === index ? [child] : [])))
 
@@ -54,7 +67,8 @@ async function* composedFrames(
     const state = stateAt(layers[index]!, frame)
     if (!state) return []
     const picture = shown.get(state)
-    const own = picture && { surface: await supply.surfaceOf(picture), place: placeOf(picture, state) }
+    const surfaceOf = isArtwork(layers[index]!) ? () => studio!.next(drawing) : supply.surfaceOf.bind(supply)
+    const own = picture && { surface: await surfaceOf(picture), place: placeOf(picture, state) }
     const { surface, free } = screens.get(index) ?? {}
     const film = state.film && surface && { surface, place: state.film, free }
     const children: Seen[] = []
@@ -66,7 +80,8 @@ async function* composedFrames(
 
   const canvas = drawing.surface([0, 0, width, height], true)
   const ground = new Ground(drawing, canvas)
-  const results = [0, 1].map(() => Buffer.alloc((width * height * 3) / 2)) // one is written while the next is made
+  // One is written while the next is made.
+  const results = [0, 1].map(() => new Uint8Array(new SharedArrayBuffer((width * height * 3) / 2)))
   for (let frame = 0; frame < frames; frame++) {
     for (const [index, layer] of layers.entries()) {
       if (layer.film === undefined || frame < layer.first - fps || frame >= layer.end) continue

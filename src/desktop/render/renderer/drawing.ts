@@ -15,6 +15,7 @@ interface Kernel {
   mix(...numbers: number[]): void
   unfilter(data: number, stride: number, rows: number, bytes: number): void
   split(...numbers: number[]): void
+  unpack(...numbers: number[]): void
 }
 
 /** One channel: at full size, or at half of it for colours. */
@@ -39,7 +40,7 @@ export interface Rows {
   bytes: number // of one pixel
 }
 
-const kernelFile = new URL('kernel.wasm', import.meta.url)
+export const kernelFile = new URL('kernel.wasm', import.meta.url)
 
 export const isEmpty = ([left, top, right, bottom]: Area): boolean => right <= left || bottom <= top
 export const meet = (a: Area, b: readonly number[]): Area => [
@@ -136,6 +137,14 @@ export class Drawing {
     this.#kernel.split(at, width * bytes, bytes, width, height, surface.pitch, luma!, alpha!, blue!, red!, halfAlpha!)
     this.#kernel.free(at)
     return surface
+  }
+
+  /** Changes a surface as another kernel has packed it. */
+  amend({ at, area, pitch }: Surface, packed: Uint8Array): void {
+    const from = this.#kernel.alloc(packed.length)
+    this.#bytes(from, packed.length).set(packed)
+    this.#kernel.unpack(from, packed.length, at, pitch * (area[3] - area[1]) * 2.75)
+    this.#kernel.free(from)
   }
 
   /** Draws a surface so that it fills `place`, as far as the shapes let it be seen. */

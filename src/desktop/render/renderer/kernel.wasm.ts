@@ -279,3 +279,140 @@ export function split(
     }
   }
 }
+
+/**
+ * The pixels of a browser's canvas (blue, green, red and alpha, all scaled by alpha) as the planes of a surface.
+ * Drawings are flat for the most part: four pixels like the last four cost nothing.
+ */
+export function planes(
+  data: usize,
+  width: i32,
+  height: i32,
+  pitch: i32,
+  luma: usize,
+  alpha: usize,
+  blue: usize,
+  red: usize,
+  halfAlpha: usize,
+): void {
+  let lastUpper: u64 = 0
+  let lastLower: u64 = 0
+  let upperLuma: u16 = 0
+  let lowerLuma: u16 = 0
+  let upperAlpha: u16 = 0
+  let lowerAlpha: u16 = 0
+  let toBlue: u8 = 0
+  let toRed: u8 = 0
+  let toAlpha: u8 = 0
+  for (let y = 0; y < height; y += 2) {
+    for (let x = 0; x < width; x += 2) {
+      const from = data + (y * width + x) * 4
+      const upper = load<u64>(from)
+      const lower = load<u64>(from + width * 4)
+      if (upper !== lastUpper || lower !== lastLower) {
+        lastUpper = upper
+        lastLower = lower
+        let r: f32 = 0
+        let g: f32 = 0
+        let b: f32 = 0
+        let a: f32 = 0
+        for (let k = 0; k < 4; k++) {
+          const pixel = <u32>((k < 2 ? upper : lower) >> (32 * (k & 1)))
+          const B = <f32>(pixel & 255)
+          const G = <f32>((pixel >> 8) & 255)
+          const R = <f32>((pixel >> 16) & 255)
+          const A = <f32>(pixel >> 24)
+          const shade =
+            (<u16>(<u8>(A * 0.0627451 + 0.18259 * R + 0.61423 * G + 0.06201 * B + 0.5))) << (<u16>(8 * (k & 1)))
+          const share = (<u16>(pixel >> 24)) << (<u16>(8 * (k & 1)))
+          if (k === 0) {
+            upperLuma = shade
+            upperAlpha = share
+          } else if (k === 1) {
+            upperLuma |= shade
+            upperAlpha |= share
+          } else if (k === 2) {
+            lowerLuma = shade
+            lowerAlpha = share
+          } else {
+            lowerLuma |= shade
+            lowerAlpha |= share
+          }
+          r += R
+          g += G
+          b += B
+          a += A
+        }
+        const middle = a * 0.50196078
+        toBlue = <u8>((middle - 0.10064 * r - 0.33857 * g + 0.43922 * b) / 4 + 0.5)
+        toRed = <u8>((middle + 0.43922 * r - 0.39894 * g - 0.04027 * b) / 4 + 0.5)
+        toAlpha = <u8>(a / 4 + 0.5)
+      }
+      const to = y * pitch + x
+      store<u16>(luma + to, upperLuma)
+      store<u16>(luma + to + pitch, lowerLuma)
+      store<u16>(alpha + to, upperAlpha)
+      store<u16>(alpha + to + pitch, lowerAlpha)
+      const half = (y >> 1) * (pitch >> 1) + (x >> 1)
+      store<u8>(blue + half, toBlue)
+      store<u8>(red + half, toRed)
+      store<u8>(halfAlpha + half, toAlpha)
+    }
+  }
+}
+
+/** Writes how eight bytes each differ from the last ones: so many are the same, are all equal, or follow. */
+export function pack(now: usize, last: usize, size: i32, to: usize): i32 {
+  const start = to
+  const end = now + size
+  const back = last - now
+  while (now < end) {
+    const word = load<u64>(now)
+    let next = now + 8
+    if (load<u64>(now + back) === word) {
+      while (next < end && load<u64>(next + back) === load<u64>(next)) next += 8
+      store<u32>(to, (<u32>((next - now) >> 3)) << 2)
+      to += 4
+    } else if (next < end && load<u64>(next) === word) {
+      while (next < end && load<u64>(next) === word) next += 8
+      store<u32>(to, ((<u32>((next - now) >> 3)) << 2) | 1)
+      store<u64>(to, word, 4)
+      to += 12
+    } else {
+      while (next + 8 < end) {
+        const other = load<u64>(next)
+        if (
+          other === load<u64>(next, 8) ||
+          (other === load<u64>(next + back) && load<u64>(next, 8) === load<u64>(next + back, 8))
+        )
+          break
+        next += 8
+      }
+      store<u32>(to, ((<u32>((next - now) >> 3)) << 2) | 2)
+      memory.copy(to + 4, now, next - now)
+      to += 4 + (next - now)
+    }
+    now = next
+  }
+  return <i32>(to - start)
+}
+
+/** Changes what was packed last into what has been packed now; writes nowhere else, whatever it is given. */
+export function unpack(from: usize, packed: i32, to: usize, size: i32): void {
+  const end = to + size
+  const last = from + packed
+  while (from + 4 <= last && to < end) {
+    const head = load<u32>(from)
+    const bytes = min<usize>((head >> 2) << 3, end - to)
+    from += 4
+    if ((head & 3) === 1) {
+      const word = load<u64>(from)
+      for (let at: usize = 0; at < bytes; at += 8) store<u64>(to + at, word)
+      from += 8
+    } else if ((head & 3) === 2) {
+      memory.copy(to, from, min<usize>(bytes, last - from))
+      from += bytes
+    }
+    to += bytes
+  }
+}

@@ -8,6 +8,7 @@ import { openDocument, startHost } from './open-document.ts'
 import type { Play } from './page/stage.ts'
 import { start } from './programs.ts'
 import { mix } from './sound.ts'
+import { Studio } from './studio.ts'
 import { Unreadable, type Way } from './way.ts'
 import { whole } from './whole-frames.ts'
 
@@ -55,7 +56,7 @@ async function produce(
     const { play, pages, projector } = await openDocument(host, options, programs.signal)
     const sound = mix(play.sounds, play.frames / fps, name => join(dir, name), files.sound)
     const mixed = start(ffmpeg, sound, programs.signal).ended
-    const reel = await way(play, pages, projector)
+    const reel = await way(play, pages, projector, () => Studio.open(host, join(dir, 'index.html'), play))
     const target = { fps, output: files.film, onFrame: (done: number) => onFrame(done, play.frames) }
     await Promise.all([mixed, encode(reel, target, programs.signal)])
     await merge(files.film, files.sound, files.video, programs.signal)

@@ -23,6 +23,7 @@ export interface State {
 export interface Layer extends Span {
   parent?: number
   film?: number // which video it shows
+  artwork?: number // which frame it is, among those of the document
   reach: Area[] // of each own picture: how far it is painted beyond the box, on each side
   states: State[]
 }

@@ -14,7 +14,7 @@ import { characterOf, draft, save } from './draft.ts'
 import { finalPage } from './final/final-page.ts'
 import { pageHeader } from './frame-parts.ts'
 import { creationList } from './list/list.ts'
-import { openCreation, showList } from './list/opening.ts'
+import { forgetUntouched, openCreation, showList } from './list/opening.ts'
 import { followAutopilot } from './making/autopilot.ts'
 import { attachPending, followTask } from './making/follow.ts'
 import { vocaretCreations } from './making/records.ts'
@@ -49,6 +49,7 @@ export function prepareCreation(): void {
   if (recordOf(creator.creationId)?.projectId !== shell.projectId) creator.showList = true
   if (!isShown()) {
     stopAudition()
+    if (creator.showList) forgetUntouched()
     return
   }
   const { qualities } = talkAbility

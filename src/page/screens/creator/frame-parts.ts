@@ -5,6 +5,7 @@ import { type Playing, playerControls } from '../../player/player.ts'
 import { shownIn } from '../../player/subtitles.ts'
 import { chosen, draft } from './draft.ts'
 import { packagingFee, talkFee } from './fees.ts'
+import { hasStopped } from './making/recovery.ts'
 import { percentOf, phaseOf } from './phases.ts'
 import { missingCredits, primary, stepIsOpen } from './primary.ts'
 import { session } from './session.ts'
@@ -46,7 +47,9 @@ export function footer({ back = note(), others }: { back?: unknown; others?: unk
 
 const note = () => {
   const text = missingCredits()
-  return text ? html`<small class="warning" role="status">${text}</small>` : nothing
+  return text
+    ? html`<small class="warning" role="status">${text} <button type="button" class="link" data-action="account-recharge">去充值</button></small>`
+    : nothing
 }
 
 /** One step. Its elements serve all steps, so that a finished video appears where its picture was waiting. */
@@ -121,5 +124,5 @@ export function videoErrorMarkup() {
   const { title, step, way } = FAILED[errorTarget]
   return html`<div class="video-error" role="alert">${icon('circle-x')}<b>${title}</b><p>${error}</p>
     <div class="line"><button type="button" data-creator="step" data-step=${step}>${way}</button>
-    <button type="button" class="plain" data-creator="recover-tasks">查看详情</button></div></div>`
+    ${hasStopped() ? html`<button type="button" class="plain" data-creator="recover-tasks">查看详情</button>` : nothing}</div></div>`
 }

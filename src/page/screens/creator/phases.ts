@@ -20,6 +20,7 @@ const STAGES: Record<string, string> = {
   planning: '安排画面',
   'artwork-design': '制作专属动效',
   'artwork-repair': '调整专属动效',
+  'artwork-scene': '制作专属动效',
   'artwork-check': '检查动效画面',
   'artwork-fallback': '整理分镜动效',
   capture: '正在渲染画面',
@@ -64,7 +65,8 @@ export function phaseLabel(task: TaskView): string {
 export function phaseOf(own: CreatorSession, first: string): string {
   const task = activeTask(own)
   if (!task) return first
-  if (task.operation === 'autopilot') return task.message || '正在一键创作'
+  if (task.operation === 'autopilot')
+    return task.status === 'new' ? '排队中，轮到这条时自动开始' : task.message || '正在一键创作'
   return own.autoAttached && task.status === 'unknown' ? '正在重新连接' : phaseLabel(task)
 }
 

@@ -4,6 +4,7 @@ import { render } from '../../frame/render.ts'
 import { visibleCompletedWorks } from '../../frame/works.ts'
 import { refresh } from '../../frame/workspace.ts'
 import { account, sameUser } from '../../host/account.ts'
+import { kesto } from '../../host/adapter.ts'
 import { host } from '../../host/bridge.ts'
 import { type IconName, icon } from '../../kit/icon-runtime.ts'
 import { status } from '../../kit/notice.ts'
@@ -131,16 +132,19 @@ export async function showSavedWork(id: string): Promise<void> {
   const work = state.works.find(work => work.id === id)
   if (!work) throw new Error('这条成片尚未保存到我的作品，请先打开成片预览保存')
   if (work.saveState === 'pending') await commitWorkRecord(work)
-  Object.assign(shell, {
-    projectId: work.projectId,
-    outputPreview: id,
-    selectedWorkIds: new Set([id]),
-    workSelectionProject: work.projectId,
-    route: 'tasks',
-  })
+  const choose = () => Object.assign(shell, { outputPreview: id, selectedWorkIds: new Set([id]) })
+  Object.assign(choose(), { projectId: work.projectId, workSelectionProject: work.projectId, route: 'tasks' })
   await refresh()
-  if (host.live && !visibleCompletedWorks().some(listed => listed.id === id))
-    throw new Error('作品已保留，列表同步尚未完成，请重新打开我的作品')
+  if (!host.live || visibleCompletedWorks().some(listed => listed.id === id)) {
+    choose() // a drawing in between knew nothing of it
+    return render()
+  }
+  const thrown = await kesto.libraryTrash(work.projectId)
+  throw new Error(
+    thrown.some(({ item_id }) => item_id === id)
+      ? '作品已删除，请先从回收站恢复'
+      : '作品已保留，列表同步尚未完成，请重新打开我的作品',
+  )
 }
 
 async function openWork(): Promise<void> {

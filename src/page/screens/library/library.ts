@@ -3,20 +3,29 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import type { ActionHandler } from '../../frame/dispatch.ts'
 import { render } from '../../frame/render.ts'
 import type { Screen } from '../../frame/screens.ts'
+import { signOutListeners } from '../../frame/workspace.ts'
 import { host } from '../../host/bridge.ts'
 import { actionButton } from '../../kit/component-runtime.ts'
 import { icon } from '../../kit/icon-runtime.ts'
 import { tabs } from '../../kit/ui-components.ts'
 import { shell } from '../../state/shell-state.ts'
+import { forgetEdits } from './captions/caption-form.ts'
+import { captionsTab } from './captions/captions.ts'
 import { followDigitalPeople } from './digital-person/pending.ts'
 import { dropTarget } from './drop.ts'
+import { followImports, imagesTab, videosTab } from './materials/materials.ts'
+import { forgetMusicWish } from './music/generate.ts'
+import { musicTab } from './music/music.ts'
 import { peopleTab } from './people/people.ts'
+import { soundsTab } from './sounds/sounds.ts'
 import { type LibraryTab, library, pageCount, pageOf, type TabId } from './tab.ts'
+import { forgetSpeech } from './voices/speech.ts'
+import { voicesTab } from './voices/voices.ts'
 
 // The screen "素材库": all that videos are made from, kind by kind.
 
 /** In the order in which they are shown. */
-const TABS: LibraryTab[] = [peopleTab]
+const TABS: LibraryTab[] = [peopleTab, videosTab, imagesTab, voicesTab, musicTab, soundsTab, captionsTab]
 
 const current = () => TABS.find(({ id }) => id === library.tab) ?? TABS[0]!
 
@@ -82,7 +91,12 @@ let lastSize: number | undefined
 /** A list shows as much as the window holds. */
 export function startLibrary(): void {
   followDigitalPeople()
+  followImports()
+  signOutListeners.push(forgetMusicWish, forgetSpeech, forgetEdits)
   addEventListener('resize', () => {
-    if (shell.route === 'assets' && current().pages?.size() !== lastSize) render()
+    const { id, pages } = current()
+    if (shell.route !== 'assets' || pages?.size() === lastSize) return
+    if (pages?.startsAgain) library.pages[id] = 0
+    render()
   })
 }

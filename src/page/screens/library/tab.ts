@@ -43,6 +43,8 @@ export interface Pages {
   total: () => number
   /** What is counted, such as 个音色. */
   unit: string
+  /** From the first page, when another size of the window changes how much fits on one. */
+  startsAgain?: true
 }
 
 /** What the library shows now. */

@@ -1,5 +1,6 @@
 import { html } from 'lit-html'
 import type { Taker } from '../../frame/dispatch.ts'
+import { kesto } from '../../host/adapter.ts'
 import { vcModal } from '../../kit/dialog.ts'
 
 const DOCUMENTS = {
@@ -62,9 +63,11 @@ const DOCUMENTS = {
   },
 }
 
-/** Opens a document that the user is asked to agree to. Reading it is not agreeing. */
+/** Opens a document that the user is asked to agree to, or the maker's web site. Reading is not agreeing. */
 export const openLegal: Taker = target => {
-  const document = DOCUMENTS[target.closest<HTMLElement>('[data-legal]')?.dataset.legal as keyof typeof DOCUMENTS]
+  const { legal } = target.closest<HTMLElement>('[data-legal]')?.dataset ?? {}
+  if (legal === 'website') return kesto.openOfficialWebsite()
+  const document = DOCUMENTS[legal as keyof typeof DOCUMENTS]
   if (!document) return false
   vcModal(
     document.title,

@@ -17,6 +17,7 @@ export function readLayers(): Scene {
   const { clipOf, insideOf, pictureOf, refuse } = window.places
   const { keyOf, reachOf } = window.looks
 
+  const artworks = [...document.querySelectorAll<HTMLElement>('iframe')]
   const alive = new Set<Element>(root.querySelectorAll('iframe, canvas')) // their pictures change unseen
   const branches = new Set<Element>([root])
   for (const element of [...changed, ...timed.keys(), ...screens, ...alive]) {
@@ -29,11 +30,13 @@ export function readLayers(): Scene {
   const unseen = new Set(['SCRIPT', 'STYLE', 'AUDIO', 'BR', 'DEFS', 'TITLE'])
   function add(element: HTMLElement, { first, end }: Span, parent?: number): Reading {
     const film = screens.indexOf(element as HTMLImageElement)
+    const artwork = artworks.indexOf(element)
     const layer: Reading = {
       parent,
       first,
       end,
       film: film < 0 ? undefined : film,
+      artwork: artwork < 0 ? undefined : artwork,
       reach: [],
       states: [],
       element,
@@ -111,11 +114,12 @@ export function readLayers(): Scene {
   for (const { element } of layers)
     element.dataset.layer = alive.has(element) ? 'alive' : branches.has(element) ? 'branch' : 'leaf'
   window.stage.layers = layers.map(({ element }) => element)
-  const plain = layers.map(({ parent, first, end, film, reach, states }) => ({
+  const plain = layers.map(({ parent, first, end, film, artwork, reach, states }) => ({
     parent,
     first,
     end,
     film,
+    artwork,
     reach,
     states,
   }))

@@ -10,6 +10,7 @@ let owner = ''
 export function stopAudition(of = owner): void {
   if (of !== owner) return
   audio?.pause()
+  audio?.remove()
   audio = undefined
   const session = creator.sessions.get(owner)
   if (session) session.playing = false
@@ -33,10 +34,16 @@ export async function listen(): Promise<void> {
   player.volume = session.audioVolume / 100
   player.muted = session.audioMuted
   player.currentTime = session.voicePosition
+  document.body.append(player) // where the page's other sounds know of it
   const show = () => isShown(mine) && render()
   player.ontimeupdate = () => {
     if (player !== audio) return
     session.voicePosition = player.currentTime
+    show()
+  }
+  player.onpause = () => {
+    if (player !== audio || player.ended) return
+    stopAudition(mine) // something else is heard now
     show()
   }
   player.onended = () => {

@@ -76,6 +76,7 @@ function openWorkshop(): Workshop {
       clearInterval(ticking)
       if (Object.values(followed(avatarDraft())).some(isActive)) ticking = setInterval(shop.show, 1000)
     },
+    cancelNaming: () => naming.cancel(),
     close: () => dialog.close(),
   }
   const naming = nameField({
@@ -89,19 +90,14 @@ function openWorkshop(): Workshop {
     },
     redraw: () => shop.show(),
   })
-  /** An action uses the name that was confirmed. */
-  const press = (action: Action, file?: File) => {
-    naming.cancel()
-    perform(shop, action, file)
-  }
   const remove = async (id: string) => {
-    naming.cancel()
+    shop.cancelNaming()
     if (await discard(id, () => dropMedia(dialog))) dialog.close()
     else shop.show()
   }
   const state = () => {
     const draft = avatarDraft()
-    return { shop, draft, followed: followed(draft), press, remove }
+    return { shop, draft, followed: followed(draft), remove }
   }
   const dialog = vcModal(
     '创建数字人',
@@ -132,7 +128,6 @@ interface State {
   shop: Workshop
   draft: AvatarDraft
   followed: Followed
-  press: (action: Action, file?: File) => void
   remove: (id: string) => void
 }
 
@@ -154,7 +149,7 @@ function steps(state: State): TemplateResult {
 }
 
 /** What there is to see of the person so far. */
-function preview({ draft, followed: { picture, video }, press }: State): TemplateResult {
+function preview({ shop, draft, followed: { picture, video } }: State): TemplateResult {
   const { ratio, mode, referenceId, stage } = draft
   const shape = html`<span class="end">${ratio}</span>`
   const atVideo = stage === 'video'
@@ -167,7 +162,7 @@ function preview({ draft, followed: { picture, video }, press }: State): Templat
   const shown = isDone(picture) ? picture!.url! : mode === 'reference' ? reference : ''
   const [width, height] = ratio.split(':').map(Number) as [number, number]
   const frame = { '--ratio': `${width / height}`, '--done': isMaking ? '0.45' : '' }
-  const change = ([file]: File[]) => press('reference', file)
+  const change = ([file]: File[]) => perform(shop, 'reference', file)
   const picked = html`<div class="screen"><figure class="frame ${isMaking ? 'developing' : ''}" style=${styleMap(frame)}><img src=${shown} alt="人物图片预览"></figure></div>`
   const nothingYet =
     mode === 'reference'
@@ -182,7 +177,9 @@ function preview({ draft, followed: { picture, video }, press }: State): Templat
   const again = mode === 'reference' && shown && !atVideo
   return html`<section class="stage" aria-label="预览">
     <header class="line"><span>${atVideo && video ? '形象视频' : '人物图片'}</span>${
-      again ? html`<button type="button" class="plain end" @click=${() => press('reference')}>更换</button>` : shape
+      again
+        ? html`<button type="button" class="plain end" @click=${() => perform(shop, 'reference')}>更换</button>`
+        : shape
     }</header>
     ${shown ? picked : nothingYet}
     ${making && isMaking ? progress(making) : html`<footer class="line">${shown ? html`<small>视频将继承这张图片的画幅与构图。</small>` : nothing}</footer>`}
@@ -232,17 +229,17 @@ function buttons(state: State): TemplateResult {
 }
 
 /** The next thing to do, or why there is none now. */
-function onward({ shop, draft, followed, press }: State): TemplateResult {
+function onward({ shop, draft, followed }: State): TemplateResult {
   const { picture, profile } = followed
   const atVideo = draft.stage === 'video'
   const video = atVideo ? followed.video : undefined
   const close = html`<button type="button" class="plain" data-vc-close>关闭</button>`
   const button = (action: Action, label: unknown, disabled = false) =>
     html`${close}<button type="button" class="primary" data-avatar-action=${action} ?disabled=${disabled || shop.busy}
-      aria-busy=${shop.busy || nothing} @click=${() => press(action)}>${label}</button>`
+      aria-busy=${shop.busy || nothing} @click=${() => perform(shop, action)}>${label}</button>`
   const paid = (action: Action, label: string, credits: number | null, disabled = false) =>
     html`${close}<button type="button" class="primary kx-ai-action" data-avatar-action=${action} aria-busy=${shop.busy || nothing}
-      ?disabled=${disabled || shop.busy || !isAffordable(credits)} @click=${() => press(action)}>${icon('sparkles')}${label}<span
+      ?disabled=${disabled || shop.busy || !isAffordable(credits)} @click=${() => perform(shop, action)}>${icon('sparkles')}${label}<span
       class="cost">· ${creditWords(credits)}</span></button>`
 
   if (isDone(video)) {

@@ -125,7 +125,7 @@ export function showDetails(id: string): void {
           }}></textarea>`,
       )}
       ${
-        appearance.description
+        (find() ?? opened).appearance.description
           ? nothing
           : html`<button type="button" class="kx-ai-action" ?disabled=${!!busy} aria-busy=${busy === 'understanding' || nothing}
             @click=${understand}>${icon('sparkles')}AI 理解形象${understandingCost(duration)}</button>`

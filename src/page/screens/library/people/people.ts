@@ -6,6 +6,7 @@ import { shell } from '../../../state/shell-state.ts'
 import { openDigitalPerson } from '../digital-person/dialog.ts'
 import { pendingCard } from '../digital-person/pending.ts'
 import { pendingResults } from '../digital-person/tasks.ts'
+import { noProject } from '../project-assets.ts'
 import type { LibraryTab } from '../tab.ts'
 import { showDetails } from './details.ts'
 import { frameSize, playTime, voiceName } from './facts.ts'
@@ -28,7 +29,7 @@ const importButton = (picture: IconName) =>
 
 function renderPeople(): TemplateResult {
   const presenters = projectPresenters()
-  if (!shell.projectId) return noProject
+  if (!shell.projectId) return noProject('user', '出镜形象')
   const pending = pendingResults()
   if (!presenters.length && !pending.length) return nobody()
   return html`<div class="choices scroll people">${repeat(pending, ({ id }) => id, pendingCard)}${repeat(
@@ -37,9 +38,6 @@ function renderPeople(): TemplateResult {
     card,
   )}</div>`
 }
-
-const noProject = html`<div class="ui-empty scroll">${icon('user')}<h2>先选择一个工程</h2><p>出镜形象会保存在当前工程中。</p>
-  <button type="button" class="primary" data-vc="project-new">${icon('plus')}新建工程</button></div>`
 
 const nobody = () =>
   html`<div class="ui-empty scroll">${icon('user')}<h2>还没有出镜形象</h2><p>上传清晰人物视频，检测通过后即可用于口播。</p>

@@ -1,0 +1,14 @@
+import type { Task } from '../../../shared/tasks/task.ts'
+import type { Engine } from '../../tasks/engine.ts'
+
+const WARNING = '专属动效未通过检查，已使用分镜动效完成制作，可重新制作专属动效'
+
+/** The storyboard's own components take the place of the artwork: the video is finished in any case. */
+export async function useStoryboardFallback(engine: Engine, task: Task<'render'>, { message }: Error): Promise<void> {
+  const plan = task.plan!
+  delete plan.generatedArtwork
+  plan.generatedArtworkFallback = { reason: message, at: Date.now() }
+  task.artworkAttempt = { ...task.artworkAttempt, state: 'fallback', error: message }
+  task.warnings = [...new Set([...(task.warnings ?? []), WARNING])]
+  await engine.notify(task, 'running', { stage: 'artwork-fallback', message: '' })
+}

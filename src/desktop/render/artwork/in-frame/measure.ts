@@ -1,0 +1,52 @@
+import type { ArtworkSample } from '../../../../shared/video/generated-artwork.ts'
+
+export const MOST_ELEMENTS = 6000 // in more, a frame of the video takes seconds
+
+export interface Measured extends Omit<ArtworkSample, 'time'> {
+  fault?: string
+}
+
+/** Runs beside an artwork, in a world that its script can't reach: what shows now, and what of it can't be read. */
+export function measureArtwork(width: number, height: number, presenter: string, most: number): Measured {
+  const stage = document.getElementById('stage')!
+  const faultOf = () => {
+    try {
+      if (parent.document) return '专属画面没有与应用隔离'
+    } catch {} // as it should be
+    if (stage.querySelector('canvas,video,iframe')) return '专属画面包含无法合成的元素'
+    if (stage.querySelectorAll('*').length > most) return '专属画面的元素过多，请减少图形数量'
+    const written = `<p xmlns="http://www.w3.org/1999/xhtml">${new XMLSerializer().serializeToString(stage)}</p>`
+    if (new DOMParser().parseFromString(written, 'application/xml').querySelector('parsererror'))
+      return '专属画面包含无法合成的属性或字符'
+  }
+  const shown = [...stage.querySelectorAll('*')].filter(element => {
+    const { width: across, height: down } = element.getBoundingClientRect()
+    if (!across || !down) return false
+    for (let up: Element | null = element; up && up !== stage.parentElement; up = up.parentElement) {
+      const { display, visibility, opacity } = getComputedStyle(up)
+      if (display === 'none' || visibility === 'hidden' || Number(opacity) < 0.1) return false
+    }
+    return true
+  })
+  const texts = shown
+    .filter(element => !element.children.length && element.textContent!.trim())
+    .map(element => ({ text: element.textContent!.trim(), box: element.getBoundingClientRect() }))
+  const isSafe = ({ left, top, right, bottom }: DOMRect) => {
+    if (presenter === 'full')
+      return (top >= 0 && bottom <= 0.15 * height) || (top >= 0.55 * height && bottom <= 0.84 * height)
+    return right <= 0.72 * width || left >= 0.96 * width || bottom <= 0.65 * height || top >= 0.82 * height
+  }
+  return {
+    fault: faultOf(),
+    visible: shown.length,
+    unsafeText: texts.flatMap(({ text, box }) =>
+      isSafe(box) ? [] : [`${text.slice(0, 40)} [y=${Math.round(box.top)}至${Math.round(box.bottom)}px]`],
+    ),
+    overflow: texts.flatMap(({ text, box }) => {
+      const over = box.left < -0.5 || box.top < -0.5 || box.right > width + 0.5 || box.bottom > height + 0.5
+      return over && box.width > 2 ? [text.slice(0, 60)] : []
+    }),
+    smallText: window.checks.artworkTypography(stage, width).small,
+    collisions: window.checks.inspectLayout(stage, width),
+  }
+}

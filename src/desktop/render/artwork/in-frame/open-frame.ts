@@ -1,0 +1,104 @@
+import type { Window as Shown } from '../zones.ts'
+
+// Runs in the frame of an artwork, before and around its script. Nothing here may trust what that script left behind.
+
+interface Timeline {
+  set(target: object, values: object, at: number): Timeline
+  pause(): Timeline
+  seek(time: number, quiet: boolean): Timeline
+  getChildren(): unknown[]
+  duration(): number
+}
+
+interface Library {
+  timeline(options: { paused: true }): Timeline
+  ticker: { sleep(): void }
+}
+
+export interface FrameSettings {
+  token: string
+  width: number
+  height: number
+  duration: number
+  windows: Shown[]
+  images: Record<string, string> // data addresses by material
+}
+
+export function openFrame(
+  { token, width, height, duration, windows, images }: FrameSettings,
+  draw: (stage: HTMLElement, width: number, height: number, timeline: Timeline) => void,
+): void {
+  const { gsap } = window as unknown as { gsap: Library }
+  const stage = document.getElementById('stage') as HTMLElement
+  const timeline = gsap.timeline({ paused: true })
+  const page = parent
+  let fault = ''
+  const fail = (error: unknown) => {
+    fault ||= (error as Error)?.message || String(error)
+  }
+  const answer = (more: object) => page.postMessage({ token, error: fault, ...more }, '*')
+
+  function isolate(): void {
+    let reaches = 'creatorHost' in window || 'require' in window || 'process' in window
+    try {
+      reaches ||= !!page.document
+    } catch {} // as it should be
+    if (reaches) throw new Error('专属画面没有与应用隔离')
+    const refuse = () => {
+      throw new Error('此画面能力不可用')
+    }
+    for (const name of [
+      ...['fetch', 'XMLHttpRequest', 'WebSocket', 'Worker', 'SharedWorker', 'RTCPeerConnection'],
+      ...['webkitRTCPeerConnection', 'WebTransport', 'Audio', 'AudioContext', 'webkitAudioContext', 'open'],
+    ])
+      try {
+        Object.defineProperty(window, name, { value: refuse, writable: false, configurable: false })
+      } catch {}
+  }
+
+  function prepare(): void {
+    isolate()
+    window.checks.artworkTypography(stage, width, true)
+    draw(stage, width, height, timeline)
+    if (!timeline.getChildren().length) throw new Error('时间轴为空')
+    for (const { id, start, end } of windows) {
+      const scene = id && stage.querySelector(`#${CSS.escape(id)}`)
+      if (!scene) continue
+      timeline.set(scene, { display: 'block', visibility: 'visible' }, start)
+      timeline.set(scene, { display: 'none', visibility: 'hidden' }, end)
+    }
+    timeline.set({}, {}, duration).pause()
+    gsap.ticker.sleep()
+  }
+
+  async function fill(): Promise<void> {
+    for (const element of stage.querySelectorAll<HTMLElement>('img[data-asset],image[data-asset]')) {
+      const image = images[element.dataset.asset!]
+      if (!image) throw new Error('图片素材不可用')
+      element.setAttribute(element.tagName === 'IMG' ? 'src' : 'href', image)
+    }
+    const decoded = Object.values(images).map(source => Object.assign(new Image(), { src: source }).decode())
+    await Promise.all([...decoded, ...[...stage.querySelectorAll('img')].map(image => image.decode())])
+    await document.fonts.ready
+  }
+
+  addEventListener('message', ({ source, data }) => {
+    if (source !== page || data?.token !== token || data.type !== 'seek' || !Number.isFinite(data.time)) return
+    const { sequence } = data
+    try {
+      timeline.pause().seek(Math.max(0, data.time), false)
+      gsap.ticker.sleep()
+    } catch (error) {
+      fail(error)
+    }
+    requestAnimationFrame(() => answer({ type: 'painted', sequence, duration: timeline.duration() }))
+  })
+  try {
+    prepare()
+  } catch (error) {
+    fail(error)
+  }
+  fill()
+    .catch(fail)
+    .then(() => answer({ type: 'ready' }))
+}

@@ -1,0 +1,52 @@
+import type { Window as Shown } from '../zones.ts'
+
+/** A frame of the composition, and the page that it gets once it is to be seen. */
+export interface ArtworkFrame {
+  id: string
+  token: string
+  source: string
+  windows: Shown[]
+}
+
+/** Runs in the composition's page: before a picture is taken, the frames that show have painted that moment. */
+export function playArtwork(frames: ArtworkFrame[]): void {
+  const [READY, PAINTED] = [6000, 2500] // milliseconds
+  const main = (window as unknown as { __timelines: { main: { time(): number } } }).__timelines.main
+
+  const painters = frames.map(({ id, token, source, windows }) => {
+    const frame = document.getElementById(id) as HTMLIFrameElement
+    const waiting = new Map<unknown, (answer: { error: string; duration?: number }) => void>()
+    let [last, ready] = [0, undefined as Promise<unknown> | undefined]
+    addEventListener('message', ({ source: from, data }) => {
+      if (from !== frame.contentWindow || data?.token !== token) return
+      const heard = data.type === 'ready' ? 'ready' : data.sequence
+      waiting.get(heard)?.(data)
+      waiting.delete(heard)
+    })
+    const heard = (name: unknown, limit: number, late: string) =>
+      new Promise<{ duration?: number }>((resolve, reject) => {
+        const timer = setTimeout(() => reject(new Error(late)), limit)
+        waiting.set(name, answer => {
+          clearTimeout(timer)
+          if (answer.error) reject(new Error(answer.error))
+          else resolve(answer)
+        })
+      })
+    return async () => {
+      const time = main.time()
+      if (!windows.some(({ start, end }) => start <= time && time < end)) return 0
+      ready ??= heard('ready', READY, '专属画面初始化超时')
+      if (!frame.srcdoc) frame.srcdoc = source
+      await ready
+      const sequence = ++last
+      const painted = heard(sequence, PAINTED, '专属画面同步超时')
+      frame.contentWindow!.postMessage({ type: 'seek', token, sequence, time }, '*')
+      return (await painted).duration ?? 0
+    }
+  })
+  window.__vocaretPaint = async () => {
+    let duration = 0
+    for (const paint of painters) duration = Math.max(duration, await paint())
+    return { duration }
+  }
+}

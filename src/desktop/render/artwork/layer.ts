@@ -1,0 +1,72 @@
+import { randomBytes } from 'node:crypto'
+import type { Artwork, GeneratedArtwork } from '../../../shared/video/generated-artwork.ts'
+import type { StoryboardScene } from '../../../shared/video/render-plan.ts'
+import type { Layer, Step } from '../composition/document.ts'
+import { literal } from '../composition/document.ts'
+import type { Size } from '../composition/geometry.ts'
+import { element } from '../composition/markup.ts'
+import { childHTML } from './frame-document.ts'
+import { type ArtworkFrame, playArtwork } from './in-page/play-artwork.ts'
+import { type Window, windowsOf } from './zones.ts'
+
+export interface ArtworkRequest {
+  artwork: GeneratedArtwork
+  frame: Size
+  images: Record<string, string>
+  duration: number
+  scenes: StoryboardScene[]
+}
+
+/** Which artwork plays in which frame: one for the whole video, or one for each scene. */
+function castOf({ artwork, duration, scenes }: ArtworkRequest): { id: string; art: Artwork; windows: Window[] }[] {
+  const windows = windowsOf(scenes)
+  if (artwork.version === 1) return [{ id: 'generated-artwork', art: artwork, windows }]
+  return artwork.parts
+    .flatMap(({ sceneId, artwork: art }) => {
+      const scene = windows.find(({ id, start }) => id === sceneId && start < duration)
+      return scene ? [{ art, windows: [{ ...scene, end: Math.min(scene.end, duration) }] }] : []
+    })
+    .map((part, i) => ({ id: `generated-artwork-${i}`, ...part }))
+}
+
+/**
+ * Around a presenter who fills the frame only the head and foot of an artwork show; one in the window stands on it.
+ * Subtitles are never covered.
+ */
+const LOOKS = {
+  full: { clipPath: 'polygon(0% 0%,100% 0%,100% 15%,0% 15%,0% 55%,100% 55%,100% 84%,0% 84%)', zIndex: 4 },
+  circle: { clipPath: 'polygon(0% 0%,100% 0%,100% 84%,0% 84%,0% 84%,0% 84%,0% 84%,0% 84%)', zIndex: 1 },
+}
+
+const stepsOf = (id: string, windows: Window[]): Step[] =>
+  windows.flatMap(({ start, end, presenter }) => [
+    { target: `#${id}`, to: { visibility: 'visible', ...LOOKS[presenter] }, at: start },
+    ...(windows.some(next => next.start === end) ? [] : [{ target: `#${id}`, to: { visibility: 'hidden' }, at: end }]),
+  ])
+
+const STYLE = 'position:absolute;inset:0;width:100%;height:100%;border:0;pointer-events:none;visibility:hidden'
+
+/** The frames that artworks play in, out of reach of the composition, and what keeps them on its time. */
+export function artworkLayer(request: ArtworkRequest): Layer & { steps: Step[] } {
+  const { frame, images, duration } = request
+  const cast = castOf(request)
+  const frames = cast.map(({ id, art, windows }): ArtworkFrame => {
+    const token = randomBytes(16).toString('hex')
+    const own = Object.fromEntries(art.assetIds.map(asset => [asset, images[asset]!]))
+    return { id, token, windows, source: childHTML(art, { token, ...frame, duration, windows, images: own }) }
+  })
+  return {
+    elements: cast.map(({ id }) =>
+      element('iframe', {
+        id,
+        title: '专属画面',
+        sandbox: 'allow-scripts',
+        referrerpolicy: 'no-referrer',
+        allow: "camera 'none';microphone 'none';geolocation 'none';display-capture 'none'",
+        style: STYLE,
+      }),
+    ),
+    steps: cast.flatMap(({ id, windows }) => stepsOf(id, windows)),
+    script: `{const __name=named=>named;(${playArtwork})(${literal(frames)})}`,
+  }
+}

@@ -1,0 +1,130 @@
+import type { Task } from '../../../shared/tasks/task.ts'
+import type { ArtworkAttempt } from '../../../shared/video/generated-artwork.ts'
+import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
+import { chatRequest } from '../../models/language-model.ts'
+import type { Engine } from '../../tasks/engine.ts'
+import type { ResumeOptions } from '../../tasks/kinds.ts'
+import { askPlanner } from '../planning/storyboard-chunks.ts'
+import { acceptCandidate } from './accept.ts'
+import { applyRepair, parseContent } from './candidate.ts'
+import { useStoryboardFallback } from './fallback.ts'
+import { Refused } from './preflight.ts'
+import { messages, type Narration } from './prompts/design.ts'
+import { repairMessages } from './prompts/repair.ts'
+import { scenesForArtwork } from './room.ts'
+import { makeSceneBySceneArtwork } from './scene-by-scene.ts'
+
+// Has the language model design the graphics of one narration: a design, then at most one repair, then the storyboard's
+// own components. Each step is on disk before the next, so that a run goes on where the last one stood.
+
+type Render = Task<'render'>
+
+/** Whoever stored an attempt checked it as it is checked now. */
+const VERSIONS = { validationVersion: 2, lifecycleVersion: 1 } as const
+
+export async function ensureArtwork(
+  engine: Engine,
+  task: Render,
+  narration: Narration,
+  { retryUnsubmitted }: ResumeOptions = {},
+): Promise<void> {
+  const { payload, artworkAttempt: attempt } = task
+  const plan = task.plan!
+  if (!payload.generatedMotion || plan.generatedArtwork?.validated || plan.generatedArtworkFallback) return
+  if (!attempt) plan.scenes = scenesForArtwork(plan.scenes ?? [], plan.duration)
+  if (payload.executionMode === 'local' && !attempt?.content) return makeSceneBySceneArtwork(engine, task, narration)
+  if (attempt?.state === 'submitted' || attempt?.state === 'unknown') {
+    if (!retryUnsubmitted) throw new Error('专属动效的响应待确认，请在任务详情中明确重新制作')
+  } else if (attempt?.content) {
+    const error = await examine(engine, task, narration)
+    if (!error) return
+    if (attempt.validationVersion === 2 && attempt.lifecycleVersion === 1)
+      return useStoryboardFallback(engine, task, error)
+    task.artworkFeedback = { content: attempt.content, error: error.message }
+    await engine.save()
+  }
+  await design(engine, task, narration)
+}
+
+async function design(engine: Engine, task: Render, narration: Narration): Promise<void> {
+  let flawed = task.artworkFeedback
+  for (const turn of [1, 2] as const) {
+    let request: ChatRequest
+    try {
+      request = requestFor(task, narration, flawed)
+    } catch (error) {
+      return useStoryboardFallback(engine, task, error as Error) // what isn't JSON can't be repaired
+    }
+    await ask(engine, task, { request, attempt: turn, content: flawed?.content })
+    const error = await examine(engine, task, narration)
+    if (!error) return
+    if (turn === 2) return useStoryboardFallback(engine, task, error)
+    const { content } = task.artworkAttempt!
+    flawed = content ? { content, error: error.message } : undefined
+  }
+}
+
+const requestFor = ({ plan }: Render, narration: Narration, flawed: Render['artworkFeedback']): ChatRequest =>
+  chatRequest({
+    temperature: 0.55,
+    max_tokens: 16_384,
+    messages: flawed
+      ? repairMessages(plan!, { content: flawed.content, problems: flawed.error }, narration)
+      : messages(plan!, narration),
+  })
+
+async function ask(
+  engine: Engine,
+  task: Render,
+  { request, attempt: turn, content }: Pick<ArtworkAttempt, 'request' | 'attempt' | 'content'>,
+): Promise<void> {
+  await engine.gateway.admit() // a refusal must come before the question counts as sent
+  const attempt: ArtworkAttempt = { state: 'submitted', ...VERSIONS, attempt: turn, startedAt: Date.now(), request }
+  if (content) attempt.content = content
+  task.artworkAttempt = attempt
+  await engine.notify(task, 'running', { stage: turn === 1 ? 'artwork-design' : 'artwork-repair' })
+  try {
+    const { choices, model, usage } = await askPlanner(engine, request!)
+    const answer = choices?.[0]?.message?.content ?? ''
+    const isCut = choices?.[0]?.finish_reason === 'length'
+    Object.assign(attempt, {
+      state: 'responded',
+      model,
+      usage,
+      ...(content ? { patchResponse: answer } : { content: answer }),
+    })
+    if (isCut) attempt.error = '代码响应不完整，请缩短代码'
+  } catch (error) {
+    Object.assign(attempt, { state: 'unknown', error: (error as Error).message })
+    throw error
+  } finally {
+    await engine.save()
+  }
+}
+
+/** Brings an answer into the plan, or says what is wrong with it. */
+async function examine(engine: Engine, task: Render, narration: Narration): Promise<Error | undefined> {
+  const attempt = task.artworkAttempt!
+  const plan = task.plan!
+  try {
+    if (attempt.state === 'responded' && attempt.error) throw new Error(attempt.error)
+    if (attempt.patchResponse !== undefined && !attempt.patchApplied) {
+      attempt.content = applyRepair(attempt.content!, parseContent(attempt.patchResponse))
+      attempt.patchApplied = true
+      await engine.save()
+    }
+    await engine.notify(task, 'running', { stage: 'artwork-check' })
+    const trial = { ...narration, plan, path: [task.id] as [string] }
+    const { artwork, report } = await acceptCandidate(engine, attempt.content!, trial)
+    plan.generatedArtwork = artwork
+    Object.assign(attempt, { state: 'succeeded', ...VERSIONS, report })
+    delete attempt.error
+    await engine.save()
+  } catch (error) {
+    const { message } = error as Error
+    Object.assign(attempt, { state: 'invalid', error: message })
+    if (error instanceof Refused) attempt.report = error.report
+    await engine.save()
+    return error as Error
+  }
+}

@@ -1,0 +1,128 @@
+import type { ArtworkSample, PreflightReport } from '../../../shared/video/generated-artwork.ts'
+import { RenderHost, type RenderPage, within } from '../render-host.ts'
+import { CHECKS } from './in-frame/checks.ts'
+import { MOST_ELEMENTS, measureArtwork } from './in-frame/measure.ts'
+import { type Window, windowAt } from './zones.ts'
+
+// Plays a candidate where nobody sees it, and judges what it shows.
+
+export interface Span {
+  start: number
+  end: number
+}
+
+const OPENED_WITHIN = 12_000 // milliseconds
+const SHOWN_WITHIN = 8000
+const LONGER = 0.75 // seconds that a timeline may run on after the video
+
+const spread = (start: number, length: number, most: number): number[] => {
+  const count = Math.min(most, Math.ceil(2 * length))
+  return Array.from({ length: count }, (_, i) => start + (length * i) / Math.max(1, count))
+}
+
+/** The moments that are looked at: of the whole video, or only around a part of it. */
+export function sampleTimes(duration: number, scenes: Span[], range?: Span): number[] {
+  if (range) {
+    const { start, end } = range
+    const around = [Math.max(0, start - 0.01), start + 0.15, (start + end) / 2, end - 0.15]
+    return [...new Set([...around, Math.min(duration, end + 0.01), ...spread(start, end - start, 40)])]
+  }
+  const marks = [0, Math.min(2, duration / 2), ...[1, 2, 3, 4, 5].map(sixth => (duration * sixth) / 6)]
+  const inScenes = scenes.flatMap(({ start, end }) => [start + 0.15, (start + end) / 2, end - 0.15])
+  return [...new Set([...marks, ...inScenes, ...spread(0, duration, 600), Math.max(0, duration - 0.1)])]
+}
+
+const distinct = (texts: string[], most: number): string => [...new Set(texts)].slice(0, most).join(' / ')
+
+/** What is wrong in what was seen, in the words that the model gets to mend it. */
+export function problemsOf(samples: ArtworkSample[]): string[] {
+  const collisions = new Map<string, string>()
+  for (const { time, collisions: found } of samples)
+    for (const { kind, text, other } of found)
+      collisions.set(JSON.stringify([kind, text, other]), `${time.toFixed(2)}秒 ${text} 与 ${other}`)
+  const lists: [problem: string, found: string][] = [
+    [
+      '文字进入人物保护区，全屏时限顶部0至15%或下部55至84%，圆形小窗须避开右下角',
+      distinct(
+        samples.flatMap(({ unsafeText }) => unsafeText),
+        6,
+      ),
+    ],
+    [
+      '辅助文字太小，字号至少为画布宽度的3.5%',
+      distinct(
+        samples.flatMap(({ smallText }) => smallText),
+        8,
+      ),
+    ],
+    [
+      '文字越出画面边界',
+      distinct(
+        samples.flatMap(({ overflow }) => overflow),
+        3,
+      ),
+    ],
+    ['文字或图标遮挡', [...collisions.values()].slice(0, 8).join(' / ')],
+  ]
+  return lists.flatMap(([problem, found]) => (found ? [`${problem} ${found}`] : []))
+}
+
+/** A candidate that was played and refused. */
+export class Refused extends Error {
+  readonly report: PreflightReport
+
+  constructor(report: PreflightReport) {
+    super(report.problems!.join('；'))
+    this.report = report
+  }
+}
+
+export interface Candidate {
+  file: string
+  width: number
+  height: number
+  duration: number
+  windows: Window[]
+  range?: Span
+}
+
+export async function preflight(candidate: Candidate): Promise<PreflightReport> {
+  const host = await RenderHost.start()
+  try {
+    const page = await within(OPENED_WITHIN, host.open(candidate.file), '专属画面执行超时')
+    await page.resize(64, 64) // nobody looks: only what the artwork says of itself counts
+    const samples = await look(page, candidate)
+    if (!samples.some(({ visible }) => visible)) throw new Error('专属画面没有可见内容')
+    const problems = problemsOf(samples)
+    if (problems.length) throw new Refused({ passed: false, problems, samples })
+    return { passed: true, samples }
+  } finally {
+    await host.end()
+  }
+}
+
+async function look(page: RenderPage, candidate: Candidate): Promise<ArtworkSample[]> {
+  const { width, height, duration, windows, range } = candidate
+  const samples: ArtworkSample[] = []
+  let frame: RenderPage['run'] | undefined
+  const sampleAt = async (time: number) => {
+    const { duration: lasts, error } = await page.run(show, time)
+    if (error) throw new Error(error)
+    const shown = windowAt(windows, time)
+    if (!shown) return
+    if (lasts > duration + LONGER) throw new Error('动画超出成片时长')
+    frame ??= await page.frame(0, CHECKS)
+    const { fault, ...measured } = await frame(measureArtwork, width, height, shown.presenter, MOST_ELEMENTS)
+    if (fault) throw new Error(fault)
+    samples.push({ time, ...measured })
+  }
+  for (const time of sampleTimes(duration, windows, range))
+    await within(SHOWN_WITHIN, sampleAt(time), '专属画面执行超时')
+  return samples
+}
+
+async function show(time: number): Promise<{ duration: number; error?: string }> {
+  window.__timelines!.main!.time(time)
+  const answer = window.__vocaretPaint!() as Promise<{ duration: number }>
+  return answer.catch(({ message }: Error) => ({ duration: 0, error: message }))
+}

@@ -1,0 +1,48 @@
+import type { MaterialInsert } from '../../../shared/video/render-plan.ts'
+import { artworkLayer } from '../artwork/layer.ts'
+import type { CompositionPlan, CompositionRequest } from './composition-plan.ts'
+import { type Block, type Composition, silentVideo } from './document.ts'
+import { elementComposition } from './element-composition.ts'
+
+// A video with artwork of its own: the elements' look moves the presenter and shows what has no artwork.
+
+const PLACE = { position: 'absolute', left: '6%', top: '18%', width: '88%', height: '40%', objectFit: 'contain' }
+
+export function generatedComposition(request: CompositionRequest): Composition {
+  const { width, height, plan } = request
+  const { generatedArtwork: artwork, generatedAssets: images = {}, duration, scenes = [], ...rest } = plan
+  const drawn = artwork!.version === 2 ? artwork!.parts.map(({ sceneId }) => sceneId) : undefined
+  const composition = elementComposition({
+    ...request,
+    plan: {
+      ...rest,
+      duration,
+      scenes,
+      artworkLayer: true,
+      artworkSceneIds: drawn,
+      title: '',
+      emphasis: [],
+      graphics: [],
+      inserts: drawn ? plan.inserts : [],
+    },
+  })
+  const layer = artworkLayer({ artwork: artwork!, frame: { width, height }, images, duration, scenes })
+  return {
+    ...composition,
+    blocks: [...composition.blocks, ...videos(plan, drawn)],
+    steps: [...composition.steps, ...layer.steps],
+    layer,
+  }
+}
+
+/** Videos of the user's own stand over the artwork, except where a scene without artwork shows its own. */
+function videos({ inserts, scenes = [] }: CompositionPlan, drawn?: string[]): Block[] {
+  const shows = ({ materialId, start }: MaterialInsert) =>
+    scenes.some(scene => !drawn!.includes(scene.id) && scene.materialId === materialId && scene.start === start)
+  return inserts.flatMap((insert, i): Block[] => {
+    const { kind, start, end, sourceStart } = insert
+    if (kind === 'image' || (drawn && shows(insert))) return []
+    const attributes = silentVideo(`insert-${i}.mp4`, sourceStart)
+    return [{ kind: 'artwork-video', tag: 'video', track: 2, start, end, style: { ...PLACE, zIndex: 2 }, attributes }]
+  })
+}

@@ -1,0 +1,141 @@
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { styleMap } from 'lit-html/directives/style-map.js'
+import { kestoErrors } from '../../../../shared/errors/error-texts.ts'
+import { render } from '../../../frame/render.ts'
+import { kesto } from '../../../host/adapter.ts'
+import { liveListeners } from '../../../host/live.ts'
+import { kestoConfirm } from '../../../kit/confirm.ts'
+import { redraw, vcModal } from '../../../kit/dialog.ts'
+import { icon } from '../../../kit/icon-runtime.ts'
+import { status } from '../../../kit/notice.ts'
+import { field } from '../../../kit/ui-components.ts'
+import { keepPlayer } from '../../../player/player.ts'
+import { vocaretLocal } from '../../../state/store.ts'
+import type { Asset } from '../../../state/types.ts'
+import { materialCost } from '../prices.ts'
+import { titleOf } from '../project-assets.ts'
+import { dropMedia, videoStage } from '../video-stage.ts'
+import { analysisFault, analysisLabel } from './analysis-state.ts'
+
+/** Shows a material with what is known of it. What the user writes counts once they save. */
+export function showMaterial(id: string): void {
+  const opened = vocaretLocal.asset(id)
+  if (!opened) return
+  let name = titleOf(opened)
+  let told = opened.description ?? ''
+  let description = told
+  let error = ''
+  let busy: '' | 'saving' | 'understanding' | 'removing' = ''
+
+  /** The material as it is now. A new description takes the place of one that the user has left alone. */
+  const current = () => {
+    const material = vocaretLocal.asset(id) ?? opened
+    const now = material.description ?? ''
+    if (description === told) description = now
+    told = now
+    return material
+  }
+  const show = () => {
+    redraw(dialog)
+    player.mount()
+  }
+  const attempt = async (doing: typeof busy, work: () => Promise<unknown>) => {
+    busy = doing
+    error = ''
+    show()
+    await work().catch(problem => {
+      error = kestoErrors.message(problem) || '操作未完成，请重试'
+    })
+    busy = ''
+    if (dialog.open) show()
+    render()
+  }
+
+  const understand = () => attempt('understanding', () => kesto.analyzeContent(id))
+  const save = () =>
+    attempt('saving', async () => {
+      const title = name.trim() || titleOf(opened)
+      await kesto.saveAsset(id, { title, name: title, description })
+      dialog.close()
+    })
+  const remove = async () => {
+    const { response } = await kestoConfirm({
+      title: '移除素材？',
+      message: '将移除素材并清理独占的本机副本、缩略图和理解缓存，已保存作品与共享文件保留。',
+      buttons: ['取消', '移除'],
+      type: 'warning',
+    })
+    if (response !== 1 || busy || !dialog.open) return
+    dropMedia(dialog)
+    await attempt('removing', async () => {
+      await kesto.removeAsset(id)
+      dialog.close()
+      status('素材已移除', 'done')
+    })
+  }
+
+  const dialog = vcModal(
+    '素材详情',
+    () => {
+      const material = current()
+      return html`${stage(material, busy === 'removing')}
+        <section class="editor">
+          ${field(
+            '素材名称',
+            html`<input maxlength="200" .value=${name} @input=${(event: Event) => {
+              name = (event.target as HTMLInputElement).value
+            }}>`,
+          )}
+          ${field(
+            '内容描述',
+            html`<textarea rows="6" maxlength="1500" .value=${description} @input=${(event: Event) => {
+              description = (event.target as HTMLTextAreaElement).value
+            }}></textarea>`,
+          )}
+          ${facts(material)}
+          <p class="error" role="alert">${error || analysisFault(material)}</p>
+        </section>`
+    },
+    () => {
+      const material = current()
+      const { analysisStatus: state } = material
+      const isUnderWay = busy === 'understanding' || state === 'running'
+      return html`<button type="button" class="plain danger" ?disabled=${!!busy} aria-busy=${busy === 'removing' || nothing}
+          @click=${remove}>${busy === 'removing' ? '正在移除…' : html`${icon('trash-2')}移除素材`}</button>
+        <div class="end"><button type="button" class="kx-ai-action" ?disabled=${!!busy || isUnderWay || state === 'pending'}
+          aria-busy=${isUnderWay || nothing} @click=${understand}>${icon('sparkles')}${state === 'failed' ? '重试理解' : '重新理解'}${
+            state === 'success' ? nothing : materialCost(material)
+          }</button><button type="button" class="primary" ?disabled=${!!busy} @click=${save}>保存</button></div>`
+    },
+    {
+      width: '960px',
+      layout: 'split',
+      closed() {
+        player.release()
+        liveListeners.library.splice(liveListeners.library.indexOf(show), 1)
+      },
+    },
+  )
+  const player = keepPlayer(() => dialog.querySelector('.stage'))
+  player.mount()
+  liveListeners.library.push(show)
+}
+
+function stage(material: Asset, isLeaving: boolean): TemplateResult {
+  const { kind, url = '', width = 16, height = 9 } = material
+  if (kind === '视频') return videoStage({ label: '视频', ...material, url: isLeaving ? '' : url })
+  return html`<section class="stage" aria-label="图片"><header class="line"><span>图片</span></header><div class="screen"><figure
+    class="frame" style=${styleMap({ '--ratio': `${width / height}` })}><img src=${url || nothing} alt=${titleOf(material)}></figure></div></section>`
+}
+
+function facts({ analysisStatus, width, height, analysis }: Asset): TemplateResult {
+  const { subjectPosition, textSafeArea, suggestedUses = [] } = analysis ?? {}
+  const rows = [
+    ['内容理解', analysisLabel(analysisStatus)],
+    ['画面尺寸', `${width} × ${height}`],
+    ['主体位置', subjectPosition],
+    ['排版建议', textSafeArea],
+    ['适合用于', suggestedUses.join('、')],
+  ]
+  return html`<dl>${rows.map(([name, value]) => (value ? html`<dt>${name}</dt><dd>${value}</dd>` : nothing))}</dl>`
+}

@@ -1,0 +1,101 @@
+import { html, nothing } from 'lit-html'
+import type { HostFailure } from '../../../../shared/contract.ts'
+import { kestoErrors } from '../../../../shared/errors/error-texts.ts'
+import { failureTakers } from '../../../frame/run.ts'
+import { readAccount } from '../../../host/account.ts'
+import { host } from '../../../host/bridge.ts'
+import { redraw, vcModal } from '../../../kit/dialog.ts'
+import { icon } from '../../../kit/icon-runtime.ts'
+import { status } from '../../../kit/notice.ts'
+import { options, select } from '../../../kit/select.ts'
+import { field } from '../../../kit/ui-components.ts'
+import { voicePlayer } from '../../../kit/voice-player.ts'
+import { shell } from '../../../state/shell-state.ts'
+import { vocaretLocal } from '../../../state/store.ts'
+import { speechFee } from '../../creator/fees.ts'
+
+const LONGEST = 2000
+
+const fresh = () => ({ name: '我的配音', voice: '', text: '' })
+
+/** Stays as it was typed while the page lives. */
+const form = fresh()
+
+export const forgetSpeech = (): void => void Object.assign(form, fresh())
+
+/** Speaks a text with any voice, without a creation around it. */
+export function openSpeech(): void {
+  const { voices } = vocaretLocal.state
+  if (!voices.length) throw new Error('音色暂时不可用，请稍后刷新')
+  if (!voices.some(({ id }) => id === form.voice)) form.voice = voices[0]!.id
+  let made: { id: string; name: string; url?: string } | undefined
+  let told = ''
+  let error = ''
+  let busy = false
+
+  const speak = async (event: Event) => {
+    event.preventDefault()
+    if (busy) return
+    busy = true
+    error = ''
+    made = undefined
+    told = '正在生成配音…'
+    redraw(dialog)
+    const { name, voice: voiceId, text } = form
+    const way = { segmentation: 'semantic-v1', pronunciationVersion: 1 } as const
+    try {
+      const { id, url } = await host.speech({ text, voiceId, projectId: shell.projectId, ...way })
+      made = { id, name, url }
+      told = '配音已保存，可在下方播放。'
+      if (!dialog.open) status('配音已生成并保存', 'done')
+    } catch (problem) {
+      told = ''
+      error = kestoErrors.message(problem)
+      failureTakers.some(takes => takes(problem as HostFailure)) // such as the way to more credits
+      if (!dialog.open) status(error)
+    }
+    busy = false
+    redraw(dialog)
+    readAccount().catch(() => {})
+  }
+  const dialog = vcModal(
+    '生成配音',
+    () => html`<form id="speech" @submit=${speak}>
+        ${field(
+          '配音名称',
+          html`<input id="sound-name" maxlength="80" required .value=${form.name} ?disabled=${busy} @input=${(
+            event: Event,
+          ) => {
+            form.name = (event.target as HTMLInputElement).value
+          }}>`,
+        )}
+        ${field(
+          '配音音色',
+          select(
+            html`<select id="voice-select" ?disabled=${busy} @change=${(event: Event) => {
+              form.voice = (event.target as HTMLSelectElement).value
+            }}>${options(voices, form.voice)}</select>`,
+          ),
+        )}
+        ${field(
+          '配音文案',
+          html`<textarea id="speech-text" rows="4" maxlength=${LONGEST} required placeholder="输入要朗读的文案" .value=${form.text}
+            ?disabled=${busy} @input=${(event: Event) => {
+              form.text = (event.target as HTMLTextAreaElement).value
+              redraw(dialog)
+            }}></textarea>`,
+          { count: `${form.text.length}/${LONGEST}` },
+        )}
+      </form>
+      <p id="speech-result-status" class=${error ? 'error' : nothing} role="status">${error || told}</p>
+      ${made ? voicePlayer(made) : nothing}`,
+    () => html`<button type="button" class="plain" data-vc-close>关闭</button><button class="primary kx-ai-action" id="speech-generate"
+      form="speech" ?disabled=${busy} aria-busy=${busy || nothing}>${icon('mic')}生成配音<span class="cost">· ${speechFee(
+        {
+          script: form.text,
+          durationFactor: 1,
+        },
+      )}</span></button>`,
+    { id: 'speech-dialog', width: '560px' },
+  )
+}

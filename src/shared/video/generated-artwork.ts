@@ -1,0 +1,103 @@
+import type { RenderPlan, StoryboardScene } from './render-plan.ts'
+import type { ChatReply, ChatRequest } from './storyboard-chunks.ts'
+
+// Graphics that a language model designed for one narration, and how far the work on them has come.
+
+/** A drawing with its own script, for a layer that it can't leave. */
+export interface Artwork {
+  version: 1
+  concept: string
+  html: string
+  css: string
+  js: string
+  assetIds: string[] // the materials that it shows
+  validated?: true
+}
+
+/** One drawing for each part of a scene. */
+export interface SceneArtwork {
+  version: 2
+  sceneVersion: 1
+  designWidth: number
+  designHeight: number
+  validated: true
+  parts: { sceneId: string; artwork: Artwork }[]
+  assetIds: string[]
+}
+
+export type GeneratedArtwork = Artwork | SceneArtwork
+
+/** Why the storyboard's own components stand in the place of a drawing, or of some. */
+export interface ArtworkFallback {
+  reason: string
+  at: number
+  partial?: true
+  sceneIds?: string[]
+}
+
+/** What a drawing showed at one moment. */
+export interface ArtworkSample {
+  time: number
+  visible: number
+  unsafeText: string[]
+  overflow: string[]
+  smallText: string[]
+  collisions: { kind: 'text' | 'icon'; text: string; other: string }[]
+}
+
+export interface PreflightReport {
+  passed: boolean
+  problems?: string[]
+  samples: ArtworkSample[]
+}
+
+export interface ArtworkAttempt {
+  state: 'submitted' | 'responded' | 'invalid' | 'succeeded' | 'unknown' | 'fallback' | 'scenes' | 'partial'
+  validationVersion?: number
+  lifecycleVersion?: number
+  attempt?: 1 | 2
+  startedAt?: number
+  request?: ChatRequest
+  content?: string // the candidate: as it came, or as it was repaired
+  model?: string
+  usage?: unknown
+  error?: string
+  report?: PreflightReport
+  patchResponse?: string
+  patchApplied?: true
+
+  // made scene by scene
+  version?: 1
+  sceneId?: string
+  completed?: number
+  total?: number
+}
+
+export interface SceneAttempt {
+  index: 0 | 1
+  request: ChatRequest
+  state: 'submitted' | 'responded' | 'unknown' | 'invalid' | 'succeeded'
+  response?: ChatReply
+  error?: string
+}
+
+export interface SceneRow {
+  scene: StoryboardScene
+  fingerprint: string
+  state: 'new' | 'submitted' | 'responded' | 'unknown' | 'invalid' | 'succeeded' | 'fallback'
+  attempts: SceneAttempt[]
+  artwork?: Artwork
+  report?: PreflightReport
+  retryVersion?: number // how often the user had it made anew
+}
+
+/** What the task of a render keeps of it. */
+export interface ArtworkRecord {
+  artworkAttempt?: ArtworkAttempt
+  artworkFeedback?: { content: string; error: string }
+  localArtworkScenes?: { version: 1; rows: SceneRow[]; anew?: true } // the user had a finished one made anew
+}
+
+/** A render whose graphics fell back, or never came: the user may have them made anew. */
+export const mayRemakeArtwork = ({ plan, artworkAttempt }: ArtworkRecord & { plan?: RenderPlan }): boolean =>
+  !!plan && (!!plan.generatedArtworkFallback || (!!artworkAttempt && !plan.generatedArtwork?.validated))
