@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { replaceFileSync } from './files.ts'
+import { renameSync, replaceFileSync } from './files.ts'
 
 export interface JsonFileOptions<T> {
   /** The content before the first save. */

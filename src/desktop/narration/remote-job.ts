@@ -1,7 +1,7 @@
-import { rename } from 'node:fs/promises'
 import { DISK_FULL, isDiskFull } from '../../shared/errors/disk-full.ts'
 import type { ServerResult, Task, TaskStatus } from '../../shared/tasks/task.ts'
 import { hash } from '../base/digest.ts'
+import { rename } from '../base/files.ts'
 import { Waiting } from '../base/waiting.ts'
 import type { ModelCall } from '../models/gateway.ts'
 import type { Engine } from '../tasks/engine.ts'

@@ -1,6 +1,7 @@
-import { rm, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { FPS } from '../../../shared/narration/talk-cuts.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
+import { rm } from '../../base/files.ts'
 import { command, ffmpeg, ffprobe, listed, probe } from '../../base/media.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { inputFile } from './talk-visual.ts'
