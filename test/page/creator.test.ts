@@ -156,7 +156,7 @@ test('a change of the text drops its narration and is saved when the typing paus
   const saves = (await asked('saveState')).length
   const words = '下次再聊怎么挑花，再见'
   await page.keyboard.type(words, { delay: 20 })
-  await shows('配音未生成')
+  await shows('文案或音色已修改，请重新生成配音')
   assert.equal(await page.evaluate(() => document.activeElement?.tagName), 'TEXTAREA')
   await page.waitForFunction(
     words => String(fake.calls.findLast(({ name }) => name === 'saveState')?.args[0]).includes(words),

@@ -1,7 +1,7 @@
 import type { CreatorHost } from '../../src/page/host/bridge.ts'
 import type { CharacterView, FrontendState } from '../../src/page/state/types.ts'
-import type { AccountSnapshot } from '../../src/shared/account/account.ts'
-import type { HostFailure, ProgressEvent, WindowState } from '../../src/shared/contract.ts'
+import type { AccountSnapshot, RechargeOrder } from '../../src/shared/account/account.ts'
+import type { HostFailure, PaymentOrder, ProgressEvent, WindowState } from '../../src/shared/contract.ts'
 import type { FaceDetection } from '../../src/shared/library/catalog.ts'
 import { mediaFrame } from '../../src/shared/narration/talk-format.ts'
 import type { PublishingOperation } from '../../src/shared/publishing/operations.ts'
@@ -171,6 +171,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     return Object.assign(batch, { counts: { total, completed: 0, failed: 0, pending: total } })
   }
 
+  const orders: Record<string, RechargeOrder> = {}
   const publishing = fakePublishing(() => resources.frontendState?.works ?? [])
   const operations: Record<string, (...args: never[]) => unknown> = {
     account: () => account,
@@ -183,6 +184,18 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     accountLogout: () => setAccount({ ...account, loggedIn: false, user: null, balance: null }),
     accountNickname: (nickname: string) => setAccount({ ...account, user: { ...account.user!, nickname } }),
     accountHistory: () => ({ items: [], total: 0 }),
+    paymentConfig: () => {
+      const packs = [
+        { id: 'small', amount_cents: 1000, credits: 1000 },
+        { id: 'large', amount_cents: 10_000, credits: 10_800, bonus_credits: 800 },
+      ]
+      return { alipay: { enabled: false, packs }, wechat: { enabled: true, packs } }
+    },
+    paymentCreate: ({ request_key: id, amount_cents }: PaymentOrder) => {
+      const order = { status: 'PENDING' as const, amount_cents, credits: 1000, expires_at: Date.now() + 300_000 }
+      return (orders[id] ??= { id, ...order, qr_image: 'data:image/svg+xml;base64,PHN2Zy8+' })
+    },
+    paymentStatus: ({ id }: { id: string }) => orders[id],
     appInfo: () => ({
       ...{ name: '岚音', version: '0.0.0', dataDirectory: '/岚音口播/Library' },
       ...{ supportEmail: 'support@lanyin.example', paymentGateway: 'https://payments.example' },
@@ -411,6 +424,8 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     calls,
     /** What the back end holds; change it freely. */
     resources,
+    /** By the key under which they were asked for. */
+    orders,
     /** Accounts, drafts and deliveries. */
     publishing,
     next(name: Name, turn: Turn): void {

@@ -114,6 +114,26 @@ test('a dialog begins at its title, keeps Escape for what is open in it, and giv
   assert.equal(await focused(), 'open-dialog')
 })
 
+test('a button that waits has the focus again afterwards, unless the user has gone on', async () => {
+  const wait = (isWaiting: boolean) =>
+    page.$eval(
+      '#pick',
+      (button: HTMLButtonElement, disabled) => {
+        button.disabled = disabled
+        return new Promise(requestAnimationFrame).then(() => {})
+      },
+      isWaiting,
+    )
+  await page.focus('#pick')
+  await wait(true)
+  await wait(false)
+  assert.equal(await focused(), 'pick')
+  await wait(true)
+  await page.mouse.click(5, 5)
+  await wait(false)
+  assert.notEqual(await focused(), 'pick')
+})
+
 test('one is picked from many by typing', async () => {
   await page.click('#pick')
   assert.equal(await page.textContent('.is-active'), '温和男声', 'the chosen one is highlighted')

@@ -1,4 +1,5 @@
 import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
 import { kesto } from '../host/adapter.ts'
 import { redraw, vcModal } from '../kit/dialog.ts'
 import { $ } from '../kit/html.ts'
@@ -32,21 +33,35 @@ export function openProject(id: string): Promise<void> {
 export function newProject(): void {
   if (shell.busy) return
   manager?.close()
+  let error = ''
+  const tell = (fault: string) => {
+    error = fault
+    redraw(dialog)
+  }
   const create = (event: Event) => {
     event.preventDefault()
     run(async () => {
       await save()
-      shell.projectId = kesto.createProject($<HTMLInputElement>('#name')!.value)
+      const name = $<HTMLInputElement>('#name')!
+      try {
+        shell.projectId = kesto.createProject(name.value)
+      } catch (refusal) {
+        tell((refusal as Error).message)
+        return name.focus()
+      }
       dialog.close()
       await refresh()
     })
   }
   const dialog = vcModal(
     '新建工程',
-    html`<form id="new-project-form" @submit=${create}>${field(
-      '工程名称',
-      html`<input id="name" required maxlength="80" placeholder="例如：秋季产品介绍" autocomplete="off">`,
-    )}</form>`,
+    () =>
+      html`<form id="new-project-form" @submit=${create}>${field(
+        '工程名称',
+        html`<input id="name" maxlength="80" placeholder="例如：秋季产品介绍" autocomplete="off" aria-invalid=${error ? 'true' : nothing}
+          @input=${() => tell('')}>`,
+        { error },
+      )}</form>`,
     html`<button type="button" class="plain" data-vc-close>取消</button><button class="primary" form="new-project-form">创建工程</button>`,
     { id: 'dialog' },
   )
@@ -91,7 +106,11 @@ const list = () => {
   const rows = shell.data.projects.slice((page - 1) * pageSize(), page * pageSize())
   return html`<ul class="projects" id="engineering-list">${
     rows.length
-      ? rows.map(project => html`<li>${project.id === renaming?.id ? editor(project) : row(project)}</li>`)
+      ? repeat(
+          rows,
+          ({ id }) => id,
+          project => html`<li>${project.id === renaming?.id ? editor(project) : row(project)}</li>`,
+        )
       : html`<li>暂无工程，点击下方新建工程。</li>`
   }</ul>`
 }
@@ -195,6 +214,7 @@ function askToDelete({ id, name }: Project) {
         dialog.close()
         await refresh({ loadDraft: true })
         redrawManager()
+        manager?.querySelector('h2')?.focus() // its button is gone, and the next one deletes another
         status('工程已删除，原始素材和已导出成片已保留', 'done')
       } finally {
         removing = false

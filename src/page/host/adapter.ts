@@ -73,6 +73,12 @@ const publishing = Object.fromEntries(
   ]),
 ) as PublishingCalls
 
+function projectName(typed: string): string {
+  const name = typed.trim()
+  if (!/^[^\p{Cc}\p{Cf}<>]{1,80}$/u.test(name)) throw new Error('工程名称需为1–80个可见字符')
+  return name
+}
+
 const PUBLISHING_ROUTES = new Set(['tasks', 'platforms', 'publishQueue'])
 
 /** The system's programs answer why something was not shown, in words of their own. */
@@ -125,7 +131,7 @@ export const kesto = {
 
   createProject(name: string): string {
     const id = vocaretLocal.id()
-    state.projects.push({ id, name, created_at: Date.now() })
+    state.projects.push({ id, name: projectName(name), created_at: Date.now() })
     state.projectPeople[id] = []
     vocaretLive.furnish(id)
     vocaretLocal.persist()
@@ -133,8 +139,7 @@ export const kesto = {
   },
 
   async renameProject(id: string, newName: string): Promise<Project> {
-    const name = newName.trim()
-    if (!/^[^\p{Cc}\p{Cf}<>]{1,80}$/u.test(name)) throw new Error('工程名称需为1–80个可见字符')
+    const name = projectName(newName)
     const project = state.projects.find(project => project.id === id)
     if (!project) throw new Error('工程不存在')
     const before = project.name

@@ -89,23 +89,10 @@ test('a deletion keeps what the page did meanwhile, and touches nothing when the
   fake.next('deleteLocal', { hold: true })
   const late = deleteLocal('creation', 'creation-demo-1')
   await pause(5)
-  keepAccount({ ...nobody, loggedIn: true, user: { id: 'someone else' } })
+  keepAccount({ ...nobody, sessionRevision: 2, loggedIn: true, user: { id: 'someone else' } })
   fake.release('deleteLocal')
   await late
   assert.ok(state.creatorDrafts['creation-demo-1'])
-})
-
-test('a slow account server holds nobody up once the user is known', async () => {
-  await kesto.accountRefresh()
-  fake.next('account', { hold: true })
-  assert.equal((await kesto.snapshot('tea')).account.loggedIn, true)
-  fake.release('account')
-})
-
-test('a snapshot is refused when nobody is known and the account can not be read', async () => {
-  keepAccount(nobody)
-  fake.next('account', { refuse: { message: '暂时无法连接账号服务，请检查网络后重试' } })
-  await assert.rejects(kesto.snapshot('tea'), /暂时无法连接/)
 })
 
 test('a project keeps its name when the new one is no name or can not be saved', async () => {

@@ -102,11 +102,15 @@ export function vcModal(
   return dialog
 }
 
-/** The browser gives the focus back to the element that had it; a redrawn button is found by its action. */
+/**
+ * The browser gives the focus back to the element that had it; a redrawn button is found by its action, and by what it
+ * acts on: the same button of something else would be pressed by mistake.
+ */
 function focusBack(opener: Element | null) {
-  const action = (opener as HTMLElement | null)?.dataset?.creator
-  if (opener && !opener.isConnected && action && document.activeElement === document.body)
-    $(`[data-creator="${CSS.escape(action)}"]`)?.focus({ preventScroll: true })
+  const { creator, id } = (opener as HTMLElement | null)?.dataset ?? {}
+  if (!opener || opener.isConnected || !creator || document.activeElement !== document.body) return
+  const sameId = id === undefined ? '' : `[data-id="${CSS.escape(id)}"]`
+  $(`[data-creator="${CSS.escape(creator)}"]${sameId}`)?.focus({ preventScroll: true })
 }
 
 export const redraw = (dialog: HTMLDialogElement) => dialogs.get(dialog)?.draw()

@@ -126,7 +126,7 @@ function openList(trigger: HTMLButtonElement, atEnd = false) {
       Array.from(
         list.options,
         (option, index) => html`<div class="select-option" role="option" tabindex="-1" id="${menu.id}-${index}"
-          aria-selected=${option.selected} aria-disabled=${option.disabled}
+          aria-selected=${option.selected} aria-disabled=${option.disabled} title=${option.text}
           @click=${(event: Event) => choose(event, option)}><span class=${mark}>${option.selected ? icon('check') : ''}</span>${pictureOf(option)}${option.text}</div>`,
       ),
       menu,

@@ -9,6 +9,7 @@ const FIGURE = /[\d一二三四五六七八九十百千万][米块元斤度点]?
 const MORE_FIGURE = /^[\d一二三四五六七八九十百千万半米块元斤度点%℃]/
 const UNIT = /^[周天年月日个次步号张杯件分秒时种条颗粒层楼岁倍句把本页章]/
 const COUNTED = /^[一二两三四五六七八九十几每这那半]\p{Script=Han}$/u // 一句, 两杯: what is counted follows
+const SAYING = /([一二两三四五几这那每半]句话)/ // the dictionary takes its end for the start of the next word
 const ENDLESS = 28 // characters of one word
 
 function belongTogether(before: string, next: string): boolean {
@@ -28,7 +29,7 @@ function belongTogether(before: string, next: string): boolean {
 /** The words of a text with the marks, particles and numerals that belong to them; only endless ones are cut. */
 export function wordsOf(text: string): string[] {
   const words: string[] = []
-  for (const { segment, isWordLike } of segmenter.segment(text)) {
+  for (const { segment, isWordLike } of text.split(SAYING).flatMap(part => [...segmenter.segment(part)])) {
     const last = words.at(-1)
     const joins = last !== undefined && (isWordLike ? belongTogether(last, segment) : !OPENS.test(segment))
     if (joins) words.push(words.pop() + segment)

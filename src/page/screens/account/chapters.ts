@@ -35,13 +35,12 @@ export function chapterAt(tops: number[], scrolled: number, range: number): numb
 }
 
 const sectionsOf = (panel: HTMLElement) => [...panel.children] as HTMLElement[]
-const topOf = (panel: HTMLElement, section: HTMLElement) => section.offsetTop - panel.offsetTop
 
 function follow(): void {
   const panel = $('.chapters')
   if (!panel || place.asked) return
   const sections = sectionsOf(panel)
-  const tops = sections.map(section => topOf(panel, section))
+  const tops = sections.map(({ offsetTop }) => offsetTop)
   const at = chapterAt(tops, panel.scrollTop, panel.scrollHeight - panel.clientHeight)
   const { id } = sections[at]!
   const isOther = id !== place.id
@@ -56,7 +55,7 @@ export function openChapter(id: string): void {
   const [panel, section] = [$('.chapters'), document.getElementById(id)]
   if (!panel || !section) return
   const isStill = matchMedia('(prefers-reduced-motion: reduce)').matches
-  panel.scrollTo({ top: topOf(panel, section), behavior: isStill ? 'instant' : 'smooth' })
+  panel.scrollTo({ top: section.offsetTop, behavior: isStill ? 'instant' : 'smooth' })
 }
 
 /** Goes to where the page was left. */
@@ -64,7 +63,7 @@ function restore(): void {
   const panel = $('.chapters')
   if (!panel) return
   const section = document.getElementById(place.id) ?? sectionsOf(panel)[0]!
-  panel.scrollTop = topOf(panel, section) + place.offset
+  panel.scrollTop = section.offsetTop + place.offset
 }
 
 let shown: HTMLElement | null = null

@@ -9,6 +9,7 @@ import { render } from '../../frame/render.ts'
 import { vocaretLocal } from '../../state/store.ts'
 import type { CreatorDraft } from '../../state/types.ts'
 import { invalidate, type Level } from './invalidation.ts'
+import { UNNAMED } from './making/records.ts'
 import { creator, recordOf } from './state.ts'
 
 /** What a new creation begins with: the presenter that was chosen last. */
@@ -19,7 +20,7 @@ export function newDraft(): CreatorDraft {
 
 export const defaults = (): CreatorDraft => ({
   schema: 9,
-  title: '未命名创作',
+  title: UNNAMED,
   quality: 'standard',
   resolution: '1080p',
   aspectRatio: 'source',

@@ -2,6 +2,7 @@ import { html, nothing } from 'lit-html'
 import type { TaskView } from '../../../shared/tasks/task.ts'
 import { draft } from './draft.ts'
 import { inputOf, ownerOf } from './making/records.ts'
+import { hasStopped } from './making/recovery.ts'
 import { session, speechMatches, spoken } from './session.ts'
 import { creator, liveTasks } from './state.ts'
 
@@ -31,6 +32,8 @@ export function errorMarkup() {
   const own = errorTarget === 'main' || errorTarget === 'final' ? '' : error
   const text = (draft().quality === 'high' && highTalkPlanError) || own || blockedMessage()
   return text
-    ? html`<p class="error line" role="alert">${text}<button type="button" class="link" data-creator="recover-tasks">查看详情</button></p>`
+    ? html`<p class="error line" role="alert">${text}${
+        hasStopped() ? html`<button type="button" class="link" data-creator="recover-tasks">查看详情</button>` : nothing
+      }</p>`
     : nothing
 }

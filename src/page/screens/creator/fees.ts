@@ -1,5 +1,5 @@
 import type { BillingCapability } from '../../../shared/account/billing.ts'
-import { operationEstimate, speechCharacters } from '../../../shared/account/pricing.ts'
+import { operationEstimate, quote, speechCharacters } from '../../../shared/account/pricing.ts'
 import { enabled as motionIsGenerated } from '../../../shared/video/generated-motion.ts'
 import { confirmedAccount } from '../../host/account.ts'
 import { host } from '../../host/bridge.ts'
@@ -74,10 +74,21 @@ const speakingTime = () => (session().voiceURL && session().voiceDuration) || sp
 
 export function talkFee(): string {
   const { quality, resolution } = draft()
+  if (!draft().script.trim() && !session().voiceURL) return ''
   if (quality !== 'high') return fee(TALK[resolution]!, speakingTime())
   if (host.live && highQualityRule() && !highTalkPlanReady()) return '费用待计算'
   const credits = highTalkCredits()
   return host.live && credits === 0 ? '0积分' : words(credits)
+}
+
+/** What the two qualities cost in their usual resolutions. */
+export function qualityFees(): string {
+  const rule = highQualityRule('768p')
+  const standard = price('TALK_1080', 60)
+  const high = rule ? quote({ ...rule, rounding_step: 5 }, 60) : null
+  const named = (name: string, credits: number | null) =>
+    `${name}${credits === null ? '暂无报价' : `每分钟约${credits}积分`}`
+  return `${named('标准质量 1080P ', standard)}，${named('高质量 768P ', high)}。`
 }
 
 export function packagingFee(): string {

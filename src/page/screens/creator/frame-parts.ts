@@ -5,6 +5,7 @@ import { type Playing, playerControls } from '../../player/player.ts'
 import { shownIn } from '../../player/subtitles.ts'
 import { chosen, draft } from './draft.ts'
 import { packagingFee, talkFee } from './fees.ts'
+import { hasStopped } from './making/recovery.ts'
 import { percentOf, phaseOf } from './phases.ts'
 import { missingCredits, primary, stepIsOpen } from './primary.ts'
 import { session } from './session.ts'
@@ -123,5 +124,5 @@ export function videoErrorMarkup() {
   const { title, step, way } = FAILED[errorTarget]
   return html`<div class="video-error" role="alert">${icon('circle-x')}<b>${title}</b><p>${error}</p>
     <div class="line"><button type="button" data-creator="step" data-step=${step}>${way}</button>
-    <button type="button" class="plain" data-creator="recover-tasks">查看详情</button></div></div>`
+    ${hasStopped() ? html`<button type="button" class="plain" data-creator="recover-tasks">查看详情</button>` : nothing}</div></div>`
 }

@@ -65,7 +65,8 @@ export function phaseLabel(task: TaskView): string {
 export function phaseOf(own: CreatorSession, first: string): string {
   const task = activeTask(own)
   if (!task) return first
-  if (task.operation === 'autopilot') return task.message || '正在一键创作'
+  if (task.operation === 'autopilot')
+    return task.status === 'new' ? '排队中，轮到这条时自动开始' : task.message || '正在一键创作'
   return own.autoAttached && task.status === 'unknown' ? '正在重新连接' : phaseLabel(task)
 }
 

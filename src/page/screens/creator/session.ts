@@ -5,7 +5,7 @@ import { vocaretTaskState } from '../../state/task-state.ts'
 import type { CreationSnapshot, CreatorDraft } from '../../state/types.ts'
 import { characterOf, chosen, draft } from './draft.ts'
 import { invalidate } from './invalidation.ts'
-import { inputOf, isSegment, ownerOf, vocaretCreations } from './making/records.ts'
+import { inputOf, isSegment, latestOf, ownerOf, vocaretCreations } from './making/records.ts'
 import { snapshot, speechIsLocal } from './making/snapshot.ts'
 import { finalRecord, resultOf } from './making/work-records.ts'
 import {
@@ -137,11 +137,11 @@ function restore(owner: string): void {
   if (render?.plan) take.render(owner, resultOf(render), snapshot())
 
   // What was tried last may have failed, whatever had come of it before.
-  const tried = [render, talks[0], speeches[0]].filter(task => task !== undefined)
-  const [last] = tried.toSorted((a, b) => b.createdAt - a.createdAt)
+  const autopilot = made.find(({ operation }) => operation === 'autopilot')
+  const last = latestOf([render, talks[0], speeches[0], autopilot].filter(task => task !== undefined))
   if (last && needsUser(last)) {
     const error = messageOf(last, '生成未完成，请查看任务详情')
-    Object.assign(own, { error, errorTarget: BUSY[last.operation] })
+    Object.assign(own, { error, errorTarget: placeOf(last) })
   }
   const furthest = own.final ? 2 : own.main ? 1 : 0
   choices.step = own.errorTarget === 'main' && !own.main ? 1 : (Math.min(choices.step, furthest) as 0 | 1 | 2)
@@ -149,6 +149,10 @@ function restore(owner: string): void {
 
 /** What a creation is busy with while a kind of task runs, and beside what its failure is shown. */
 export const BUSY: Partial<Record<Operation, Busy & ErrorTarget>> = { speech: 'voice', talk: 'main', render: 'final' }
+
+/** Beside what the failure of a task is shown; one-click creation tells in which step it was. */
+const placeOf = ({ operation, stage }: TaskView): ErrorTarget =>
+  BUSY[operation] ?? (stage === 'rendering' ? 'final' : stage === 'talk' ? 'main' : '')
 
 /** Has it come to a halt that only the user can end? */
 export const needsUser = (task: TaskView) =>
@@ -166,6 +170,15 @@ function packagingOf(mainId: string, planId: string): TaskView<'render'> | undef
   return renders.find(({ id }) => id === planId) ?? renders.find(task => packagingMatches(task, wanted))
 }
 
-/** Has this creation had a talking video before? */
-export const hasGenerated = (owner = creator.creationId) =>
-  liveTasks().some(task => task.operation === 'talk' && task.status === 'succeeded' && ownerOf(task) === owner)
+const hasMade = (operation: Operation) =>
+  liveTasks().some(
+    task =>
+      task.operation === operation &&
+      task.status === 'succeeded' &&
+      !isSegment(task) &&
+      ownerOf(task) === creator.creationId,
+  )
+
+/** Has this creation had a talking video before, or a narration? */
+export const hasGenerated = () => hasMade('talk')
+export const hasSpoken = () => hasMade('speech')

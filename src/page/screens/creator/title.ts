@@ -4,7 +4,7 @@ import { render } from '../../frame/render.ts'
 import { $ } from '../../kit/html.ts'
 import { icon } from '../../kit/icon-runtime.ts'
 import { draft, save } from './draft.ts'
-import { vocaretCreations } from './making/records.ts'
+import { UNNAMED, vocaretCreations } from './making/records.ts'
 import { session } from './session.ts'
 
 /** The name of a creation, which can be changed where it stands. */
@@ -17,7 +17,7 @@ export function titleMarkup() {
   if (!renaming)
     return html`<h1 data-creation-title-label title=${name}>${name}</h1>
       <span class="line" data-creation-name-actions>${button('rename-creation', '编辑创作名称', 'pencil')}</span>`
-  return html`<input data-creation-title maxlength="60" aria-label="创作名称" placeholder="未命名创作" .value=${live(renameValue)}
+  return html`<input data-creation-title maxlength="60" aria-label="创作名称" placeholder=${UNNAMED} .value=${live(renameValue)}
       @input=${typeName} @keydown=${nameKeys}>
     <span class="line" data-creation-name-actions>${button('save-creation-name', '保存创作名称', 'check')}${button('cancel-creation-name', '取消修改创作名称', 'x')}</span>`
 }
@@ -30,7 +30,7 @@ function nameKeys(event: KeyboardEvent) {
   if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
   event.preventDefault()
   event.stopPropagation()
-  if (event.key === 'Escape') endRenaming(false)
+  endRenaming(event.key === 'Enter')
 }
 
 function startRenaming() {
@@ -44,7 +44,7 @@ function startRenaming() {
 
 function endRenaming(keep: boolean) {
   const own = session()
-  if (keep) draft().title = own.renameValue.trim().slice(0, 60) || '未命名创作'
+  if (keep) draft().title = own.renameValue.trim().slice(0, 60) || UNNAMED
   Object.assign(own, { renaming: false, renameValue: '' })
   if (keep) save()
   render()

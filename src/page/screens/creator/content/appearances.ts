@@ -1,5 +1,4 @@
 import { html, nothing } from 'lit-html'
-import { openRoute } from '../../../frame/dispatch.ts'
 import { type Presenter, projectPresenters } from '../../../frame/product.ts'
 import { host } from '../../../host/bridge.ts'
 import { vocaretLive } from '../../../host/live.ts'
@@ -8,6 +7,8 @@ import { status } from '../../../kit/notice.ts'
 import { openPicker } from '../../../kit/picker.ts'
 import type { Appearance, Person } from '../../../state/types.ts'
 import { choose, chosen, draft } from '../draft.ts'
+import { libraryButton } from '../library-button.ts'
+import { session } from '../session.ts'
 import { creator, messageOf, whileOpen } from '../state.ts'
 import { isLocked, pendingStandardMigration } from './quality.ts'
 
@@ -21,11 +22,14 @@ export function appearanceMetadata({ duration = 0, width = 0, height = 0 }: Part
   return [time, known ? `${width / shared}:${height / shared} · ${width} × ${height}` : '尺寸待读取'].join(' · ')
 }
 
-/** Another presenter speaks with the voice that was chosen; videos of the last one are not this creation's any more. */
+/**
+ * Another presenter speaks with a voice of their own, unless the user has chosen one, or has a narration already. Videos
+ * of the last one are not this creation's any more.
+ */
 export function selectAppearance(person: Person, appearance: Appearance): void {
   const choices = draft()
   if (choices.person === person.id && choices.appearance === appearance.id) return
-  const { voice } = chosen()
+  const voice = session().voiceURL ? chosen().voice : choices.voice
   choose({ person: person.id, appearance: appearance.id, voice, appearanceChangedAt: Date.now(), step: 0 }, 'main')
 }
 
@@ -43,10 +47,6 @@ export function chooseAppearance(): void {
     } catch (error) {
       status(messageOf(error))
     }
-  }
-  const manage = () => {
-    dialog.close()
-    openRoute('assets')
   }
   const dialog = openPicker<Presenter>({
     title: '选择出镜形象',
@@ -67,7 +67,7 @@ export function chooseAppearance(): void {
       }<span class="cut">${appearance.name}</span><small>${appearanceMetadata(appearance)}</small>${icon('check')}</button>`,
     actions: html`${
       host.live ? html`<button type="button" class="plain" @click=${importMore}>从文件夹选择</button>` : nothing
-    }<button type="button" class="plain" @click=${manage}>管理素材库</button><button type="button" data-vc-close>关闭</button>`,
+    }${libraryButton}<button type="button" data-vc-close>关闭</button>`,
   })
 }
 

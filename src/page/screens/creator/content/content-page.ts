@@ -11,12 +11,12 @@ import { field } from '../../../kit/ui-components.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import { choose, chosen, draft } from '../draft.ts'
 import { errorMarkup } from '../error-markup.ts'
-import { affordable, speechFee, talkFee } from '../fees.ts'
+import { affordable, qualityFees, speechFee, talkFee } from '../fees.ts'
 import { cost, footer, playerMarkup, stepPage } from '../frame-parts.ts'
 import { speechIsLocal } from '../making/snapshot.ts'
 import { phaseOf } from '../phases.ts'
 import { voiceIsPossible } from '../primary.ts'
-import { session } from '../session.ts'
+import { hasSpoken, session } from '../session.ts'
 import { whileOpen } from '../state.ts'
 import { mainDeliveryActions } from '../works.ts'
 import { seekAudition, setAuditionVolume } from './audition.ts'
@@ -55,7 +55,7 @@ const presenterTrigger = () => html`<button type="button" class="plain end" data
 function script() {
   const { script, previousScript, durationFactor } = draft()
   const locked = isLocked()
-  const fee = speechFee()
+  const fee = script.trim() && speechFee()
   const writing = session().busy === 'write'
   return html`<section class="grow">
     <header class="line"><h2>口播文案</h2><div class="end">${
@@ -128,7 +128,8 @@ function voicePlayer() {
   const { voiceURL, voiceDuration, voicePosition, playing, audioMuted, audioVolume } = own
   if (own.busy === 'voice')
     return html`<div class="task"><span>正在生成配音</span><small>${phaseOf(own, '提交中')}</small><progress aria-label="配音生成进度"></progress></div>`
-  if (!voiceURL) return html`<p class="line player">配音未生成</p>`
+  if (!voiceURL)
+    return html`<p class="line player">${hasSpoken() ? '文案或音色已修改，请重新生成配音' : '配音未生成'}</p>`
   const at = voiceDuration > 0 ? Math.min(100, (voicePosition / voiceDuration) * 100) : 0
   const listening = playing ? '暂停配音' : '播放配音'
   const sound = audioMuted ? '开启配音声音' : '关闭配音声音'
@@ -151,7 +152,6 @@ const RATIOS = [
   { id: '4:3', name: '4:3 横屏' },
 ]
 const STANDARD_NEEDS = '标准质量需满足本地配置要求并完成资源包安装。'
-const STANDARD_COSTS = '默认使用高质量；标准质量按对应高质量档位的价格计费。'
 
 function videoFormatFields() {
   const device = qualityHardwareState()
@@ -166,7 +166,7 @@ function videoFormatFields() {
           name: id.toUpperCase(),
           disabled: !talkAbility.resolutions.includes(id),
         }))
-  const help = talkAbility.qualities?.cloud_standard ? STANDARD_COSTS : STANDARD_NEEDS
+  const help = talkAbility.qualities?.cloud_standard ? qualityFees() : STANDARD_NEEDS
   const about = html`<button type="button" class="plain help" data-help=${help} aria-label="口播质量说明">${icon('circle-help')}</button>`
   return html`<section class="thirds">
     ${choiceField('quality', '口播质量', qualities, { disabled, about })}

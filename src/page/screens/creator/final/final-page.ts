@@ -9,6 +9,7 @@ import { errorMarkup } from '../error-markup.ts'
 import { footer, playerMarkup, stepPage } from '../frame-parts.ts'
 import { confirmNewCall } from '../making/generate.ts'
 import { operation } from '../making/operation.ts'
+import { hasStopped } from '../making/recovery.ts'
 import { snapshot } from '../making/snapshot.ts'
 import { waitingRoom } from '../making/waiting-room.ts'
 import { session, take } from '../session.ts'
@@ -19,7 +20,7 @@ import { effectiveSubtitle } from '../style/packaging.ts'
 export function finalPage() {
   const { final, busy } = session()
   const back = html`<button type="button" class="plain" data-creator="back" ?disabled=${!!busy}>返回调整</button>`
-  const tasks = html`<button type="button" data-creator="recover-tasks">查看任务</button>`
+  const tasks = hasStopped() ? html`<button type="button" data-creator="recover-tasks">查看任务</button>` : nothing
   const again = html`<button type="button" data-creator="recompose" ?disabled=${!!busy}>重新合成</button>`
   if (final) return checkPage(final, footer({ back, others: again }))
   return waitingRoom({

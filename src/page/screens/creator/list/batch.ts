@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
 import type { TaskView } from '../../../../shared/tasks/task.ts'
 import type { Presenter } from '../../../frame/product.ts'
 import { render } from '../../../frame/render.ts'
@@ -27,18 +28,20 @@ function wayOn({ status, pauseRequested }: TaskView<'autopilot-batch'>) {
 const MARKS: Partial<Record<TaskView['status'], string>> = { paused: 'waiting', failed: 'failed', unknown: 'failed' }
 
 /** The batches of the open project that are not done. */
-export const batchCards = () =>
-  liveTasks()
+export function batchCards() {
+  const open = liveTasks()
     .filter(task => task.operation === 'autopilot-batch')
     .filter(({ status, payload }) => status !== 'succeeded' && payload.projectId === shell.projectId)
-    .slice(0, LIST)
-    .map(batch => {
-      const { action, label, disabled } = wayOn(batch)
-      const { count = batch.jobs?.length ?? 0 } = batch.payload
-      return html`<div class="batch"><span class="status" data-status=${MARKS[batch.status] ?? 'running'}>批量创作 ${count} 条</span>
-        <small>${batch.message || '等待开始'}</small><button type="button" class="plain end" data-creator=${action} data-id=${batch.id}
-          ?disabled=${disabled}>${label}</button></div>`
-    })
+  return repeat(open.slice(0, LIST), ({ id }) => id, card)
+}
+
+function card(batch: TaskView<'autopilot-batch'>) {
+  const { action, label, disabled } = wayOn(batch)
+  const { count = batch.jobs?.length ?? 0 } = batch.payload
+  return html`<div class="batch"><span class="status" data-status=${MARKS[batch.status] ?? 'running'}>批量创作 ${count} 条</span>
+    <small class="cut">${batch.message || '等待开始'}</small><button type="button" class="plain end" data-creator=${action} data-id=${batch.id}
+      ?disabled=${disabled}>${label}</button></div>`
+}
 
 async function control(id: string, action: 'pause' | 'resume'): Promise<void> {
   await host.autopilotBatchControl({ id, action })

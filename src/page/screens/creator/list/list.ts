@@ -1,9 +1,11 @@
 import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
 import type { TaskView } from '../../../../shared/tasks/task.ts'
 import { render } from '../../../frame/render.ts'
 import { deleteLocal } from '../../../host/deletion.ts'
 import { kestoConfirm } from '../../../kit/confirm.ts'
 import { shortTime } from '../../../kit/format.ts'
+import { $ } from '../../../kit/html.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
 import { kestoUI, searchBox, tabs } from '../../../kit/ui-components.ts'
 import { shell } from '../../../state/shell-state.ts'
@@ -17,7 +19,7 @@ import {
   ownerOf,
   vocaretCreations,
 } from '../making/records.ts'
-import { creator, isSaved, liveTasks, recordOf } from '../state.ts'
+import { creator, isSaved, liveTasks, messageOf, recordOf } from '../state.ts'
 import { showSavedWork } from '../works.ts'
 import { batchActions, batchCards } from './batch.ts'
 import { openAutopilot } from './batch-dialog.ts'
@@ -77,6 +79,18 @@ export function found(items: CreationItem[], { filter, text }: Search): Creation
     .sort((one, other) => other.record.updatedAt - one.record.updatedAt)
 }
 
+let placed: string[] = []
+
+/** Rows keep their places while the pointer or the keyboard is among them: what is about to be pressed must not move. */
+function steady(items: CreationItem[]): CreationItem[] {
+  const isHeld = $('.creations:is(:hover, :focus-within)')
+  const places = new Map(isHeld && placed.map((id, place) => [id, place]))
+  const placeOf = ({ record }: CreationItem) => places.get(record.id) ?? -1 // new ones stand above
+  const rows = isHeld ? items.toSorted((one, other) => placeOf(one) - placeOf(other)) : items
+  placed = rows.map(({ record }) => record.id)
+  return rows
+}
+
 const search: Search = { filter: 'all', text: '' }
 
 const find = (text: string) => {
@@ -87,7 +101,7 @@ const find = (text: string) => {
 export function creationList() {
   const items = creationItems(vocaretLocal.state, liveTasks(), shell.projectId)
   const count = (filter: Filter) => items.filter(({ status }) => filter === 'all' || status.id === filter).length
-  const rows = found(items, search)
+  const rows = steady(found(items, search))
   return html`<header class="head"><h1>AI 创作</h1><div class="tools">${searchBox({
     name: '搜索创作',
     placeholder: '搜索创作',
@@ -102,7 +116,7 @@ export function creationList() {
         data: filter => ({ creator: 'creation-filter', filter }),
       })}
       <div class="scroll"><div data-batch-status>${batchCards()}</div>${
-        rows.length ? html`<ul class="creations">${rows.map(row)}</ul>` : empty()
+        rows.length ? html`<ul class="creations">${repeat(rows, ({ record }) => record.id, row)}</ul>` : empty()
       }</div>
     </div>
     <footer class="dock"><div class="end">
@@ -138,17 +152,20 @@ function row({ record: { id, updatedAt }, draft, status, tasks }: CreationItem) 
   const percent = isWorking && Number.isFinite(progress) ? ` ${Math.round(progress!)}%` : ''
   const spoken = () => tasks.find(task => task.operation === 'speech' && !task.internal && !isSegment(task))
   const script = draft.script || (spoken() && inputOf(spoken()!).text) || '选择出镜形象，填写口播文案'
+  const reason = status.id === 'failed' && messageOf(status.task)
+  const about = reason || (isWorking ? status.label : script.slice(0, 68))
+  const isWaiting = status.task?.status === 'new'
   const poster = posterOf(draft)
   const saved = vocaretLocal.state.works.some(work => work.creationId === id && isSaved(work.id))
   return html`<li><button type="button" class="plain" data-creator="creation-open" data-id=${id}>${
     poster
       ? html`<img class="thumb" src=${poster} alt="" loading="lazy">`
       : html`<span class="thumb">${icon('video')}</span>`
-  }<span><b>${title}</b><small>${isWorking ? status.label : script.slice(0, 68)}</small></span>
+  }<span><b>${title}</b><small title=${about}>${about}</small></span>
     <span class="status" data-status=${MARKS[status.id] ?? nothing}>${status.label}${percent}</span><time>${shortTime(updatedAt)}</time>${icon('chevron-right')}</button>
     ${saved ? html`<button type="button" class="plain" data-creator="creation-work" data-id=${id}>查看作品</button>` : nothing}
     <button type="button" class="plain icon-only" data-creator="creation-delete" data-id=${id} aria-label="删除${title}"
-      title=${isWorking ? '生成完成后可删除' : '删除'} ?disabled=${isWorking}>${icon('trash-2')}</button></li>`
+      title=${isWorking && !isWaiting ? '生成完成后可删除' : '删除'} ?disabled=${isWorking && !isWaiting}>${icon('trash-2')}</button></li>`
 }
 
 function openWork(id: string): Promise<void> {

@@ -9,14 +9,30 @@ import type { Creation, CreatorDraft } from '../../../state/types.ts'
 import { stopAudition } from '../content/audition.ts'
 import { refreshTalkCapabilities } from '../content/quality.ts'
 import { completeDraft, draft, newDraft, save } from '../draft.ts'
+import { ownerOf, UNNAMED } from '../making/records.ts'
 import { session } from '../session.ts'
-import { creator, messageOf, recordOf } from '../state.ts'
+import { creator, liveTasks, messageOf, recordOf } from '../state.ts'
 
 const { state } = vocaretLocal
+
+const isUntouched = ({ title, script, direction, writer, voice, appearanceChangedAt }: Partial<CreatorDraft>) =>
+  title === UNNAMED && ![script, direction, writer, voice, appearanceChangedAt].some(Boolean)
+
+/** A new creation that is left as it was leaves nothing behind. */
+export function forgetUntouched(): void {
+  const { creationId: id } = creator
+  if (!isUntouched(state.creatorDrafts[id] ?? {}) || liveTasks().some(task => ownerOf(task) === id)) return
+  state.creations = state.creations.filter(creation => creation.id !== id)
+  delete state.creatorDrafts[id]
+  creator.sessions.delete(id)
+  creator.creationId = ''
+  vocaretLocal.persist()
+}
 
 /** Opens a creation where the user can go on with it. */
 export function openCreation(id: string): void {
   refreshTalkCapabilities()
+  if (id !== creator.creationId) forgetUntouched()
   const record = recordOf(id)
   if (!record) return
   stopAudition()

@@ -49,6 +49,8 @@ test('what has become of a creation is told by its tasks', () => {
     ['rendering 成片合成中', [task('render', { status: 'running', stage: 'planning' })]],
     ['rendering 特效渲染中', [task('render', { status: 'running', stage: 'capture' })]],
     ['running 正在写第 2 条', [task('autopilot', { status: 'running', message: '正在写第 2 条' })]],
+    ['running 排队中', [task('autopilot', { status: 'new' })]],
+    ['failed 需处理', [speech, task('autopilot', { status: 'failed', updatedAt: 900 })]],
     ['failed 需处理', [task('talk', { status: 'failed' }), speech]],
     ['packaging 待风格设定', [talk, speech]],
     ['packaging 待风格设定', [task('render', { status: 'running' }, { previewSeconds: 8 }), talk, speech]],
@@ -58,7 +60,28 @@ test('what has become of a creation is told by its tasks', () => {
 
   const retried = task('render', { status: 'failed', retryTaskId: 'next' })
   const retry = task('render', { id: 'next', status: 'succeeded' }, { planningRetryOf: retried.id })
-  assert.equal(labelOf([retry, retried, talk, speech], stateOf({ script: '你好', planId: 'next' })), 'completed 已完成')
+  const final = (works: object[] = []) =>
+    labelOf([retry, retried, talk, speech], stateOf({ script: '你好', planId: 'next' }, works))
+  assert.deepEqual([final(), final([{ id: 'next' }])], ['completed 已完成', 'completed 已保存'])
+})
+
+test('a creation goes by its script until the user names it', () => {
+  const { title } = vocaretCreations
+  const script = '主花一支就够，剩下的交给叶材。颜色不超过三种。'
+  const names = [
+    {},
+    { script },
+    { title: '未命名创作', script },
+    { title: ' 搭花 ', script },
+    { script: '字'.repeat(30) },
+  ]
+  assert.deepEqual(names.map(title), [
+    '未命名创作',
+    '主花一支就够，剩下的交给叶材',
+    '主花一支就够，剩下的交给叶材',
+    '搭花',
+    '字'.repeat(24),
+  ])
 })
 
 test('a changed script, presenter or quality makes a finished video old', () => {

@@ -132,7 +132,22 @@ function reconcileTalkQuality(
   return true
 }
 
-const title = (draft?: Draft): string => draft?.title?.trim() || '未命名创作'
+export const UNNAMED = '未命名创作'
+
+/** Until the user names a creation, it goes by the first sentence of its script. */
+function title({ title = '', script = '' }: Draft = {}): string {
+  const given = title.trim()
+  if (given && given !== UNNAMED) return given
+  const [sentence = ''] = script.trim().split(/[。！？!?\n]/)
+  return [...sentence].slice(0, 24).join('') || UNNAMED
+}
+
+/** One-click creation begins before all that it has made, and ends after it. */
+const timeOf = ({ operation, createdAt, updatedAt = createdAt }: TaskView) =>
+  operation === 'autopilot' ? updatedAt : createdAt
+
+/** The work that came last. */
+export const latestOf = (tasks: TaskView[]): TaskView | undefined => tasks.toSorted((a, b) => timeOf(b) - timeOf(a))[0]
 
 /** Takes a creation out of the page's records; its id is never used again. */
 function remove(state: State, id: string, tasks: TaskView[] = []): boolean {
@@ -195,15 +210,20 @@ function status(record: Creation, state: State, tasks: TaskView[]): CreationStat
   )
   const running = related.find(task => UNDER_WAY.includes(task.status))
   if (running) return statusOfRunning(running)
+  const waiting = related.find(task => task.operation === 'autopilot' && task.status === 'new')
+  if (waiting) return { id: 'running', label: '排队中', task: waiting }
 
   const current = related.filter(task => currentVisualTask(task, draft))
-  const [latest] = current.toSorted((a, b) => b.createdAt - a.createdAt)
+  const latest = latestOf(current)
   if (latest?.status === 'failed' || latest?.status === 'download-lost')
     return { id: 'failed', label: '需处理', task: latest }
 
   const succeeded = current.filter(task => task.status === 'succeeded')
   const final = succeeded.find(({ id, operation }) => operation === 'render' && id === draft.planId)
-  if (final) return { id: 'completed', label: '已完成', task: final }
+  if (final) {
+    const saved = state.works.some(({ id, saveState }) => id === final.id && saveState !== 'pending')
+    return { id: 'completed', label: saved ? '已保存' : '已完成', task: final }
+  }
 
   const talk = succeeded.find(({ operation, payload }) => {
     const speech = operation === 'talk' && tasks.find(({ id }) => id === payload.speechId)

@@ -1,4 +1,5 @@
 import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
 import type { WriteInput } from '../../../../shared/creation/writing-request.ts'
 import type { Operation, TaskView } from '../../../../shared/tasks/task.ts'
 import { mayRemakeArtwork } from '../../../../shared/video/generated-artwork.ts'
@@ -39,6 +40,9 @@ const rows = () =>
       task.status !== 'succeeded' &&
       task.status !== 'planned',
   )
+
+/** Is there any for the user to decide about? */
+export const hasStopped = () => rows().some(({ executing }) => !executing)
 
 /** Was its plan asked for, and never came? */
 const lacksPlan = (task: TaskView) => task.operation === 'render' && !task.plan && !!task.planningAttempt
@@ -110,11 +114,12 @@ export async function recoverTasks(): Promise<void> {
   }
 
   const row = (task: TaskView) => {
-    const { id, operation, message, remoteId, executing } = task
+    const { id, operation, remoteId, executing } = task
+    const said = inputOf(task).text
     const button = (anew: boolean, label: string) =>
       html`<button type="button" ?disabled=${!!running} aria-busy=${running === `${id} ${anew}` || nothing} @click=${() => settle(task, anew)}>${label}</button>`
     return html`<li><div><h3>${NAMES[operation]} · ${STATUSES[task.status] ?? '进行中'}</h3>
-      <p>${inputOf(task).text?.slice(0, 60) || message || '继续处理原任务，不重复提交'}</p><small>任务 ${remoteId ?? id}</small></div>${
+      <p>${messageOf(task, '继续处理原任务，不重复提交')}</p><small>${said ? `“${said.slice(0, 60)}” · ` : ''}任务 ${remoteId ?? id}</small></div>${
         executing
           ? nothing
           : html`${button(false, wayOn(task))}${mayBeNew(task) ? button(true, '重新生成（新调用）') : nothing}`
@@ -122,7 +127,7 @@ export async function recoverTasks(): Promise<void> {
   }
   const dialog = vcModal(
     '任务详情',
-    () => html`${rows().length ? html`<ul class="rows">${rows().map(row)}</ul>` : html`<p>没有待恢复任务。</p>`}
+    () => html`${rows().length ? html`<ul class="rows">${repeat(rows(), ({ id }) => id, row)}</ul>` : html`<p>没有待恢复任务。</p>`}
       <p class="error" role="alert" data-recover-error>${error}</p>`,
     undefined,
     { width: '640px' },

@@ -3,6 +3,7 @@ import { chosen, draft } from '../draft.ts'
 import { footer, playerMarkup, stepPage } from '../frame-parts.ts'
 import { elapsedLabel, estimateLabel, percentOf, phaseOf } from '../phases.ts'
 import { session } from '../session.ts'
+import { hasStopped } from './recovery.ts'
 
 // What is shown while a video is made: its picture lies in the dark and brightens with the work.
 
@@ -43,10 +44,10 @@ export const generationPage = () =>
     title: '正在生成口播',
     failed: '口播生成未完成',
     first: '准备人物画面',
-    dock: session().busy ? footer() : wayBack,
+    dock: session().busy ? footer() : wayBack(),
   })
 
-const wayBack = html`<footer class="dock"><div class="end">
-  <button type="button" data-creator="recover-tasks">查看详情</button>
+const wayBack = () => html`<footer class="dock"><div class="end">
+  ${hasStopped() ? html`<button type="button" data-creator="recover-tasks">查看详情</button>` : nothing}
   <button type="button" class="primary" data-creator="edit-content">返回创作内容</button>
 </div></footer>`

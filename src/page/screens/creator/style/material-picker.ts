@@ -5,6 +5,7 @@ import { choice } from '../../../kit/ui.ts'
 import { segmented, tabs } from '../../../kit/ui-components.ts'
 import type { Asset, CreatorDraft } from '../../../state/types.ts'
 import { choose, draft } from '../draft.ts'
+import { libraryButton } from '../library-button.ts'
 import { whileOpen } from '../state.ts'
 import { analysedMaterials, elementSelection } from './packaging.ts'
 
@@ -75,7 +76,9 @@ export function chooseMaterials(): void {
           },
         })}
         <div class="choices" role="tabpanel">${
-          shown.length ? shown.map(row) : html`<p class="ui-empty">暂无已理解的${kind}素材</p>`
+          shown.length
+            ? shown.map(row)
+            : html`<div class="ui-empty"><p>暂无已理解的${kind}素材</p>${libraryButton}</div>`
         }</div>`
     },
     () => html`<small>${mode === 'smart' ? `可匹配 ${all.length} 条素材` : `已选 ${chosen.size} 条`}</small>

@@ -6,9 +6,12 @@ import { icon } from '../../../kit/icon-runtime.ts'
 import { openPicker } from '../../../kit/picker.ts'
 import { slider } from '../../../kit/ui-components.ts'
 import { voicePlayer } from '../../../kit/voice-player.ts'
+import { shell } from '../../../state/shell-state.ts'
+import { vocaretLocal } from '../../../state/store.ts'
 import type { Asset, CreatorDraft } from '../../../state/types.ts'
 import { choose, draft, saveSoon } from '../draft.ts'
 import { invalidate } from '../invalidation.ts'
+import { libraryButton } from '../library-button.ts'
 import { whileOpen } from '../state.ts'
 import { captions, musicList } from './packaging.ts'
 import { captionSample } from './style-samples.ts'
@@ -44,6 +47,12 @@ export function chooseCaption(): void {
   })
 }
 
+/** The example is to be understood at a glance: it comes without. */
+const noMusic = () =>
+  shell.projectId === vocaretLocal.state.exampleProjectId
+    ? '示例工程不含音乐。新建的工程带有预置配乐，也可以在素材库添加自己的音乐。'
+    : '当前工程还没有音乐，可以在素材库添加。'
+
 export function chooseMusic(): void {
   const isOpen = whileOpen()
   const none: Partial<Asset> & { id: string } = { id: '', name: '不添加音乐' }
@@ -58,7 +67,11 @@ export function chooseMusic(): void {
     name: '背景音乐',
     placeholder: '搜索音乐名称或风格',
     none: '没有匹配的音乐',
-    above: () => slider({ name: '背景音量', value: draft().volume, max: 50, change: setVolume }),
+    above: () =>
+      musicList().length
+        ? slider({ name: '背景音量', value: draft().volume, max: 50, change: setVolume })
+        : html`<p>${noMusic()}</p>`,
+    actions: html`${libraryButton}<button type="button" data-vc-close>关闭</button>`,
     find: text =>
       [none, ...musicList()].filter(({ name, title, category, tags = [] }) =>
         fitting(text, name, title, category, ...tags),

@@ -1,5 +1,6 @@
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { repeat } from 'lit-html/directives/repeat.js'
 import type { SubtitleCue } from '../../../../shared/video/subtitle-types.ts'
 import { clock } from '../../../kit/format.ts'
 import { $ } from '../../../kit/html.ts'
@@ -65,7 +66,11 @@ export function subtitleTimeline(editing: SubtitleEditing, film: HTMLElement) {
           time => html`<time style="left: ${share(time)}">${clock(time)}</time>`,
         )}</div>
         ${film}
-        <div class="clips" role="listbox" aria-label="字幕列表">${cues.map((cue, index) => clip(editing, cue, index))}</div>
+        <div class="clips" role="listbox" aria-label="字幕列表">${repeat(
+          cues,
+          ({ id }) => id,
+          (cue, index) => clip(editing, cue, index),
+        )}</div>
         <div class="playhead" role="slider" tabindex="0" aria-label="播放位置" aria-valuemin="0" aria-valuemax=${duration}
           @pointerdown=${goTo} @keydown=${step}></div>
       </div></div></div>

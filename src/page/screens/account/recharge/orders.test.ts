@@ -1,0 +1,34 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { fake } from '../../../../../test/page/connect.ts'
+import { keepOrder, orderFor } from './orders.ts'
+
+const pack = { id: 'small', amount_cents: 1000, credits: 1000 }
+const next = () => orderFor('wechat', pack)
+
+test('an order keeps its key for as long as its outcome is open, and not longer', async () => {
+  fake.next('paymentCreate', { lost: true })
+  await assert.rejects(next)
+  const [first, same] = await Promise.all([next(), next()])
+  assert.deepEqual([same.id, (await next()).id, Object.keys(fake.orders)], [first.id, first.id, [first.id]])
+
+  keepOrder('wechat', pack, { ...first, status: 'PAID' })
+  const second = await next()
+  assert.notEqual(second.id, first.id, 'a purchase of its own')
+
+  for (const end of [{ status: 'CLOSED' as const }, { expires_at: Date.now() - 1 }]) {
+    const over = await next()
+    Object.assign(fake.orders[over.id]!, end)
+    assert.notEqual((await next()).id, over.id)
+  }
+
+  const open = await next()
+  keepOrder('wechat', pack, { ...open, status: 'EXPIRED' })
+  fake.next('paymentCreate', { refuse: { code: 'IDEMPOTENCY_CONFLICT', message: '该充值请求已用于其他订单' } })
+  await assert.rejects(next)
+  await next()
+  const keys = fake.calls
+    .filter(({ name }) => name === 'paymentCreate')
+    .map(({ args }) => args[0] as { request_key: string })
+  assert.notEqual(keys.at(-1)!.request_key, keys.at(-2)!.request_key, 'that key would be refused for ever')
+})
