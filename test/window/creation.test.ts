@@ -86,9 +86,14 @@ test('work on a creation goes on when the application has been killed', async t 
       { timeout: 120_000 },
     )
   await press(page, 'save-work')
-  await plays()
+  await page.waitForFunction(() =>
+    window.vocaretLive.resources.tasks.some(
+      ({ payload, stage }) => payload.subtitleMode === 'burned' && stage === 'capture',
+    ),
+  )
   await running.kill()
   ;({ page } = running = await launch(folder, origin))
+  await page.getByText('已保存到我的作品').waitFor({ timeout: 120_000 })
   await page.click('[data-route=tasks]')
   await plays()
   await choose(page, '打开创作')
