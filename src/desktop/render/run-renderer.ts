@@ -56,7 +56,8 @@ export async function render(run: RenderRun): Promise<{ renderer: string; versio
   child.once('error', () => {
     failure = `${RENDERER.name} 渲染进程无法启动`
   })
-  const code = await new Promise(resolve => child.once('close', resolve))
+  // Once the channel has been closed from here, its end alone is told.
+  const code = await new Promise(resolve => child.once('exit', resolve).once('close', resolve))
   signal?.removeEventListener('abort', stop)
   await new Promise<void>(resolve => log.end(() => resolve()))
   if (code === ARTWORK_FAILED) throw new ArtworkFailure('专属动效在合成时没有响应')
