@@ -1,12 +1,14 @@
-import { rename } from 'node:fs/promises'
+import { DISK_FULL, isDiskFull } from '../../shared/errors/disk-full.ts'
 import type { ServerResult, Task, TaskStatus } from '../../shared/tasks/task.ts'
 import { hash } from '../base/digest.ts'
+import { rename } from '../base/files.ts'
 import { Waiting } from '../base/waiting.ts'
 import type { ModelCall } from '../models/gateway.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { makeOutputFolder, outputFile, validDownload } from '../tasks/execution.ts'
 import { kindOf } from '../tasks/kinds.ts'
 import { acceptPart, writePart } from './outputs.ts'
+import { tellWhole } from './part-progress.ts'
 import { type ProgressAnswer, progressSnapshot } from './task-progress.ts'
 
 // Work that a model service does for a task. It is sent once; from then on it is only asked for.
@@ -73,6 +75,7 @@ export async function poll(engine: Engine, task: Task): Promise<void> {
     }
     if (!isOpen(answer.status)) throw new Error('任务状态未知，已保留编号')
     await engine.notify(task, answer.status, progressSnapshot(task, answer, engine.state))
+    await tellWhole(engine, task)
     await waiting.pause(ASK_EVERY)
   }
 }
@@ -125,7 +128,8 @@ async function fetchOutput(engine: Engine, task: Task, route: string, answer: Mo
     if (isGone(error)) return giveUp(new ResultGone(error))
     const { message, status, code } = error as Error & { status?: number; code?: string }
     await engine.notify(task, 'download-lost', { message })
-    const lost = new Error('成品下载或校验失败，已保留任务记录和本地片段；没有重复生成', { cause: error })
+    const why = isDiskFull(message) ? DISK_FULL : '成品下载或校验失败，已保留任务记录和本地片段；没有重复生成'
+    const lost = new Error(why, { cause: error })
     throw Object.assign(lost, { status, code })
   }
 }

@@ -211,7 +211,10 @@ function status(record: Creation, state: State, tasks: TaskView[]): CreationStat
 
   const succeeded = current.filter(task => task.status === 'succeeded')
   const final = succeeded.find(({ id, operation }) => operation === 'render' && id === draft.planId)
-  if (final) return { id: 'completed', label: '已完成', task: final }
+  if (final) {
+    const saved = state.works.some(({ id, saveState }) => id === final.id && saveState !== 'pending')
+    return { id: 'completed', label: saved ? '已保存' : '已完成', task: final }
+  }
 
   const talk = succeeded.find(({ operation, payload }) => {
     const speech = operation === 'talk' && tasks.find(({ id }) => id === payload.speechId)
