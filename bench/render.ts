@@ -5,8 +5,11 @@ import { join } from 'node:path'
 import { buildDesktop } from '../dev/build/build.ts'
 import { MATERIALS } from '../dev/look-media.ts'
 import { type Look, looks } from '../dev/look-samples.ts'
+import { artworkQuestion } from '../dev/stand-ins/models/language/artwork.ts'
+import type { ChatQuestion } from '../dev/stand-ins/models/language/chat.ts'
 import { ffmpeg } from '../src/desktop/base/media.ts'
 import { shipped } from '../src/desktop/base/resources.ts'
+import { validate } from '../src/desktop/render/artwork/candidate.ts'
 import { animationLibrary, posterFont } from '../src/desktop/render/composition/document.ts'
 import { compositionHTML } from '../src/desktop/render/composition/render-composition.ts'
 import { PICTURE } from '../src/desktop/render/renderer/encode.ts'
@@ -41,6 +44,23 @@ function designed(seconds: number): Plan {
     scenes: later(scenes.map(scene => ({ ...scene, itemStarts: [] }))),
     inserts: later(pictures.inserts),
     subtitleCues: later(cards.subtitleCues!),
+  }
+}
+
+/** The same minute with a drawing of its own for every other card. */
+function withArtwork(plan: Plan): Plan {
+  const scenes = plan.scenes!.map(scene => ({ ...scene, itemStarts: scene.items.map((_, i) => scene.start + 1 + i) }))
+  const drawn = scenes.filter(({ materialId }, i) => !materialId && i % 2 === 0)
+  const parts = drawn.map(scene => {
+    const asked = { width: 1080, height: 1920, theme: plan.visualTheme, scenes: [scene], materials: [] }
+    const design = artworkQuestion.answer({ asked } as unknown as ChatQuestion) as string
+    return { sceneId: scene.id, artwork: validate(JSON.parse(design), []) }
+  })
+  const size = { designWidth: 1080, designHeight: 1920 }
+  return {
+    ...plan,
+    scenes,
+    generatedArtwork: { version: 2, sceneVersion: 1, ...size, validated: true, parts, assetIds: [] },
   }
 }
 
@@ -83,16 +103,25 @@ export default async function render(): Promise<string> {
   const cases = [
     { name: 'a captioned talk of 1 minute', plan: captioned(60), aim: 1.2 },
     { name: 'the designed look, 1 minute', plan: designed(60), aim: 2 },
+    { name: 'the same with artwork in half of its scenes', plan: withArtwork(designed(60)), aim: 1.3, against: 1 },
     { name: 'the designed look, 5 minutes', plan: designed(300), aim: 2 },
   ]
   const lines: string[] = []
+  const times: number[] = []
   try {
-    for (const [index, { name, plan, aim }] of cases.entries()) {
+    for (const [index, { name, plan, aim, against }] of cases.entries()) {
       const folder = join(base, String(index))
       const [video, again] = ['video.mp4', 'again.mp4'].map(file => join(folder, file)) as [string, string]
       writeFolder(folder, plan)
       const renderer = ['build/desktop/render.js', '--dir', folder, '--output', video]
       const ours = await measure(process.execPath, renderer)
+      times.push(ours.seconds)
+      if (against !== undefined) {
+        const ratio = (ours.seconds / times[against]!).toFixed(2)
+        lines.push(`${name}: rendered in ${ours.seconds.toFixed(0)} s, ${ratio} times as long, aim ${aim} at most`)
+        rmSync(folder, { recursive: true })
+        continue
+      }
       const reference = await measure(ffmpeg, ['-v', 'error', '-i', video, ...PICTURE, '-c:a', 'copy', again])
       const ratio = (ours.seconds / reference.seconds).toFixed(2)
       lines.push(

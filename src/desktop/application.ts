@@ -61,7 +61,10 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
   const account = new Account(folder, storage, server)
   account.onChanged = snapshot => push('onAccountSynced', snapshot)
 
+  const tellDamaged = (title: string, kept: string) =>
+    dialogs.showError(title, `部分记录已损坏，原文件保留在 ${kept}`).catch(() => {})
   const engine = await openLibrary(join(folder, 'Library'), {
+    onDamaged: kept => void tellDamaged('本机记录已修复', kept),
     kinds: taskKinds,
     account,
     emit: event => push('onProgress', event),
@@ -77,8 +80,7 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
       profiles: join(folder, 'Partitions'),
       ...{ settings, account, storage, headless: options.headless },
     })
-    if (accounts.movedAside)
-      dialogs.showError('平台账号需要重新添加', `账号记录已损坏，原文件保留在 ${accounts.movedAside}`).catch(() => {})
+    if (accounts.movedAside) tellDamaged('平台账号需要重新添加', accounts.movedAside)
     return openPublishing({
       ...{ folder: join(folder, 'Publishing'), engine, account, accounts, dialogs, publishers },
       clock: clockAt(settings.publishing.pace),

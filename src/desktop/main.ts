@@ -1,6 +1,8 @@
 import { mkdirSync } from 'node:fs'
+import type { Server } from 'node:net'
 import { fileURLToPath } from 'node:url'
 import application from '../../package.json' with { type: 'json' }
+import { DISK_FULL, isDiskFull } from '../shared/errors/disk-full.ts'
 import type { ProductSettings } from '../shared/product-settings.ts'
 import { type BackEnd, openBackEnd } from './application.ts'
 import { MainPage } from './bridge/main-page.ts'
@@ -41,12 +43,13 @@ export async function start({
   ...launch
 }: StartOptions): Promise<Application | undefined> {
   goDirectly()
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
   let page: MainPage | undefined
+  let claimed: Server | undefined
   const asks = dialogs ?? userDialogs(() => page!.window!)
-  const claimed = await claim(folder, async () => page?.window?.show())
-  if (!claimed) return undefined
   try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    claimed = await claim(folder, async () => page?.window?.show())
+    if (!claimed) return undefined
     let backEnd: BackEnd | undefined
     page = await MainPage.serve(folder, {
       root: pages,
@@ -71,13 +74,21 @@ export async function start({
     const ended = window.closed.then(async () => {
       page!.close()
       await close()
-      claimed.close()
+      claimed!.close()
     })
     return { quit, ended }
   } catch (error) {
-    claimed.close()
+    claimed?.close()
     page?.close()
-    await asks.showError('岚音启动失败', (error as Error).message)
+    await asks.showError('岚音启动失败', reason(error as NodeJS.ErrnoException, folder)).catch(() => {})
     return undefined
   }
+}
+
+const REFUSED = new Set(['EACCES', 'EPERM', 'EROFS', 'ENOTDIR', 'EEXIST'])
+
+/** What the system says of its files is for developers. */
+function reason({ code = '', message }: NodeJS.ErrnoException, folder: string): string {
+  if (isDiskFull(message)) return DISK_FULL
+  return REFUSED.has(code) ? `无法写入数据目录，请检查权限后重试：${folder}` : message
 }

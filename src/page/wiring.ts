@@ -29,6 +29,7 @@ import { startDrafts } from './screens/publishing/drafts.ts'
 import { queueScreen, startQueue } from './screens/publishing/queue/queue-page.ts'
 import { keepScopes } from './screens/publishing/scope.ts'
 import { startSync } from './screens/publishing/sync.ts'
+import { binAction } from './screens/works/bin/bin.ts'
 import { worksScreen } from './screens/works/works-page.ts'
 import { shell } from './state/shell-state.ts'
 
@@ -64,7 +65,7 @@ export function connect() {
     'account-register': openRegistration,
     'account-forgot-password': () => openPasswordRecovery($<HTMLInputElement>('#account-username')?.value),
   }
-  dispatch.actions = [loginAction, accountAction, libraryAction, publishingAction, shellAction]
+  dispatch.actions = [loginAction, accountAction, libraryAction, binAction, publishingAction, shellAction]
   dispatch.click = [
     openLegal,
     openSupport,

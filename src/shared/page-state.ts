@@ -123,6 +123,8 @@ export interface CreatorDraft {
   autopilotId?: string
   /** Composing again from this plan; the id stays until an answer comes, so that a second call is the same one. */
   recomposeRequest?: { planId: string; requestId: string }
+  /** Its video is being saved for this user: when the application ends before that is done, the next start does it. */
+  saving?: { user?: string; planId: string; snapshot: CreationSnapshot }
 }
 
 /** The script writer as it was left. */

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
 import { createCanvas } from '@napi-rs/canvas'
+import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { shipped } from '../../src/desktop/base/resources.ts'
 import { openSignedIn } from './open.ts'
 
@@ -30,6 +31,21 @@ test('a new library opens with its example project and is there again after a re
   assert.deepEqual(later.frontendState, frontendState)
   assert.equal((await again.host.account()).loggedIn, true)
   assert.match(readFileSync(join(folder, 'Library/frontend-state.json.before-example-upgrade'), 'utf8'), /工程/)
+})
+
+test('a library with damaged records opens all the same, and the user is told where they are', async t => {
+  const told: string[] = []
+  const opened = await openSignedIn(t, { showError: async (_, message) => void told.push(message) })
+  await opened.host.resources(JSON.stringify(FIRST))
+  for (const name of ['frontend-state.json', 'cleanup-pending.json'])
+    writeFileSync(join(opened.folder, 'Library', name), '{"projects":[{"id":')
+  const again = await opened.restart()
+  const { frontendState } = await again.host.resources(JSON.stringify(FIRST))
+  assert.ok(frontendState?.projects.some(({ id }) => id === 'p'))
+  assert.deepEqual(
+    told.map(text => /原文件保留在 .*\/(.*)-\d+$/.exec(text)?.[1]),
+    ['frontend-state.json.damaged', 'cleanup-pending.json.damaged'],
+  )
 })
 
 test('a script is spoken, and materials are described, each for its price', async t => {
@@ -69,6 +85,21 @@ test('a script is spoken, and materials are described, each for its price', asyn
     ['VIDEO_UNDERSTAND', true],
   ])
   assert.ok(events.some(({ operation, status }) => operation === 'speech' && status === 'succeeded'))
+})
+
+test('materials that nobody could pay for are described after the next login', async t => {
+  const { host, folder, engine, account } = await openSignedIn(t)
+  await host.resources(JSON.stringify(FIRST))
+  await host.activateRecovery()
+  await account.logout()
+  const picture = join(folder, '花.png')
+  writeFileSync(picture, createCanvas(300, 200).toBuffer('image/png'))
+  await host.importMaterials('p', 'image', [picture] as unknown as File[])
+  while (engine.inflight.size) await setTimeout(20)
+  const status = () => engine.state.materials[0]!.analysisStatus
+  assert.equal(status(), 'pending')
+  await host.accountLogin({ username: DEMO_USER.email, password: DEMO_USER.password })
+  while (status() !== 'success') await setTimeout(20)
 })
 
 test('an account is left only when its work is done', async t => {

@@ -18,11 +18,15 @@ test('a plan is tried out, corrected, rendered, finished and exported', async t 
   assert.ok(cues.length >= 5 && planned.plan!.scenes!.length >= 2)
 
   const preview = await host.previewStyle({ ...config, planId: planned.id })
-  assert.equal(preview.id, planned.id)
-  assert.match(preview.html!, /<video[^>]* src="\/media\/output-/)
-  assert.doesNotMatch(preview.html!, /<script>/, 'scripts come from files')
+  assert.deepEqual([preview.id, preview.html, preview.duration! <= 8.2], [planned.id, undefined, true])
   const again = await host.previewStyle({ ...config, planId: planned.id })
-  assert.equal(again.html, preview.html)
+  assert.equal(again.url, preview.url, 'a video with graphics of its own is rendered once')
+
+  const fixed = { ...config, visualElements: { ...visualElements, motionMode: 'fixed' as const } }
+  const page = await host.previewStyle(fixed)
+  assert.match(page.html!, /<video[^>]* src="\/media\/output-/)
+  assert.doesNotMatch(page.html!, /<script>/, 'scripts come from files')
+  assert.equal((await host.previewStyle({ ...fixed, planId: page.id })).html, page.html)
   assert.equal(readdirSync(join(folder, 'Library/previews')).length, 2)
 
   // An earlier run left a file that is no video of this talk: refused once, it must not be found again.
@@ -51,7 +55,7 @@ test('a plan is tried out, corrected, rendered, finished and exported', async t 
   assert.notEqual(final.id, first.id)
   assert.ok(shows(final.id, '改过的第3句&lt;b&gt;'))
   assert.equal((await host.finalizePackaging({ ...own, planId: final.id })).id, final.id)
-  assert.equal((await insight()).calls.filter(({ model }) => model === '/v1/chat/completions').length, 1)
+  assert.equal((await insight()).calls.filter(({ model }) => model === '/v1/chat/completions').length, 3)
 
   target = join(folder, '导出')
   mkdirSync(target)

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Frame, Page } from 'playwright-core'
-import { createDefaultVisualElements } from '../../src/shared/video/visual-elements.ts'
+import { createDefaultVisualElements, type VisualElementSelection } from '../../src/shared/video/visual-elements.ts'
 import { startApplication } from '../window/application.ts'
 import { openWithTalk } from './talk.ts'
 
@@ -35,8 +35,10 @@ test('previews play in the window, out of reach of the page', async t => {
 
 async function tryOut(page: Page, talk: { projectId: string; creationId: string; mainId: string }): Promise<void> {
   const visualElements = createDefaultVisualElements()
-  const config = { ...talk, style: 'elements', visualElements, subtitlePreset: 'clean', musicId: 'quiet-water' }
-  const { html } = await page.evaluate(request => creatorHost!.previewStyle(request), config)
+  const usual = { ...talk, style: 'elements', subtitlePreset: 'clean', musicId: 'quiet-water' }
+  const previewOf = (elements: VisualElementSelection) =>
+    page.evaluate(request => creatorHost!.previewStyle(request), { ...usual, visualElements: elements })
+  const { html } = await previewOf({ ...visualElements, motionMode: 'fixed' })
   const style = await show(page, html!)
   const seen = await style.evaluate(() => {
     const { right, bottom } = document.getElementById('root')!.getBoundingClientRect()

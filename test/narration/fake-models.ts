@@ -26,7 +26,7 @@ export interface FakeModels {
 }
 
 export function fakeModels(t: TestContext, answers: Record<string, Answer>): FakeModels {
-  const root = mkdtempSync(join(tmpdir(), 'narration-'))
+  const root = mkdtempSync(join(tmpdir(), 'narration #%03d-')) // names that FFmpeg has words for
   const asked: string[] = []
   const request: Gateway['request'] = async (route, call = {}) => {
     asked.push(`${call.method ?? 'GET'} ${route}`)

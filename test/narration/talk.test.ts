@@ -4,6 +4,7 @@ import { once as event } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { type TestContext, test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
 import { openWorkshop, type Workshop } from '../../dev/stand-ins/account/workshop.ts'
 import { writeScript } from '../../dev/stand-ins/models/language/script.ts'
 import { pictures } from '../../dev/stand-ins/models/talk.ts'
@@ -130,7 +131,7 @@ async function killWhen(
   wish: Wish,
   reached: (tasks: Task[]) => boolean | Promise<boolean>,
 ): Promise<void> {
-  const program = new URL('back-end.ts', import.meta.url).pathname
+  const program = fileURLToPath(new URL('back-end.ts', import.meta.url))
   const args = ['--import', 'tsx', program, folder, origin, JSON.stringify(wish)]
   const child = spawn(process.execPath, args, { stdio: 'inherit' })
   const ended = event(child, 'exit')

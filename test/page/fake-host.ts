@@ -6,7 +6,7 @@ import type { FaceDetection } from '../../src/shared/library/catalog.ts'
 import { mediaFrame } from '../../src/shared/narration/talk-format.ts'
 import type { PublishingOperation } from '../../src/shared/publishing/operations.ts'
 import type { Operation, TaskResult, TaskView } from '../../src/shared/tasks/task.ts'
-import { isOrdered as motionIsGenerated } from '../../src/shared/video/generated-motion.ts'
+import { enabled as motionIsGenerated } from '../../src/shared/video/generated-motion.ts'
 import type { RenderConfig } from '../../src/shared/video/render-config.ts'
 import type { SubtitleCue } from '../../src/shared/video/subtitle-types.ts'
 import { demoData } from './demo-data.ts'
@@ -342,7 +342,11 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     exportMedia: () => ({ saved: true }),
     exportBundle: () => ({ saved: true, files: ['郁金香.mp4', '郁金香.jpg'] }),
 
-    saveLibrary: (settings: typeof resources.library) => (resources.library = settings),
+    saveLibrary(settings: typeof resources.library) {
+      const shipped = resources.captions.filter(({ id }) => !id.startsWith('custom-'))
+      resources.captions = [...shipped, ...settings.captionTemplates]
+      return (resources.library = settings)
+    },
     createVoice: (name: string) => {
       const voice = { id: `user-${name}`, name, custom: true, url: '/media/voice-morning.m4a' }
       resources.voices.push(voice)

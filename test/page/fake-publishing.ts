@@ -8,7 +8,7 @@ import type {
 import type { Delivery, DeliveryStatus } from '../../src/shared/publishing/delivery.ts'
 import type { DraftContent, GeneratedDraft, PublishDraft } from '../../src/shared/publishing/draft.ts'
 import { accountDrafts } from '../../src/shared/publishing/issues.ts'
-import type { BatchEntry, PublishingHandlers } from '../../src/shared/publishing/operations.ts'
+import type { BatchEntry, PublishingHandlers, TrashRow } from '../../src/shared/publishing/operations.ts'
 import type { PlatformId } from '../../src/shared/publishing/platforms.ts'
 import { kestoMedia } from '../../src/shared/publishing/publishing-media.ts'
 import type { PublishingSnapshot } from '../../src/shared/publishing/snapshot.ts'
@@ -74,6 +74,7 @@ export function fakePublishing(worksOf: () => Work[]) {
     covers: [] as string[],
     templates: {} as GlobalPublishDefaults,
     logins: [] as PendingPlatformLogin[],
+    bin: [] as TrashRow[],
   }
   const accountOf = (id: string) => state.accounts.find(known => known.id === id)!
   const draftOf = (workId: string): PublishDraft => {
@@ -142,6 +143,24 @@ export function fakePublishing(worksOf: () => Work[]) {
     cropPublishCover: cover,
     discardPublishCover: () => ({ removed: true }),
     revealOutput: () => true,
+    previewArchiveLibrary: () => ({ token: 'seen', references: [] }),
+    archiveLibrary(project_id, kind, ids) {
+      for (const item_id of ids) {
+        const name = `${worksOf().find(({ id }) => id === item_id)?.title}.mp4`
+        state.bin.unshift({ kind, item_id, project_id, removed_at: new Date().toISOString(), name })
+      }
+      return ids.length
+    },
+    libraryTrash: projectId => state.bin.filter(({ project_id }) => project_id === projectId),
+    restoreLibrary(_, __, id) {
+      state.bin = state.bin.filter(({ item_id }) => item_id !== id)
+      return { restoredReferences: 0, skippedReferences: 0 }
+    },
+    previewPurgeLibrary: () => ({ referenceOnly: false, references: [] }),
+    purgeLibrary(_, __, id, confirmed) {
+      state.bin = state.bin.filter(({ item_id }) => item_id !== id)
+      return { deleted: true, fileRemoved: !confirmed, referenceOnly: !!confirmed }
+    },
     publishBatch: (entries, options) => entries.flatMap(entry => send(entry, !!options?.reviewBeforePublish)),
     cancelPublish(id) {
       change(id, { status: 'canceled', message: '已取消本次发布，未发送发布请求' })
@@ -193,7 +212,9 @@ export function fakePublishing(worksOf: () => Work[]) {
   return {
     state,
     operations,
-    snapshot(projectId: string, works: Work[]): PublishingSnapshot {
+    snapshot(projectId: string, all: Work[]): PublishingSnapshot {
+      const thrown = new Set(state.bin.map(({ item_id }) => item_id))
+      const works = all.filter(({ id }) => !thrown.has(id))
       const drafts = works.map(({ id }) => draftOf(id))
       const deliveries = state.deliveries.filter(delivery => delivery.projectId === projectId)
       return {

@@ -46,21 +46,57 @@ test('a work is played, exported and followed back to its creation', async () =>
   await shown('别把花放在果盘旁边')
 })
 
-test('a deleted work leaves the list, and its creation can save it again', async () => {
-  await press('删除作品')
+test('works go to the bin, come back or are gone for good, and a creation can save its work again', async () => {
+  const row = (name: string) => page.locator(`#library-trash-dialog li:has-text("${name}")`)
+  await press('移入回收站')
   await page.click('#app-confirm-button-0')
   await shown('别把花放在果盘旁边')
-  await press('删除作品')
+  await page.check('#work-select-all', { force: true })
+  await page.click('[data-action=work-delete-selected]')
+  assert.match(
+    (await page.textContent('#app-confirm-message'))!,
+    /^将所选 2 部作品移入回收站？\n· .*郁金香.*\n· 别把花/s,
+  )
   await page.click('#app-confirm-button-1')
-  await message('作品已删除')
-  await shown('郁金香为什么一到家就弯腰')
-  await press('删除作品')
-  await page.click('#app-confirm-button-1')
-  await page.click('.ui-empty [data-route=ai]')
+  await page.waitForSelector('.ui-empty [data-route=ai]')
 
+  await page.click('[data-action=library-trash]:has(small:text-is("2"))')
+  await row('郁金香').getByText('恢复').click()
+  await message('已恢复')
+  await row('别把花').getByText('永久删除').click()
+  await page.click('#app-confirm-button-1')
+  await message('已永久删除本地文件')
+  await page.waitForSelector('#library-trash-dialog h2:text("回收站为空")')
+  assert.ok(await page.isDisabled('#library-trash-dialog footer button'))
+  await page.click('[aria-label=关闭回收站]')
+  await shown('郁金香为什么一到家就弯腰')
+
+  await page.click('[data-route=ai]')
   await page.click('[data-creator=creation-open]:has-text("别把花")')
   await page.click('[data-creator=save-work]')
   await shown('别把花放在果盘旁边')
+})
+
+test('emptying the bin keeps what is in use or has changed meanwhile, and says why', async () => {
+  await page.check('#work-select-all', { force: true })
+  await page.click('[data-action=work-delete-selected]')
+  await page.click('#app-confirm-button-1')
+  await page.click('[data-action=library-trash]')
+  await page.evaluate(() => {
+    fake.next('previewPurgeLibrary', { refuse: { message: '请先处理此作品的发布任务' } })
+  })
+  await page.click('#library-trash-dialog footer button')
+  await page.waitForSelector('#app-confirm-message:has-text("其中 1 项可尝试清理")')
+  await page.evaluate(() => {
+    const { operations } = fake.publishing
+    operations.previewPurgeLibrary = () => ({ referenceOnly: true, references: [] })
+  })
+  await page.click('#app-confirm-button-1')
+  const problem = page.locator('#library-trash-error')
+  await problem.filter({ hasText: '已清理 0 项；2 项未清理' }).waitFor()
+  assert.match((await problem.textContent())!, /：请先处理此作品的发布任务\n.*：引用状态已变化，请重新确认；本次保留$/)
+  assert.equal(await page.locator('#library-trash-dialog li').count(), 2)
+  await page.click('[aria-label=关闭回收站]')
 })
 
 test('nothing failed on the way', () => assert.deepEqual(faults, []))

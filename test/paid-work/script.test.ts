@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process'
 import { once as event } from 'node:events'
 import test from 'node:test'
 import { setTimeout } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
 import type { Fault } from '../../dev/stand-ins/account/control.ts'
 import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { openWorkshop, type Workshop } from '../../dev/stand-ins/account/workshop.ts'
@@ -81,7 +82,7 @@ async function continueWriting(engine: Engine, interrupted: string): Promise<voi
 }
 
 async function killWhenHeld({ folder, origin, insight }: Workshop): Promise<void> {
-  const program = new URL('back-end.ts', import.meta.url).pathname
+  const program = fileURLToPath(new URL('back-end.ts', import.meta.url))
   const args = ['--import', 'tsx', program, folder, origin, JSON.stringify(REQUEST)]
   const child = spawn(process.execPath, args, { stdio: 'inherit' })
   const ended = event(child, 'exit')

@@ -86,16 +86,27 @@ test('work on a creation goes on when the application has been killed', async t 
       { timeout: 120_000 },
     )
   await press(page, 'save-work')
-  await plays()
+  await page.waitForFunction(() =>
+    window.vocaretLive.resources.tasks.some(
+      ({ payload, stage }) => payload.subtitleMode === 'burned' && stage === 'capture',
+    ),
+  )
   await running.kill()
   ;({ page } = running = await launch(folder, origin))
+  await page.getByText('已保存到我的作品').waitFor({ timeout: 120_000 })
   await page.click('[data-route=tasks]')
   await plays()
   await choose(page, '打开创作')
   await press(page, 'works')
 
-  await choose(page, '删除作品')
+  await choose(page, '移入回收站')
   await page.click('#app-confirm-button-1')
+  await page.waitForSelector('.ui-empty [data-route=ai]')
+  await page.click('[data-action=library-trash]')
+  await page.click('#library-trash-dialog li >> text=永久删除')
+  await page.click('#app-confirm-button-1')
+  await page.waitForSelector('#library-trash-dialog .ui-empty')
+  await page.click('[aria-label=关闭回收站]')
   await page.click('.ui-empty [data-route=ai]')
   await press(page, 'creation-open')
   await press(page, 'save-work')

@@ -16,7 +16,7 @@ import { probe } from '../../src/desktop/works/media.ts'
 export const PROJECT = '11111111-1111-4111-8111-111111111111'
 
 export function temporary(t: TestContext): string {
-  const folder = mkdtempSync(join(tmpdir(), 'works-'))
+  const folder = mkdtempSync(join(tmpdir(), 'works #%03d-')) // names that FFmpeg has words for
   t.after(() => rmSync(folder, { recursive: true, force: true }))
   return folder
 }

@@ -9,7 +9,8 @@ export class AccountError extends Error {
   readonly retryAfter?: number // seconds
 
   constructor(status: number, body: ErrorBody = {}) {
-    super(readable(body.message) ? body.message : '账号服务暂不可用，请稍后重试')
+    const short = body.code === 'INSUFFICIENT_BALANCE' && '积分不足，请充值后继续'
+    super(readable(body.message) ? body.message : short || '账号服务暂不可用，请稍后重试')
     this.status = status
     this.code = body.code
     this.balance = body.balance

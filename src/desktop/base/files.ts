@@ -5,12 +5,67 @@ import {
   fsyncSync,
   linkSync,
   openSync,
-  renameSync,
-  rmSync,
+  renameSync as renameAtOnceSync,
+  rmSync as rmAtOnceSync,
   writeSync,
 } from 'node:fs'
-import { open, rename } from 'node:fs/promises'
+import { open, rename as renameAtOnce, rm as rmAtOnce } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+
+// On Windows a file that anybody reads, a virus scanner for one, can't be renamed or removed for a moment. Everything
+// that is renamed or removed goes through here and is tried again for some seconds.
+
+const HELD = new Set(['EPERM', 'EBUSY', 'EACCES', 'ENOTEMPTY'])
+const PAUSE = 100 // milliseconds
+const [TRIES, TRIES_AT_ONCE] = [50, 10] // nothing else runs while the second kind waits
+
+const isHeld = ({ code = '' }: NodeJS.ErrnoException) => process.platform === 'win32' && HELD.has(code)
+
+async function patiently(work: () => Promise<void>): Promise<void> {
+  for (let tries = 1; ; tries++)
+    try {
+      return await work()
+    } catch (error) {
+      if (tries === TRIES || !isHeld(error as Error)) throw error
+      await pause(PAUSE)
+    }
+}
+
+function patientlySync(work: () => void): void {
+  for (let tries = 1; ; tries++)
+    try {
+      work()
+      return
+    } catch (error) {
+      if (tries === TRIES_AT_ONCE || !isHeld(error as Error)) throw error
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE)
+    }
+}
+
+interface Removal {
+  recursive?: boolean
+  /** It is only tidied up: what is missing, or still in use after all, fails nothing. */
+  force?: boolean
+}
+
+const tolerate = ({ force }: Removal, error: unknown): void => {
+  if (!force || !isHeld(error as Error)) throw error
+}
+
+export const rename = (from: string, to: string): Promise<void> => patiently(() => renameAtOnce(from, to))
+export const renameSync = (from: string, to: string): void => patientlySync(() => renameAtOnceSync(from, to))
+
+export const rm = (path: string, removal: Removal = {}): Promise<void> =>
+  patiently(() => rmAtOnce(path, removal)).catch(error => tolerate(removal, error))
+
+export function rmSync(path: string, removal: Removal = {}): void {
+  try {
+    patientlySync(() => rmAtOnceSync(path, removal))
+  } catch (error) {
+    tolerate(removal, error)
+  }
+}
 
 // A file is flushed before it takes the old one's place: after a power cut either the old or the new text is there.
 

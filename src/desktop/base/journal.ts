@@ -1,6 +1,6 @@
-import { lstatSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { lstatSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { replaceFileSync } from './files.ts'
+import { replaceFileSync, rmSync } from './files.ts'
 
 // What is about to be done to files is on the disk before it is done: a start after a crash finishes it or takes it
 // back.

@@ -36,8 +36,10 @@ test('a damaged file is refused or moved aside, and never overwritten', t => {
   const folder = mkdtempSync(join(tmpdir(), 'json-file-'))
   t.after(() => rmSync(folder, { recursive: true }))
   const file = join(folder, 'accounts.json')
-  writeFileSync(file, '{"names":["a"')
-  assert.throws(() => new JsonFile(file, { fresh, damaged: '记录损坏' }), /记录损坏/)
+  for (const damaged of ['null', '{"names":["a"']) {
+    writeFileSync(file, damaged)
+    assert.throws(() => new JsonFile(file, { fresh, damaged: '记录损坏' }), /记录损坏/)
+  }
   assert.deepEqual(readdirSync(folder), ['accounts.json'])
 
   const accounts = new JsonFile(file, { fresh })

@@ -1,6 +1,6 @@
-import { mkdirSync, readFileSync, renameSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { replaceFileSync } from './files.ts'
+import { renameSync, replaceFileSync } from './files.ts'
 
 export interface JsonFileOptions<T> {
   /** The content before the first save. */
@@ -31,8 +31,7 @@ export class JsonFile<T extends object> {
       this.value = this.stored()
     } catch (cause) {
       if (options.damaged) throw new Error(options.damaged, { cause })
-      this.movedAside = `${file}.damaged-${Date.now()}`
-      renameSync(file, this.movedAside)
+      this.movedAside = setAside(file)
       this.saved = undefined
       this.value = options.fresh()
     }
@@ -55,9 +54,30 @@ export class JsonFile<T extends object> {
   }
 
   private stored(): T {
-    const { fresh, read = (stored: unknown) => stored as T } = this.options
-    return this.saved === undefined ? fresh() : read(JSON.parse(this.saved))
+    const { fresh, read } = this.options
+    if (this.saved === undefined) return fresh()
+    const stored: unknown = JSON.parse(this.saved)
+    if (read) return read(stored)
+    if (!stored || typeof stored !== 'object') throw new Error(`${this.file} holds no records`)
+    return { ...fresh(), ...stored }
   }
+}
+
+/** Nothing is done without what was there: the user, or somebody who helps, may still read it. */
+function setAside(file: string): string {
+  const kept = `${file}.damaged-${Date.now()}`
+  renameSync(file, kept)
+  return kept
+}
+
+/** Puts a file aside that doesn't hold what it should, so that work can go on as if there were none; answers where. */
+export function setAsideUnless(file: string, isWhole: (content: unknown) => boolean): string | undefined {
+  if (!existsSync(file)) return undefined
+  const text = readFileSync(file, 'utf8')
+  try {
+    if (isWhole(JSON.parse(text))) return undefined
+  } catch {}
+  return setAside(file)
 }
 
 function textOf(file: string): string | undefined {

@@ -1,25 +1,46 @@
 import { stat } from 'node:fs/promises'
+import { DISK_FULL, isDiskFull } from '../../shared/errors/disk-full.ts'
 import type { MediaInfo } from '../../shared/library/media.ts'
-import { ProgramError, runProgram } from './programs.ts'
+import { ProgramError, type ProgramOptions, runProgram } from './programs.ts'
 
 // The FFmpeg programs: those that ship with the application, else those on the path.
 
 export const ffmpeg = process.env.LANYIN_FFMPEG ?? 'ffmpeg'
 export const ffprobe = process.env.LANYIN_FFPROBE ?? 'ffprobe'
 
+const PICTURE = /%\d*d.*\.(png|jpe?g|webp)$/i
+
+/** Runs a media program; who calls it says what a failure means. */
+export const runMedia = (program: string, args: string[], options?: ProgramOptions) =>
+  runProgram(program, literally(program, args), options)
+
+/** The arguments with a word that a picture is just that one: FFmpeg takes `%03d` in a path for a series of pictures. */
+function literally(program: string, args: string[]): string[] {
+  const last = args.length - 1
+  return args.flatMap((argument, at) => {
+    if (argument === '-i' && PICTURE.test(args[at + 1] ?? '')) return ['-pattern_type', 'none', argument]
+    if (at !== last || !PICTURE.test(argument) || args[at - 1] === '-i') return [argument]
+    return program === ffprobe ? ['-pattern_type', 'none', argument] : ['-update', '1', argument]
+  })
+}
+
+/** A line of a list of files that FFmpeg joins. */
+export const listed = (file: string): string => `file '${file.replaceAll("'", "'\\''")}'`
+
 /** A media program that failed. `localDefinitive`: trying again would end the same way. */
 export class MediaError extends Error {
   readonly localDefinitive: boolean
 
   constructor(cause: unknown) {
-    super('本机媒体处理失败，请检查视频或音频文件', { cause })
+    const isFull = cause instanceof ProgramError && isDiskFull(cause.output)
+    super(isFull ? DISK_FULL : '本机媒体处理失败，请检查视频或音频文件', { cause })
     this.localDefinitive = cause instanceof ProgramError && cause.definitive
   }
 }
 
 export async function command(program: string, args: string[]): Promise<string> {
   try {
-    return (await runProgram(program, args)).stdout
+    return (await runMedia(program, args)).stdout
   } catch (error) {
     throw new MediaError(error)
   }

@@ -3,14 +3,16 @@ import type { HostOperations } from './host-bridge.ts'
 import { leaveSession, usePublishing } from './publishing.ts'
 import type { Services } from './services.ts'
 
-export const accountOperations = ({ engine, account, publishing }: Services) =>
+export const accountOperations = ({ engine, account, publishing, background }: Services) =>
   ({
     account: { run: () => account.refresh() },
     knownAccount: { run: async () => account.public() },
     accountLogin: {
       async run({ username, password, confirm }) {
         await leaveSession(engine, publishing, '切换账号')
-        return account.login(username, password, confirm)
+        const snapshot = await account.login(username, password, confirm)
+        background.takeUp()
+        return snapshot
       },
     },
     accountLogout: {

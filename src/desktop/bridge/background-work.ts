@@ -20,7 +20,6 @@ export class BackgroundWork {
   start(): void {
     if (this.#recovery) return
     const engine = this.#engine
-    const { materialBillings = {}, materials, tasks } = engine.state
     this.#recovery = new TaskRecovery(engine, {
       async remove(id) {
         const frontendState = await readPageState(engine)
@@ -28,12 +27,20 @@ export class BackgroundWork {
         await clean(engine, { kind: 'creation', id, archivePending: true, frontendState }, { background: true })
       },
     }).start()
+    this.takeUp()
+  }
+
+  /** Goes on with what the signed-in account had begun, after a start and after every login. */
+  takeUp(): void {
+    const engine = this.#engine
     const user = engine.account?.user?.id
-    for (const { id, billing, billingOwner } of Object.values(materialBillings))
-      if (!billing?.settled && (!billingOwner || billingOwner === user)) resumeMaterialBatch(engine, id).catch(() => {})
-    for (const task of tasks)
-      if (isTakingVoice(task) && task.billingOwner === user) resumeAvatar(engine, task.id).catch(() => {})
-    const pending = materials.filter(({ analysisStatus }) => analysisStatus === 'pending')
+    if (!this.#recovery || !user) return
+    const isOwn = ({ billingOwner = user }: { billingOwner?: string }) => billingOwner === user
+    const { materialBillings = {}, materials, tasks } = engine.state
+    for (const batch of Object.values(materialBillings))
+      if (!batch.billing?.settled && isOwn(batch)) resumeMaterialBatch(engine, batch.id).catch(() => {})
+    for (const task of tasks) if (isTakingVoice(task) && isOwn(task)) resumeAvatar(engine, task.id).catch(() => {})
+    const pending = materials.filter(material => material.analysisStatus === 'pending' && isOwn(material))
     queueMaterialAnalysis(
       engine,
       pending.map(({ id }) => id),

@@ -68,8 +68,9 @@ export class HostBridge {
   listen(server: Server): void {
     const sockets = new WebSocketServer({ noServer: true, maxPayload: 64 << 20 })
     server.on('upgrade', (request, socket, head) => {
+      socket.on('error', () => {}) // whoever it was has gone
       if (request.url !== `/${this.#secret}` || !fromOwnPage(request))
-        return socket.end(`HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n${WRONG_SENDER}`)
+        return socket.end(`HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n${WRONG_SENDER}`, () => socket.destroy())
       sockets.handleUpgrade(request, socket, head, page => {
         this.#channels.add(page)
         page.on('close', () => {

@@ -50,7 +50,7 @@ export const libraryOperations = ({ engine, account, dialogs }: Services) =>
     },
     resumeMusic: {
       async run(id) {
-        resumeMusic(engine, id).catch(() => {}) // stands on the task
+        resumeMusic(engine, id, { retryUnsubmitted: true }).catch(() => {}) // stands on the task
         return true
       },
     },

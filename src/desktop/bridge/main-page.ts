@@ -103,6 +103,7 @@ async function listen(server: Server, file: string): Promise<void> {
   } catch {
     await once(server.listen(0, '127.0.0.1'), 'listening')
   }
+  server.on('error', error => console.error(error)) // one connection failed; the others go on
   const { port } = server.address() as AddressInfo
   if (port !== kept) replaceFileSync(file, String(port))
 }

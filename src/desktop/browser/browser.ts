@@ -9,6 +9,8 @@ import { findBrowser } from './find-browser.ts'
 
 const FLAGS = [
   '--remote-debugging-pipe',
+  // Started by an administrator, it would start itself again without our pipe.
+  ...(process.platform === 'win32' ? ['--do-not-de-elevate'] : []),
   '--no-first-run',
   '--no-default-browser-check',
   '--hide-crash-restore-bubble',

@@ -81,7 +81,7 @@ export class Connection {
 
   constructor(commands: Writable, answers: Readable) {
     this.#commands = commands
-    commands.on('error', () => {}) // the browser has ended: `end` tells everybody
+    for (const pipe of [commands, answers]) pipe.on('error', () => {}) // the browser has ended: `end` tells everybody
     let parts: Buffer[] = []
     answers.on('data', (chunk: Buffer) => {
       let rest = chunk

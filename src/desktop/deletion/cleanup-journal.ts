@@ -26,7 +26,12 @@ interface Journal {
   isSaved?: true
 }
 
-const journalFile = ({ root }: Pick<Engine, 'root'>) => join(root, 'cleanup-pending.json')
+export const journalFile = ({ root }: Pick<Engine, 'root'>) => join(root, 'cleanup-pending.json')
+
+export function isJournal(value: unknown): boolean {
+  const { change, files, directories, frontendState } = Object(value) as Partial<Journal>
+  return !!change && !!frontendState && Array.isArray(files) && Array.isArray(directories)
+}
 
 const pending = (engine: Engine): Journal | undefined =>
   existsSync(journalFile(engine)) ? JSON.parse(readFileSync(journalFile(engine), 'utf8')) : undefined

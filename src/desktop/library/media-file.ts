@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Character } from '../../shared/library/library.ts'
+import { rename, rm } from '../base/files.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { POSTER_VERSION, renderPoster } from './presenters/character-posters.ts'
 

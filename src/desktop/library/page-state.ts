@@ -26,10 +26,15 @@ export const readPageState = async (engine: Pick<Engine, 'root'>): Promise<Store
 export const writePageState = (engine: Pick<Engine, 'root'>, state: StoredState): Promise<void> =>
   replaceFile(pageStateFile(engine), JSON.stringify(state))
 
+export function isPageState(value: unknown): value is StoredState {
+  const { projects, works } = Object(value) as Partial<StoredState>
+  return Array.isArray(projects) && Array.isArray(works)
+}
+
 function parse(serialized: unknown, invalid: string): StoredState {
   if (typeof serialized !== 'string' || Buffer.byteLength(serialized) > LIMIT) throw new Error('工程草稿超出大小限制')
-  const state = JSON.parse(serialized) as StoredState | null
-  if (!Array.isArray(state?.projects) || !Array.isArray(state.works)) throw new Error(invalid)
+  const state: unknown = JSON.parse(serialized)
+  if (!isPageState(state)) throw new Error(invalid)
   return state
 }
 

@@ -1,6 +1,7 @@
-import { rename } from 'node:fs/promises'
+import { DISK_FULL, isDiskFull } from '../../shared/errors/disk-full.ts'
 import type { ServerResult, Task, TaskStatus } from '../../shared/tasks/task.ts'
 import { hash } from '../base/digest.ts'
+import { rename } from '../base/files.ts'
 import { Waiting } from '../base/waiting.ts'
 import type { ModelCall } from '../models/gateway.ts'
 import type { Engine } from '../tasks/engine.ts'
@@ -127,7 +128,8 @@ async function fetchOutput(engine: Engine, task: Task, route: string, answer: Mo
     if (isGone(error)) return giveUp(new ResultGone(error))
     const { message, status, code } = error as Error & { status?: number; code?: string }
     await engine.notify(task, 'download-lost', { message })
-    const lost = new Error('成品下载或校验失败，已保留任务记录和本地片段；没有重复生成', { cause: error })
+    const why = isDiskFull(message) ? DISK_FULL : '成品下载或校验失败，已保留任务记录和本地片段；没有重复生成'
+    const lost = new Error(why, { cause: error })
     throw Object.assign(lost, { status, code })
   }
 }

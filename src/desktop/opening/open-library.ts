@@ -1,11 +1,20 @@
-import { resumeCleanup } from '../deletion/cleanup-journal.ts'
-import { readPageState } from '../library/page-state.ts'
+import { setAsideUnless } from '../base/json-file.ts'
+import { isJournal, journalFile, resumeCleanup } from '../deletion/cleanup-journal.ts'
+import { isPageState, pageStateFile, readPageState } from '../library/page-state.ts'
 import { preferences } from '../library/preferences.ts'
 import { Engine, type EngineOptions } from '../tasks/engine.ts'
 
+export interface LibraryOptions extends EngineOptions {
+  /** Is told where a damaged file is kept that the application can do without. */
+  onDamaged?(kept: string): void
+}
+
 /** Opens the user's library. A deletion that the last process left unfinished is finished before anything else. */
-export async function openLibrary(root: string, options: EngineOptions): Promise<Engine> {
+export async function openLibrary(root: string, { onDamaged, ...options }: LibraryOptions): Promise<Engine> {
   const engine = new Engine(root, options)
+  const page = setAsideUnless(pageStateFile(engine), isPageState) // the page keeps a copy of its own
+  const deletion = setAsideUnless(journalFile(engine), isJournal)
+  for (const kept of [page, deletion]) if (kept) onDamaged?.(kept)
   engine.libraryPreferences = preferences(root)
   engine.pageState = () => readPageState(engine)
   await resumeCleanup(engine)

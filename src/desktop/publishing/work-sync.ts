@@ -1,14 +1,15 @@
 import { constants, statSync } from 'node:fs'
-import { copyFile, link, rename, rm } from 'node:fs/promises'
+import { copyFile, link } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Project, Work } from '../../shared/page-state.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { hash } from '../base/digest.ts'
 import { fileStamp, stampText } from '../base/file-stamp.ts'
+import { rename, rm } from '../base/files.ts'
 import { JsonFile } from '../base/json-file.ts'
 import { pageStateFile, readPageState } from '../library/page-state.ts'
 import type { Engine } from '../tasks/engine.ts'
-import { inBin, isPurged } from '../works/bin/recycle-bin.ts'
+import { inBin, isPurged, restoreItem } from '../works/bin/recycle-bin.ts'
 import { type Job, now, parsed, type WorkConfig } from '../works/database/records.ts'
 import type { Store } from '../works/database/store.ts'
 import type { ProjectStorage } from '../works/folders/project-storage.ts'
@@ -156,10 +157,11 @@ export class WorkSync {
   }
 
   /** Nothing is to be done for it: it is there, or thrown away, or somebody else's. Fails while it is in use. */
-  async #isHere({ id, outputId }: Work, owner: string, project: string): Promise<boolean> {
+  async #isHere({ id, outputId, saveState }: Work, owner: string, project: string): Promise<boolean> {
     const { store, isBusy, clearSource } = this.#options
     const known = this.map.value.works[id]
     if (known && known.owner !== owner) return true
+    if (saveState === 'pending') wantAgain(store, project, id)
     if (isPurged(store, 'work', id)) {
       if (known) await clearSource(id)
       return true
@@ -204,6 +206,13 @@ export class WorkSync {
     )
     startDraft(publishing, id, title)
   }
+}
+
+/** A work that is being saved is wanted, though it was thrown away before. */
+function wantAgain(store: Store, project: string, id: string): void {
+  if (isPurged(store, 'work', id))
+    store.transaction(() => store.run("DELETE FROM library_purged WHERE kind = 'work' AND item_id = ?", id))
+  else if (inBin(store, 'work', id)) restoreItem(store, project, 'work', id)
 }
 
 const exists = (file: string | null): boolean => !!file && statSync(file, { throwIfNoEntry: false })?.isFile() === true

@@ -1,7 +1,8 @@
 import { constants } from 'node:fs'
-import { copyFile, mkdtemp, rm } from 'node:fs/promises'
+import { copyFile, mkdtemp } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Task } from '../../shared/tasks/task.ts'
+import { rm } from '../base/files.ts'
 import type { Engine } from '../tasks/engine.ts'
 
 const ENDINGS: Record<string, string> = { cover: '.jpg', srt: '.srt', vtt: '.vtt', report: '-检查报告.json' }

@@ -39,6 +39,9 @@ export const browserSwitches = (gpu: RenderPolicy['gpu']): string[] => [
   '--allow-file-access-from-files',
   '--block-new-web-contents',
   '--deny-permission-prompts',
+  // No address leads anywhere, for sockets neither.
+  '--host-resolver-rules=MAP * ~NOTFOUND',
+  '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
   // Frames stay in the page's process, where their requests are seen.
   '--disable-features=Translate,BackForwardCache,IsolateSandboxedIframes',
 ]

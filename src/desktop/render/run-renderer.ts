@@ -39,7 +39,11 @@ export async function render(run: RenderRun): Promise<{ renderer: string; versio
     timeout: LIMIT,
     windowsHide: true,
   })
-  const stop = () => child.kill()
+  // Left alone it puts its browser and half-made files away; a signal gives it no time for that on Windows.
+  const stop = () => {
+    if (child.connected) child.disconnect()
+    setTimeout(() => child.kill('SIGKILL'), 15_000).unref()
+  }
   signal?.addEventListener('abort', stop)
   if (signal?.aborted) stop()
   for (const stream of [child.stdout, child.stderr]) stream!.on('data', chunk => log.write(chunk))

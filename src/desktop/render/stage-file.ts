@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
-import { copyFile, rename, rm } from 'node:fs/promises'
+import { copyFile } from 'node:fs/promises'
+import { rename, rm } from '../base/files.ts'
 
 /**
  * Puts a copy of a file into a render folder, as a clone where the disk can. It is never a link, so that nothing done

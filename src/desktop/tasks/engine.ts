@@ -80,7 +80,7 @@ export class Engine {
     }
     try {
       const state: unknown = JSON.parse(readFileSync(this.storeFile, 'utf8'))
-      if (state && typeof state === 'object' && 'tasks' in state) return state as EngineState
+      if (Array.isArray(Object(state).tasks)) return state as EngineState
     } catch {}
     throw new Error('本机任务记录无法读取，请保留原文件后修复')
   }

@@ -67,6 +67,8 @@ export const freshState = (): EngineState => ({
 
 /** Brings a stored document to where the end of the last process left its work. Nothing here counts as an event. */
 export function repair(state: EngineState, kinds: TaskKinds): EngineState {
+  state.characters ??= []
+  state.files ??= {}
   state.materials ??= []
   state.userVoices ??= []
   for (const material of state.materials) if (material.analysisStatus === 'running') material.analysisStatus = 'pending'

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
@@ -16,6 +16,9 @@ test('later starts show the first one, and one of many takes over from a killed 
     const dies = 'require("net").createServer().listen(process.argv[1], () => process.kill(process.pid, "SIGKILL"))'
     spawnSync(process.execPath, ['-e', dies, socket])
     assert.ok(existsSync(socket))
+    const lock = `${socket}.lock` // of a start that was killed too, before the clock was set back
+    mkdirSync(lock)
+    utimesSync(lock, new Date(), new Date(Date.now() + 86_400_000))
   }
   let shown = 0
   const starts = await Promise.all(Array.from({ length: 8 }, () => claim(folder, async () => shown++)))

@@ -4,10 +4,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { hash } from '../base/digest.ts'
+import { Waiting } from '../base/waiting.ts'
 
 // One running application for each data folder: the first start owns a local socket, later ones knock and end.
 
-type Answer = 'shown' | 'ending' | 'nobody'
+const PATIENCE = 60_000 // milliseconds for the last one to end
+
+type Answer = 'shown' | 'ending' | 'nobody' | 'refused'
 
 /**
  * Claims a data folder for this process; undefined when another one has it and has shown itself. One that fails to,
@@ -15,12 +18,16 @@ type Answer = 'shown' | 'ending' | 'nobody'
  */
 export async function claim(folder: string, show: () => Promise<unknown>): Promise<Server | undefined> {
   const address = addressOf(folder)
+  const waiting = new Waiting({ limit: PATIENCE, late: '岚音已在运行但没有响应，请结束它后重试' })
   for (;;) {
+    waiting.check()
     const server = await listen(address, show)
     if (server) return server
     const answer = await knock(address)
     if (answer === 'shown') return undefined
-    if (answer === 'ending') {
+    if (answer === 'refused') throw new Error('岚音已以管理员身份运行，请使用已打开的窗口，或关闭后重试')
+    // Pipes end with their process.
+    if (answer === 'ending' || process.platform === 'win32') {
       await pause(20)
       continue
     }
@@ -31,7 +38,7 @@ export async function claim(folder: string, show: () => Promise<unknown>): Promi
       mkdirSync(lock)
     } catch {
       const since = statSync(lock, { throwIfNoEntry: false })?.mtimeMs
-      if (since && Date.now() - since > 5000) rmSync(lock, { recursive: true, force: true })
+      if (since && Math.abs(Date.now() - since) > 5000) rmSync(lock, { recursive: true, force: true })
       await pause(20)
       continue
     }
@@ -74,7 +81,10 @@ function knock(address: string): Promise<Answer> {
     client.on('data', () => {
       answer = 'shown'
     })
-    client.on('error', () => {}) // followed by "close"
-    client.on('close', failed => resolve(failed ? 'nobody' : answer))
+    client.setTimeout(PATIENCE, () => client.destroy())
+    client.on('error', ({ code = '' }: NodeJS.ErrnoException) => {
+      answer = code === 'EPERM' || code === 'EACCES' ? 'refused' : 'nobody' // another user's, or one with more rights
+    })
+    client.on('close', () => resolve(answer))
   })
 }

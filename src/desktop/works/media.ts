@@ -1,6 +1,6 @@
 import type { MediaMetadata } from '../../shared/library/media.ts'
-import { ffprobe, isTurned } from '../base/media.ts'
-import { type ProgramError, type ProgramOptions, runProgram } from '../base/programs.ts'
+import { ffprobe, isTurned, runMedia } from '../base/media.ts'
+import type { ProgramError, ProgramOptions } from '../base/programs.ts'
 
 // The media programs as works and publishing use them: what fails tells the user why.
 
@@ -18,7 +18,7 @@ export async function execute(
 ): Promise<string> {
   const onOutput = onProgress && progressReader(part => duration && onProgress(Math.min(1, part / duration)))
   try {
-    return (await runProgram(program, args, { ...options, onOutput })).stdout
+    return (await runMedia(program, args, { ...options, onOutput })).stdout
   } catch (error) {
     if (options.signal?.aborted) throw new Error('任务已取消', { cause: error })
     const { started, output } = error as ProgramError

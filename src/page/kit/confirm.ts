@@ -3,6 +3,7 @@ import { vcModal } from './dialog.ts'
 
 export interface ConfirmOptions {
   title?: string
+  subject?: string // what it is about, by its name
   message?: string
   detail?: string
   type?: string // 'warning' and 'error' warn by the colour of the answers
@@ -19,7 +20,7 @@ export function kestoConfirm(options?: ConfirmOptions | null): Promise<{ respons
   return answer
 }
 
-function ask({ title, message = '', detail = '', type, buttons = [], cancelId = 0 }: ConfirmOptions) {
+function ask({ title, subject, message = '', detail = '', type, buttons = [], cancelId = 0 }: ConfirmOptions) {
   const answers = buttons.length ? buttons : ['确定']
   const cancel = answers[cancelId] === undefined ? 0 : cancelId
   const kind = type === 'warning' || type === 'error' ? 'danger' : 'primary'
@@ -27,7 +28,7 @@ function ask({ title, message = '', detail = '', type, buttons = [], cancelId = 
     let response = cancel
     const dialog = vcModal(
       title || '请确认',
-      html`<p id="app-confirm-message">${message}</p>${detail ? html`<small>${detail}</small>` : nothing}`,
+      html`${subject ? html`<h3>${subject}</h3>` : nothing}<p class="lines" id="app-confirm-message">${message}</p>${detail ? html`<small>${detail}</small>` : nothing}`,
       html`${answers.map(
         (
           text,

@@ -33,6 +33,7 @@ test('every failure becomes a sentence that neither frightens, misleads nor tell
     ['读取失败 at async load (app.js:1)', GENERIC],
     ['{"error":"无效"}', GENERIC],
     ['access denied', GENERIC],
+    ['ENOSPC: no space left on device, write', '磁盘空间不足，请清理存储空间后重试'],
     ['字'.repeat(501), GENERIC],
     ['登录失败 password=hunter2', GENERIC],
     ['无法读取 /Users/lin/片段.mp4', GENERIC],

@@ -1,3 +1,5 @@
+import { DISK_FULL, isDiskFull } from './disk-full.ts'
+
 // Turns any failure into one short Chinese sentence for the user, and takes secrets out of diagnostics.
 // Work that may have been charged or posted is never shown as plainly failed: sending it again could cost twice.
 
@@ -89,6 +91,7 @@ export function message(failure: unknown, { operation = '', status, billing, unc
   if (fields.code === 'INSUFFICIENT_BALANCE') return '积分不足，请充值后继续'
   const raw = rawText(failure)
   if (!raw) return ''
+  if (isDiskFull(raw)) return DISK_FULL
   const text = withoutBridge(raw).replace(/^(?:Type|Range|Syntax)?Error:\s*/, '')
   const kind = networkKind(failure)
   const signingIn = operation === 'accountLogin'

@@ -35,6 +35,9 @@ test('any text fits its place, and its lines hold all of it', () => {
 test('names, figures and what counts a thing stay whole', () => {
   const whole = {
     误区一: ['误区一'],
+    用一句话说说: ['一句话', '说说'],
+    工资到手先存再花: ['到手', '先存', '再花'],
+    换一张不绑支付的卡: ['一张', '不绑'],
     第4周换新豆子: ['第4周', '换', '新', '豆子'],
     '只要¥199': ['只要', '¥199'],
     '水温降到92℃': ['水温', '降到', '92℃'],

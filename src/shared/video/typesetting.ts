@@ -4,11 +4,13 @@ const segmenter = new Intl.Segmenter('zh-CN', { granularity: 'word' })
 
 const LEANS_BACK = /^[的地得了着过们吗呢吧啊]$/
 const LEANS_FORWARD = /^[一二两三四五六七八九十几每第不没很太最全都]$/
+const BEFORE_VERBS = /^[不别就再先才只也还]+$/
 const OPENS = /^[“‘「『（《【([¥￥$€£#@]+$/
 const FIGURE = /[\d一二三四五六七八九十百千万][米块元斤度点]?$/
 const MORE_FIGURE = /^[\d一二三四五六七八九十百千万半米块元斤度点%℃]/
 const UNIT = /^[周天年月日个次步号张杯件分秒时种条颗粒层楼岁倍句把本页章]/
 const COUNTED = /^[一二两三四五六七八九十几每这那半]\p{Script=Han}$/u // 一句, 两杯: what is counted follows
+const KNOWN = /([一二两三四五几这那每半]句话|到手)/ // the dictionary takes its end for the start of the next word
 const ENDLESS = 28 // characters of one word
 
 function belongTogether(before: string, next: string): boolean {
@@ -16,11 +18,12 @@ function belongTogether(before: string, next: string): boolean {
   return (
     LEANS_BACK.test(next) ||
     LEANS_FORWARD.test(last) ||
+    BEFORE_VERBS.test(last) ||
     OPENS.test(last) ||
     last.at(-1) === next[0] ||
     (FIGURE.test(last) && MORE_FIGURE.test(next)) ||
     (/\d$/.test(last) && next.length === 1 && UNIT.test(next)) ||
-    (COUNTED.test(last) && next.length === 1) ||
+    (COUNTED.test(last) && next.length === 1 && !BEFORE_VERBS.test(next)) ||
     (last.length === 1 && next.length === 1) // mostly a word that the dictionary doesn't know
   )
 }
@@ -28,7 +31,7 @@ function belongTogether(before: string, next: string): boolean {
 /** The words of a text with the marks, particles and numerals that belong to them; only endless ones are cut. */
 export function wordsOf(text: string): string[] {
   const words: string[] = []
-  for (const { segment, isWordLike } of segmenter.segment(text)) {
+  for (const { segment, isWordLike } of text.split(KNOWN).flatMap(part => [...segmenter.segment(part)])) {
     const last = words.at(-1)
     const joins = last !== undefined && (isWordLike ? belongTogether(last, segment) : !OPENS.test(segment))
     if (joins) words.push(words.pop() + segment)

@@ -34,7 +34,8 @@ function drawingFor({ type, materialId, heading, items }: StoryboardScene): stri
   if (materialId) return 'picture'
   if (type === 'comparison' && items.length === 2) return 'contrast'
   const said = SAYS.find(([words]) => type === 'features' && words.test([heading, ...items].join(' ')))
-  return said?.[1] ?? DRAWINGS[type] ?? 'parts'
+  const drawing = said?.[1] ?? DRAWINGS[type] ?? 'parts'
+  return drawing === 'growth' && items.length > 3 ? 'process' : drawing // stairs of more steps are too narrow
 }
 
 /** What can be wrong with a design, each in one place, so that it can be mended there. */
@@ -62,7 +63,7 @@ function design({ width, height, theme, scenes, materials }: Order): string {
         return `<div id="${id}" class="scene">${image}</div>`
       })
       .join('\n'),
-    css: `.scene{${whole};opacity:0}.scene div,.scene p,.scene svg,.scene img{position:absolute;margin:0;left:0;top:0}.scene p{white-space:nowrap}.twin{position:absolute;left:20px;top:20px;font-size:${Math.ceil(width * 0.04)}px}`,
+    css: `.scene{${whole};opacity:0;font-family:"PingFang SC","Microsoft YaHei","Noto Sans CJK SC",sans-serif}.scene div,.scene p,.scene svg,.scene img{position:absolute;margin:0;left:0;top:0}.scene p{white-space:nowrap}.twin{position:absolute;left:20px;top:20px;font-size:${Math.ceil(width * 0.04)}px}`,
     js: [`const theme = ${JSON.stringify(theme)}`, source('kit'), ...names.map(source), ...calls].join('\n'),
   }
   for (const [fault, [field, code]] of Object.entries(FLAWS))

@@ -7,11 +7,12 @@ import { Waiting } from '../../base/waiting.ts'
 import { checkPart, hasMedia, writePart } from '../../narration/outputs.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { acceptOutput, makeOutputFolder, once, outputFile } from '../../tasks/execution.ts'
-import type { TaskKind } from '../../tasks/kinds.ts'
+import type { ResumeOptions, TaskKind } from '../../tasks/kinds.ts'
 import { materials } from '../materials/material-analysis.ts'
 import { importMusic } from './music.ts'
 
-// Instrumental music by a model service. It is ordered once; from then on it is only asked for.
+// Instrumental music by a model service. It is ordered once; from then on it is only asked for. An order whose answer got
+// lost is sent again at the user's word: the account server knows it by its content, and answers with the same music.
 
 const ROUTE = '/music/tasks'
 const ASK_EVERY = 2_500
@@ -19,7 +20,7 @@ const ASK_FOR = 15 * 60_000
 
 export const musicKind: TaskKind<'music'> = {
   capability: () => 'MUSIC',
-  resume: (engine, task) => resumeMusic(engine, task.id),
+  resume: (engine, task, options) => resumeMusic(engine, task.id, options),
   complete: hasMedia,
   statusRoute: `${ROUTE}/`,
   output: '.wav',
@@ -38,16 +39,16 @@ export async function generateMusic(engine: Engine, projectId: string, input: Mu
     throw new Error('请等待当前音乐生成完成')
   const payload = { projectId, name, prompt, duration: input.duration }
   const { id } = await engine.task('music', payload, { fresh: true })
-  resumeMusic(engine, id).catch(() => {}) // stands on the task
+  resumeMusic(engine, id, { retryUnsubmitted: true }).catch(() => {}) // stands on the task
   return id
 }
 
-export async function resumeMusic(engine: Engine, id: string): Promise<TaskResult> {
+export async function resumeMusic(engine: Engine, id: string, options: ResumeOptions = {}): Promise<TaskResult> {
   const task = engine.find('music', id)
   if (!task) throw new Error('音乐任务不存在')
   return once(engine, task, async () => {
     if (task.status === 'succeeded') return engine.result(task)
-    if (!task.submitted) await order(engine, task)
+    if (!task.submitted || (!task.remoteId && options.retryUnsubmitted)) await order(engine, task)
     else if (!task.remoteId) throw new Error('原音乐请求结果待核对，请保留任务编号')
     return fetchWhenMade(engine, task)
   })

@@ -40,8 +40,8 @@ test('music is never ordered twice, and only taken whole', async t => {
   await assert.rejects(resumeMusic(engine, id), { message: '原音乐请求结果待核对，请保留任务编号' })
   assert.deepEqual([task.status, asked.length], ['unknown', 1])
 
-  task.remoteId = 'm-1'
-  await assert.rejects(resumeMusic(engine, id), { message: '音乐时长校验失败，请保留原任务' })
+  answers['/music/tasks'] = () => ({ id: 'm-1' })
+  await assert.rejects(resumeMusic(engine, id, { retryUnsubmitted: true }), { message: /^音乐时长校验失败/ })
   answers['/music/tasks/m-1/audio'] = () => tone(20)
   await assert.rejects(resumeMusic(engine, id), { message: '音乐校验不一致，请保留原任务' })
   assert.deepEqual(engine.state.materials, [])

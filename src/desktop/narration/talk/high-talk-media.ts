@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs'
-import { rename, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ratioValue } from '../../../shared/narration/talk-format.ts'
 import { type HighTalkRatio, highTalkRatios } from '../../../shared/narration/talk-quality-plan.ts'
 import { hashFile } from '../../base/digest.ts'
+import { rename } from '../../base/files.ts'
 import { command, ffmpeg, probe } from '../../base/media.ts'
 import type { HighRatio, HighRun, HighTalkSegment } from './high-talk.ts'
 

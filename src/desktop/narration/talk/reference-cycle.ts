@@ -1,7 +1,8 @@
-import { rm, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { FPS } from '../../../shared/narration/talk-cuts.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
-import { command, ffmpeg, ffprobe, probe } from '../../base/media.ts'
+import { rm } from '../../base/files.ts'
+import { command, ffmpeg, ffprobe, listed, probe } from '../../base/media.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { inputFile } from './talk-visual.ts'
 
@@ -41,11 +42,11 @@ export async function prepareCycle(engine: Engine, task: Task<'talk'>, visual: s
     await run('-i', visual, '-map', '0:v:0', '-vf', even, ...pictures)
     const length = Math.round((await probe(single)).duration * FPS)
     const runs = cycle(length, referenceStartFrame, frames).map(
-      ({ first, count }) => `file '${task.id}-frames.mov'\ninpoint ${first / FPS}\noutpoint ${(first + count) / FPS}`,
+      ({ first, count }) => `${listed(single)}\ninpoint ${first / FPS}\noutpoint ${(first + count) / FPS}`,
     )
     await writeFile(list, runs.join('\n'))
     const picture = `setpts=N/(${FPS}*TB),setparams=colorspace=${await colorSpace(visual)},format=yuv420p`
-    const source = ['-f', 'concat', '-i', list, '-vf', picture, '-r', String(FPS)]
+    const source = ['-f', 'concat', '-safe', '0', '-i', list, '-vf', picture, '-r', String(FPS)]
     // The rate keeps the longest part small enough to be uploaded, whatever the picture.
     const small = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '20', '-maxrate', '28M', '-bufsize', '28M']
     await run(...source, ...small, '-movflags', '+faststart', output)

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { MediaInfo } from '../../../shared/library/media.ts'
 import { FPS } from '../../../shared/narration/talk-cuts.ts'
 import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
-import { command, ffmpeg, probe } from '../../base/media.ts'
+import { command, ffmpeg, listed, probe } from '../../base/media.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { makeOutputFolder, outputFile } from '../../tasks/execution.ts'
 import { acceptPart } from '../outputs.ts'
@@ -31,7 +31,7 @@ export async function joinTalk(
     await command(ffmpeg, ['-y', '-v', 'error', '-i', videos[index]!, ...cut, pieces[index]!])
   }
   const list = join(folder, 'concat.txt')
-  await writeFile(list, pieces.map(file => `file '${file.replaceAll("'", "'\\''")}'`).join('\n'))
+  await writeFile(list, pieces.map(listed).join('\n'))
   await makeOutputFolder(engine)
   const target = outputFile(engine, task)
   const part = `${target}.part.mp4`

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import type { MediaInfo } from '../../../shared/library/media.ts'
 import type { QualityCheck, QualityReport, RenderPlan } from '../../../shared/video/render-plan.ts'
-import { runProgram } from '../../base/programs.ts'
+import { runMedia } from '../../base/media.ts'
 import type { LayoutReport } from './layout-check.ts'
 
 // What is examined in a finished video. The report informs the user; only a tool that fails stops the render.
@@ -16,7 +16,7 @@ export interface MediaAnalysis {
 
 export async function run(file: string, args: string[]): Promise<{ stdout: string; stderr: string }> {
   try {
-    return await runProgram(file, args, { timeout: 300_000, limit: 12 << 20 })
+    return await runMedia(file, args, { timeout: 300_000, limit: 12 << 20 })
   } catch (cause) {
     throw new Error('成片解码或检查未完成，请保留原成片后重新检查', { cause })
   }

@@ -77,7 +77,8 @@ function fill(
       ],
     }
   }
-  const width = Math.min(0.66 * area.width, whole.height / shape)
+  // A tall picture in a low room is cut to its middle rather than shown as a stamp.
+  const width = Math.min(0.66 * area.width, Math.max(whole.height / shape, ratio < 0.5 ? 1.25 * whole.height : 0))
   const room = { ...whole, width }
   const right = { ...area, left: rightOf(room), width: area.width - width }
   const above = (notes.length ? 0.42 : 1) * right.height

@@ -142,9 +142,8 @@ function standingOf(entry: Entry, position: number, selection: VisualElementSele
   if (entry.kind !== 'material' || usualPresenter(selection) === 'circle') return presenter
   if (style === 'split') return 'right'
   if (style === 'topbottom') return 'below'
-  // What fills the frame leaves a presenter the window, unless they have been fixed to the whole of it.
-  const round = style !== 'card' && selectedVisualOptions(selection, 'presenter').includes('circle')
-  return round ? 'circle' : presenter
+  // Whoever speaks stays in the picture: what fills the frame leaves them the window.
+  return style === 'card' ? presenter : 'circle'
 }
 
 function presenterOf(entry: Entry, position: number, selection: VisualElementSelection): Presenter {

@@ -81,7 +81,8 @@ test('the choice of the user and the length of the material bind a scene', () =>
   assert.deepEqual(scenesOf(reply({ materialId: 'film', sourceStart: 9 })), [])
 
   const open = { ...context, selection: createDefaultVisualElements() }
-  assert.deepEqual(validate({ scenes: [reply({ type: 'orbit' })] }, open), [], 'nobody could draw it')
+  assert.equal(validate({ scenes: [reply({ type: 'orbit' })] }, open)[0]!.type, 'orbit', 'it gets a drawing of its own')
+  assert.deepEqual(scenesOf(reply({ type: 'orbit' })), [], 'nobody could draw it')
 })
 
 test('the narration reaches the model as data', () => {
@@ -101,7 +102,7 @@ test('the narration reaches the model as data', () => {
     'materials',
     'selection',
   ])
-  assert.doesNotMatch(String(system!.content), /专属动效模式/, 'no drawing is promised that can’t be made')
+  assert.match(String(system!.content), /专属动效模式/)
 })
 
 const plan = (change: Partial<RenderPlan>) =>

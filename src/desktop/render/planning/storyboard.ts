@@ -1,6 +1,6 @@
 import type { Material } from '../../../shared/library/library.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
-import { isOrdered } from '../../../shared/video/generated-motion.ts'
+import { enabled } from '../../../shared/video/generated-motion.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
 import { fromCues } from '../../../shared/video/subtitle-track.ts'
@@ -44,7 +44,7 @@ export const messages = ({
 }: StoryboardRequest): ChatRequest['messages'] => {
   const rules = storyboardRules({ types, layouts, animations })
   return [
-    { role: 'system', content: isOrdered(selection) ? `${rules}\n${GENERATED_MOTION_RULES}` : rules },
+    { role: 'system', content: enabled(selection) ? `${rules}\n${GENERATED_MOTION_RULES}` : rules },
     { role: 'user', content: JSON.stringify({ script, duration, segments, materials, selection }) },
   ]
 }
@@ -77,7 +77,7 @@ function sceneOf(
   earliest: number,
 ): StoryboardScene | undefined {
   const { segments, duration, materials, selection } = context
-  const free = isOrdered(selection)
+  const free = enabled(selection)
   const { type, segmentStart: first, segmentEnd: last } = reply
   const known = typeof type === 'string' && type && (free ? type.length <= 40 : types.some(one => one === type))
   if (!known || type === 'presenter') return undefined

@@ -9,14 +9,15 @@ import { visualElementGroups } from '../../../shared/video/visual-elements.ts'
 import { hash } from '../../base/digest.ts'
 import { replaceFile } from '../../base/files.ts'
 import type { Engine } from '../../tasks/engine.ts'
-import { preparePackaging } from '../compose.ts'
+import { compose, preparePackaging } from '../compose.ts'
 import { animationLibrary, posterFont } from '../composition/document.ts'
 import { usable } from '../materials.ts'
+import { derive } from '../planning/plan-operations.ts'
 import { presenterHead } from '../presenter-head.ts'
 import { captionPresets, findSpeech, presentPlan } from '../sources.ts'
 import { musicFactor, musicFileId } from '../staging.ts'
 import { pacedSample, type Sample, withOption } from './option-sample.ts'
-import { externalizePreviewScripts, PREVIEW_SECONDS, previewHTML } from './style-preview.ts'
+import { beginning, externalizePreviewScripts, PREVIEW_SECONDS, previewHTML } from './style-preview.ts'
 
 // Live previews of a whole style, and of what a single option does to the user's own talk.
 
@@ -48,6 +49,7 @@ export async function previewStyle(engine: Engine, config: RenderConfig): Promis
   const result = await preparePackaging(engine, withUsablePlan(engine, config))
   const task = engine.find('render', result.id)!
   const talk = engine.find('talk', config.mainId)!
+  if (task.plan!.generatedArtwork) return previewClip(engine, task, talk)
   const { payload } = task
   const plan = presentPlan(engine, task)
   const sources = talkSources(engine, talk)
@@ -62,6 +64,29 @@ export async function previewStyle(engine: Engine, config: RenderConfig): Promis
   const html = previewHTML({ plan, width, height, preset, musicVolume: musicFactor(payload), sources, head })
   const duration = Math.min(PREVIEW_SECONDS, plan.duration)
   return { id: task.id, html: await externalized(engine, task, html), plan, duration, width, height }
+}
+
+/** Artwork is drawn frame by frame, so its preview is a video: rendered once for each plan. */
+async function previewClip(engine: Engine, planned: Task<'render'>, talk: Task<'talk'>): Promise<StylePreview> {
+  const { id } = planned
+  const plan = planned.plan!
+  const duration = Math.min(PREVIEW_SECONDS, plan.duration)
+  const task = await derive(engine, planned, {
+    ...{ previewSeconds: duration, revision: `generated-preview-${id}` },
+    subtitleMode: 'burned', // nobody draws them over a preview
+  })
+  if (!task.plan) {
+    task.plan = structuredClone(beginning(plan, duration))
+    await engine.save()
+  }
+  const clip = await compose(engine, {
+    ...task.payload,
+    materials: task.payload.requestedMaterials,
+    planId: task.id,
+    previewSeconds: duration,
+  })
+  const { width, height } = clip.width ? clip : talk.media!
+  return { id, plan, url: clip.url, duration: clip.duration ?? duration, width, height }
 }
 
 /** A plan from before motion was made for each narration can't serve a configuration that asks for it. */

@@ -59,7 +59,7 @@ async function* composedFrames(
   { layers, width, height, frames, fps }: Scene,
   drawing: Drawing,
   { shown, supply, studio, screenOf }: Sources,
-): AsyncGenerator<Buffer> {
+): AsyncGenerator<Uint8Array> {
   const screens = new Map<number, Screen>()
   const inside = layers.map((_, index) => layers.flatMap(({ parent }, child) => (parent === index ? [child] : [])))
 
@@ -80,7 +80,8 @@ async function* composedFrames(
 
   const canvas = drawing.surface([0, 0, width, height], true)
   const ground = new Ground(drawing, canvas)
-  const results = [0, 1].map(() => Buffer.alloc((width * height * 3) / 2)) // one is written while the next is made
+  // One is written while the next is made.
+  const results = [0, 1].map(() => new Uint8Array(new SharedArrayBuffer((width * height * 3) / 2)))
   for (let frame = 0; frame < frames; frame++) {
     for (const [index, layer] of layers.entries()) {
       if (layer.film === undefined || frame < layer.first - fps || frame >= layer.end) continue

@@ -1,4 +1,5 @@
 import { ffmpeg } from '../../base/media.ts'
+import { startEncoder } from './encoder-thread.ts'
 import { start } from './programs.ts'
 import type { Reel } from './way.ts'
 
@@ -14,18 +15,17 @@ export async function encode(
   signal: AbortSignal,
 ): Promise<void> {
   const input = ['-thread_queue_size', '8', ...format, '-framerate', String(fps), '-i', '-']
-  const program = start(ffmpeg, ['-v', 'error', '-y', ...input, ...PICTURE, '-f', 'mp4', output], signal)
+  const encoder = startEncoder(ffmpeg, ['-v', 'error', '-y', ...input, ...PICTURE, '-f', 'mp4', output], signal)
   let written: Promise<unknown> = Promise.resolve()
   let done = 0
   for await (const frame of frames) {
     await written // while one is written, the next is made
-    written = Promise.race([program.ended, new Promise(resolve => program.input.write(frame, resolve))])
+    written = encoder.write(frame)
     written.catch(() => {})
     onFrame(++done)
   }
   await written
-  program.input.end()
-  await program.ended
+  await encoder.end()
 }
 
 /** Puts finished pictures and a finished sound track into one file that plays before it is loaded whole. */

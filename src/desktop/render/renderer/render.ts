@@ -1,5 +1,5 @@
-import { rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { rename, rm } from '../../base/files.ts'
 import { ffmpeg, probe } from '../../base/media.ts'
 import type { RenderPolicy } from '../render-browser.ts'
 import { composed } from './composed-frames.ts'

@@ -1,18 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import {
-  appendFileSync,
-  existsSync,
-  mkdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { bailianVoices } from '../../../shared/narration/bailian-voices.ts'
 import { presets, presetVoices } from '../../../shared/narration/preset-voices.ts'
 import { hash } from '../../base/digest.ts'
+import { renameSync, rmSync } from '../../base/files.ts'
 import { ffmpeg } from '../../base/media.ts'
 import { available, reference } from '../../narration/speech/preset-voice-references.ts'
 import { verifiedPreset, voicePreviewPhrase } from '../../narration/speech/voice-previews.ts'

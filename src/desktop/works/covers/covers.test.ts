@@ -4,7 +4,6 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { temporary } from '../../../../test/works/open.ts'
 import { command, ffmpeg } from '../../base/media.ts'
-import { runProgram } from '../../base/programs.ts'
 import { probe } from '../media.ts'
 import { cropRect } from './cover-picture.ts'
 import { type CoverRecords, PublishCovers } from './publish-covers.ts'
@@ -56,7 +55,7 @@ test('a cover shows what the video shows at that time', async t => {
       'gray',
       '-',
     ]
-    return (await runProgram(ffmpeg, args)).stdout.charCodeAt(0)
+    return (await command(ffmpeg, args)).charCodeAt(0)
   }
   const seen: number[] = []
   for (const time of [0, 0.19, 0.2, 0.5, 0.99]) seen.push(await light(await covers.captureCover('w', time)))

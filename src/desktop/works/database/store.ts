@@ -1,5 +1,6 @@
-import { closeSync, copyFileSync, fsyncSync, openSync, renameSync, rmSync } from 'node:fs'
+import { closeSync, copyFileSync, fsyncSync, openSync } from 'node:fs'
 import { DatabaseSync } from '@photostructure/sqlite'
+import { renameSync, rmSync } from '../../base/files.ts'
 import type { AssetRow, Job, ProjectRow } from './records.ts'
 
 type Database = InstanceType<typeof DatabaseSync>

@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { dirname, join, posix, sep } from 'node:path'
-import { replaceFileSync } from '../../base/files.ts'
+import { renameSync, replaceFileSync, rmSync } from '../../base/files.ts'
 import { journal } from '../../base/journal.ts'
 import { withTexts } from '../../base/json-texts.ts'
 import type { Store } from '../database/store.ts'

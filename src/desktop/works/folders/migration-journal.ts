@@ -1,6 +1,6 @@
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { replaceFileSync } from '../../base/files.ts'
+import { replaceFileSync, rmSync } from '../../base/files.ts'
 import { journal } from '../../base/journal.ts'
 import { isInside } from './paths.ts'
 import { recordsFile, type StorageOptions, type StorageRecords } from './project-storage.ts'

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, realpathSync, statSync, writeFileSync } from 'node:fs'
 import { isAbsolute, join, relative, sep } from 'node:path'
 import { hash } from '../../base/digest.ts'
+import { rmSync } from '../../base/files.ts'
 
 /** Strictly below the folder. */
 export function isInside(folder: string, path: string): boolean {

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto'
-import { createReadStream, createWriteStream, mkdirSync, openSync, realpathSync, rmSync, utimesSync } from 'node:fs'
+import { createReadStream, createWriteStream, mkdirSync, openSync, realpathSync, utimesSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { type FileStamp, fileStamp, stampText } from '../../base/file-stamp.ts'
+import { rmSync } from '../../base/files.ts'
 
 export interface VerifiedCopy {
   source: string

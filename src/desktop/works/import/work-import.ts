@@ -1,20 +1,12 @@
 import { createHash, randomUUID } from 'node:crypto'
-import {
-  createWriteStream,
-  lstatSync,
-  mkdirSync,
-  readdirSync,
-  realpathSync,
-  renameSync,
-  rmSync,
-  statSync,
-} from 'node:fs'
+import { createWriteStream, lstatSync, mkdirSync, readdirSync, realpathSync, statSync } from 'node:fs'
 import { type FileHandle, open } from 'node:fs/promises'
 import { basename, extname, isAbsolute, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { MediaMetadata } from '../../../shared/library/media.ts'
 import type { ImportedWork, ImportedWorks } from '../../../shared/publishing/operations.ts'
 import { type FileStamp, fileStamp, stampOf, stampText } from '../../base/file-stamp.ts'
+import { renameSync, rmSync } from '../../base/files.ts'
 import { canRestoreArchived, isArchived, restoreItem } from '../bin/recycle-bin.ts'
 import { now, type WorkConfig } from '../database/records.ts'
 import type { Store } from '../database/store.ts'

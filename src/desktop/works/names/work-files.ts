@@ -1,8 +1,8 @@
-import { existsSync, readdirSync, rmSync, utimesSync } from 'node:fs'
+import { existsSync, readdirSync, utimesSync } from 'node:fs'
 import { basename, dirname, extname, join, resolve } from 'node:path'
 import { hashFile } from '../../base/digest.ts'
 import { fileStamp, sameFile } from '../../base/file-stamp.ts'
-import { placeFile } from '../../base/files.ts'
+import { placeFile, rmSync } from '../../base/files.ts'
 import { safeName } from '../folders/safe-name.ts'
 import type { WorkFile } from './name-journal.ts'
 

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { lstat, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { lstat, readdir, readFile, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { fileStamp, stampText } from '../../base/file-stamp.ts'
+import { rename, rm } from '../../base/files.ts'
 import { turns } from '../../base/turns.ts'
 
 export interface CacheLimits {

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { frameMode, outputDimensions, ratioParts, validResolution } from '../../../shared/creation/output-format.ts'
 import type { MediaMetadata } from '../../../shared/library/media.ts'
 import { ass, validateCues } from '../../../shared/video/captions.ts'
 import { fileStamp } from '../../base/file-stamp.ts'
-import { placeFile } from '../../base/files.ts'
+import { placeFile, rmSync } from '../../base/files.ts'
 import { ffmpeg } from '../../base/media.ts'
 import { execute, probe } from '../media.ts'
 

@@ -2,7 +2,7 @@ import { html } from 'lit-html'
 import { presenterListeners } from '../../frame/product.ts'
 import { render } from '../../frame/render.ts'
 import type { Screen } from '../../frame/screens.ts'
-import { signOutListeners } from '../../frame/workspace.ts'
+import { projectListeners, signOutListeners } from '../../frame/workspace.ts'
 import { liveListeners } from '../../host/live.ts'
 import { shell } from '../../state/shell-state.ts'
 import { vocaretLocal } from '../../state/store.ts'
@@ -21,6 +21,7 @@ import { vocaretCreations } from './making/records.ts'
 import { session } from './session.ts'
 import { creator, isShown, liveTasks, recordOf, redrawBackground } from './state.ts'
 import { stylePage } from './style/style-page.ts'
+import { finishSaves } from './works.ts'
 
 // The screen "AI 创作": the list of creations, or one of them on its way from a script to a finished video.
 
@@ -72,6 +73,7 @@ export function startCreator(): void {
   liveListeners.task.push(followTask, followAutopilot)
   liveListeners.tasks.push(() => creator.showList && redrawBackground())
   presenterListeners.push(takePresenter)
+  projectListeners.push(finishSaves)
   signOutListeners.push(() => {
     stopAudition()
     Object.assign(creator, { creationId: '', showList: true, sessions: new Map() })

@@ -3,19 +3,20 @@ import { persistSavedWork } from '../../../shared/creation/saved-work.ts'
 import { render } from '../../frame/render.ts'
 import { visibleCompletedWorks } from '../../frame/works.ts'
 import { refresh } from '../../frame/workspace.ts'
-import { sameUser } from '../../host/account.ts'
+import { account, sameUser } from '../../host/account.ts'
+import { kesto } from '../../host/adapter.ts'
 import { host } from '../../host/bridge.ts'
 import { type IconName, icon } from '../../kit/icon-runtime.ts'
 import { status } from '../../kit/notice.ts'
 import { shell } from '../../state/shell-state.ts'
 import { vocaretLocal } from '../../state/store.ts'
 import type { Work } from '../../state/types.ts'
-import { chosen } from './draft.ts'
+import { chosen, draft, save } from './draft.ts'
 import { operation } from './making/operation.ts'
 import { snapshot } from './making/snapshot.ts'
-import { formatOf, mainWorkRecord } from './making/work-records.ts'
+import { finalRecord, formatOf, mainWorkRecord } from './making/work-records.ts'
 import { session, take } from './session.ts'
-import { isSaved, isShown, liveTasks, messageOf, owner } from './state.ts'
+import { creator, isSaved, isShown, liveTasks, messageOf, owner, projectOf, redrawBackground } from './state.ts'
 
 const { state } = vocaretLocal
 
@@ -71,19 +72,33 @@ async function exportMain(): Promise<void> {
 }
 
 /** Makes the final version, with its subtitles in the picture, and puts it into the works. */
+async function finishWork(creationId: string): Promise<Work> {
+  const choices = state.creatorDrafts[creationId]!
+  const { planId, snapshot } = choices.saving!
+  const of = { projectId: projectOf(creationId), creationId }
+  const stillSame = sameUser()
+  try {
+    const video = await host.finalizePackaging({ ...of, planId })
+    if (!stillSame()) throw new Error('账号已变化，成片仍已保留，请在原账号继续保存')
+    choices.planId = video.id // a second try goes on from here
+    if (creator.sessions.has(creationId)) take.render(creationId, video, snapshot)
+    return await commitWorkRecord(finalRecord(video, snapshot, of))
+  } finally {
+    delete choices.saving
+  }
+}
+
 async function saveFinalWork(): Promise<void> {
   const { final, planTaskId: planId } = session()
   if (!final) return
-  const stillSame = sameUser()
-  const { creationId, projectId } = owner()
+  const { creationId } = owner()
   const own = session()
   const saved = await operation({
     busy: 'final',
     async call() {
-      const video = await host.finalizePackaging({ projectId, creationId, planId })
-      if (!stillSame()) throw new Error('账号已变化，成片仍已保留，请在原账号继续保存')
-      take.render(creationId, video, final.snapshot!) // a second try goes on from here
-      return commitWorkRecord(own.final!)
+      draft().saving = { user: account().user?.id, planId, snapshot: final.snapshot! }
+      save(creationId)
+      return finishWork(creationId)
     },
     failed(message) {
       own.error = message
@@ -93,21 +108,43 @@ async function saveFinalWork(): Promise<void> {
   if (saved && isShown(creationId)) await showSavedWork(own.final!.id)
 }
 
+const finishing = new Set<string>()
+
+/** Goes on with saves that the end of the application broke off. */
+export async function finishSaves(): Promise<void> {
+  const user = account().user?.id
+  for (const [id, { saving }] of Object.entries(state.creatorDrafts)) {
+    const isOpen = finishing.has(id) || !!creator.sessions.get(id)?.busy
+    if (!saving || saving.user !== user || isOpen) continue
+    finishing.add(id)
+    await finishWork(id).then(
+      ({ title }) => status(`“${title}”已保存到我的作品`, 'done'),
+      error => status(messageOf(error, '成片保存未完成，请重试')),
+    )
+    finishing.delete(id)
+    save(id)
+    redrawBackground()
+  }
+}
+
 /** Opens a work where it can be played and published. */
 export async function showSavedWork(id: string): Promise<void> {
   const work = state.works.find(work => work.id === id)
   if (!work) throw new Error('这条成片尚未保存到我的作品，请先打开成片预览保存')
   if (work.saveState === 'pending') await commitWorkRecord(work)
-  Object.assign(shell, {
-    projectId: work.projectId,
-    outputPreview: id,
-    selectedWorkIds: new Set([id]),
-    workSelectionProject: work.projectId,
-    route: 'tasks',
-  })
+  const choose = () => Object.assign(shell, { outputPreview: id, selectedWorkIds: new Set([id]) })
+  Object.assign(choose(), { projectId: work.projectId, workSelectionProject: work.projectId, route: 'tasks' })
   await refresh()
-  if (host.live && !visibleCompletedWorks().some(listed => listed.id === id))
-    throw new Error('作品已保留，列表同步尚未完成，请重新打开我的作品')
+  if (!host.live || visibleCompletedWorks().some(listed => listed.id === id)) {
+    choose() // a drawing in between knew nothing of it
+    return render()
+  }
+  const thrown = await kesto.libraryTrash(work.projectId)
+  throw new Error(
+    thrown.some(({ item_id }) => item_id === id)
+      ? '作品已删除，请先从回收站恢复'
+      : '作品已保留，列表同步尚未完成，请重新打开我的作品',
+  )
 }
 
 async function openWork(): Promise<void> {

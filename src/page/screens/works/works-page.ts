@@ -16,6 +16,7 @@ import { deliverySummary } from '../publishing/summary.ts'
 import { isReading, showOutcome } from '../publishing/sync.ts'
 import { timingBadge } from '../publishing/timing.ts'
 import { unread } from '../publishing/unread.ts'
+import { binButton } from './bin/bin.ts'
 import { thumbnail } from './thumbnail.ts'
 import { workDisplayName } from './work-facts.ts'
 import { workPanel } from './work-panel.ts'
@@ -66,7 +67,7 @@ function heading(withImport: boolean): TemplateResult {
       : nothing
   }<div class="tools">${
     withImport ? actionButton('import-works', '导入作品', { kind: 'plain', disabled: !projectId }) : nothing
-  }</div></header>`
+  }${binButton()}</div></header>`
 }
 
 const empty = () => html`<div class="ui-empty">${icon('clapperboard')}<h2>还没有作品</h2>
@@ -104,7 +105,11 @@ function dock(): TemplateResult {
   const works = shell.selectedWorkIds.size
   const accounts = chosenAccounts().length
   const busy = isGenerating()
-  return html`<footer class="dock"><span>${works ? `已选 ${works} 部作品` : '勾选要操作的作品'}</span>
+  return html`<footer class="dock"><span>${works ? `已选 ${works} 部作品` : '勾选要操作的作品'}</span>${actionButton(
+    'work-delete-selected',
+    '批量移入回收站',
+    { kind: 'plain', disabled: !works, title: `将勾选的 ${works} 部作品移入回收站` },
+  )}
     <div class="end">${actionButton('publish-choose-accounts', accounts ? `已选 ${accounts} 个账号` : '选择账号', { kind: 'plain' })}${actionButton(
       'publish-batch-ai',
       chosenWorksLabel(),

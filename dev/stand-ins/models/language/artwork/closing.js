@@ -4,13 +4,18 @@ const closing = scene => {
   const [art, list] = split(0.42)
   const [x, y] = [art.x + art.w / 2, art.y + art.h / 2]
   const r = Math.min(art.w, art.h) * 0.22
-  const beats = Math.max(1, Math.ceil((end - start - 0.4) / 1.5))
   ;[0, 0.5, 1].forEach(late => {
     const ring = add(sheet, 'circle', { cx: x, cy: y, r, fill: 'none', stroke: theme.accent, 'stroke-width': 0.9 * u })
     tl.fromTo(
       ring,
       { attr: { r }, opacity: 0.9 },
-      { attr: { r: r * 2.1 }, opacity: 0, duration: 1.5, repeat: beats, ease: 'sine.out' },
+      {
+        attr: { r: r * 2.1 },
+        opacity: 0,
+        duration: 1.5,
+        repeat: turns(start + 0.4 + late, end, 1.5),
+        ease: 'sine.out',
+      },
       start + 0.4 + late,
     )
     tl.set(ring, { opacity: 0 }, start)
@@ -22,11 +27,20 @@ const closing = scene => {
   pop(button, start + 0.3)
   tl.to(
     button,
-    { scale: 0.86, duration: 0.16, repeat: beats * 2 - 1, yoyo: true, repeatDelay: 0.59, ease: 'power2.inOut' },
+    {
+      scale: 0.86,
+      duration: 0.16,
+      repeat: turns(start + 1, end, 1.5) * 2 + 1,
+      yoyo: true,
+      repeatDelay: 0.59,
+      ease: 'power2.inOut',
+    },
     start + 1,
   )
-  cells(list, items.length, round).forEach((cell, i) => {
-    const node = write(layer, items[i], cell, { most: 12 * u, weight: 900 })
+  const places = cells(list, items.length, round)
+  const most = fitAll(items, places, 14 * u)
+  places.forEach((cell, i) => {
+    const node = write(layer, items[i], cell, { most, weight: 900 })
     const [left, width, foot] = [
       parseFloat(node.style.left),
       parseFloat(node.style.width),

@@ -7,7 +7,8 @@ const contrast = scene => {
   const floor = round ? 0.815 * H : y + h
   const arm = w * 0.27
   const width = w * 0.455
-  const lift = Math.sin(0.07) * arm
+  const angle = Math.min(0.07, (h * 0.07) / arm)
+  const lift = Math.sin(angle) * arm
   add(sheet, 'path', {
     d: `M${middle} ${plank}L${middle + (floor - plank) * 0.5} ${floor}H${middle - (floor - plank) * 0.5}Z`,
     fill: theme.accent,
@@ -39,10 +40,10 @@ const contrast = scene => {
     }
     return card
   })
-  const tip = (angle, at, duration, ease) => {
-    tl.to(beam, { rotation: (angle * 180) / Math.PI, svgOrigin: `${middle} ${plank}`, duration, ease }, at)
+  const tip = (slope, at, duration, ease) => {
+    tl.to(beam, { rotation: (slope * 180) / Math.PI, svgOrigin: `${middle} ${plank}`, duration, ease }, at)
     cards.forEach((card, i) => {
-      const by = Math.sin(angle) * arm * (i ? 1 : -1)
+      const by = Math.sin(slope) * arm * (i ? 1 : -1)
       if (told[i] < at + 0.01) tl.to(card, { y: by, duration, ease }, at)
     })
   }
@@ -50,11 +51,11 @@ const contrast = scene => {
     tl.set(card, { opacity: 0 }, scene.start)
     tl.fromTo(card, { y: -5 * u }, { y: 0, duration: 0.28, ease: 'power2.in' }, told[i] - 0.28)
     tl.to(card, { opacity: 1, duration: 0.16 }, told[i] - 0.2)
-    tip(i ? 0.07 : -0.07, told[i], 0.7, 'back.out(2.2)')
+    tip(i ? angle : -angle, told[i], 0.7, 'back.out(2.2)')
   })
   tl.to(cards[0], { opacity: 0.62, duration: 0.5 }, told[1] + 0.3)
   // It goes on swaying, less and less.
   const rest = end - told[1] - 0.8
   for (let i = 0; i < Math.floor(rest / 0.8); i++)
-    tip(i % 2 ? 0.07 : 0.07 - 0.03 / (1 + i * 0.15), told[1] + 0.75 + i * 0.8, 0.8, 'sine.inOut')
+    tip(i % 2 ? angle : angle * (1 - 0.4 / (1 + i * 0.15)), told[1] + 0.75 + i * 0.8, 0.8, 'sine.inOut')
 }

@@ -2,14 +2,21 @@
 const growth = scene => {
   const { start, end, round, items, told, layer, sheet, whole } = open(scene)
   const count = items.length
-  const columns = whole.h / count < least * 1.75
+  const { x: left, y: highest, w: across, h: down } = whole
+  const beside = down / count < least * 2.1
   const rows = cells(whole, count, round).reverse()
-  const r = Math.min(3.6 * u, rows[0].h * 0.2)
-  const steps = rows.map(({ x, y, w, h }, i) => {
-    if (columns) return { x, y: y + h * 0.24, w: w - 2 * u, h: h * 0.72 }
+  const r = beside ? down * 0.08 : Math.min(3.6 * u, rows[0].h * 0.2)
+  const steps = items.map((_, i) => {
+    if (beside) {
+      const y = highest + 2.6 * r + (count - 1 - i) * Math.min(3 * u, (0.2 * down) / count)
+      return { x: left + (across * i) / count, y, w: across / count - u, h: highest + down - y }
+    }
+    const { x, y, w, h } = rows[i]
     const indent = i * Math.min(7 * u, (0.22 * w) / count)
     return { x: x + indent, y: y + 2.3 * r, w: w - indent, h: h - 2.5 * r }
   })
+  const places = steps.map(({ x, y, w, h }) => ({ x: x + 2.5 * u, y, w: w - 5 * u, h }))
+  const most = fitAll(items, places, 10 * u)
   steps.forEach(({ x, y, w, h }, i) => {
     const last = i === count - 1
     const slab = add(sheet, 'rect', {
@@ -39,8 +46,7 @@ const growth = scene => {
       { strokeDashoffset: -5 * u * Math.ceil(end - told[i]), duration: end - told[i], ease: 'none' },
       told[i],
     )
-    const place = { x: x + 2.5 * u, y, w: w - 5 * u, h }
-    rise(write(layer, items[i], place, { colour: last ? onAccent : theme.text }), told[i] + 0.1, u)
+    rise(write(layer, items[i], places[i], { most, colour: last ? onAccent : theme.text }), told[i] + 0.1, u)
   })
   const ball = add(sheet, 'circle', { r, fill: theme.accent, stroke: theme.background, 'stroke-width': 0.6 * u })
   const stand = ({ x, y }) => ({ cx: x + 1.6 * r, cy: y - r - 0.6 * u })

@@ -15,36 +15,43 @@ const add = (into, tag, attributes) => {
 }
 
 // Chinese letters are as wide as they are high.
-const em = text => [...text].reduce((sum, letter) => sum + (letter > '\u2e7f' ? 1 : 0.62), 0)
+const em = text =>
+  [...text].reduce((sum, letter) => sum + (letter > '\u2100' ? 1 : /[\d%A-Z]/.test(letter) ? 0.66 : 0.56), 0)
+// Lines end where a phrase does, else between words.
+const words = new Intl.Segmenter('zh', { granularity: 'word' })
+const ends = line => /[：，、；？！ ]$/.test(line)
 const breakUp = (text, most) => {
   if (em(text) <= most || text.length < 2) return [text]
-  const count = Math.ceil(em(text) / most)
-  const fits = at => em(text.slice(0, at)) <= most
-  const places = [...text].map((_, i) => i + 1).filter(at => at < text.length && fits(at))
-  const middle = text.length / count
-  const worth = at =>
-    Math.abs(at - middle) -
-    (/[：，、；？！]/.test(text[at - 1]) ? 4 : 0) +
-    (/[\w.]/.test(text[at - 1]) && /[\w.]/.test(text[at]) ? 9 : 0)
-  const at = places.sort((a, b) => worth(a) - worth(b))[0] || 1
-  return [text.slice(0, at), ...breakUp(text.slice(at), most)]
+  const middle = text.length / Math.ceil(em(text) / most)
+  const worth = at => Math.abs(at - middle) - (ends(text.slice(0, at)) ? 5 : 0)
+  const fits = at => at > 0 && em(text.slice(0, at)) <= most
+  const places = [...words.segment(text)].map(({ index }) => index).filter(fits)
+  const at = places.sort((a, b) => worth(a) - worth(b))[0] || [...text].findLastIndex((_, i) => fits(i)) || 1
+  return [text.slice(0, Math.max(1, at)), ...breakUp(text.slice(Math.max(1, at)), most)]
 }
 
-// A text as large as its place allows, and no box larger than its text.
-const write = (
-  into,
-  text,
-  { x, y, w, h },
-  { most = 9 * u, align = 0, down = 0.5, colour = theme.text, weight = 800 } = {},
-) => {
+// The largest size at which a text fits its place in two lines; things that belong together get the same one.
+const fit = (text, { w, h }, most = 9 * u) => {
   let size = Math.max(least, most)
-  for (; size > least; size -= 2) if (breakUp(text, w / size).length * size * 1.24 <= h) break
+  for (; size > least; size -= 2) {
+    const lines = breakUp(text, w / size)
+    const reads = lines.length < 2 || ends(lines[0]) || !/[：，、；]/.test(text) || size < 0.7 * most
+    if (reads && lines.length < 3 && lines.length * size * 1.24 <= h) break
+  }
+  return Math.max(least, size)
+}
+const fitAll = (texts, places, most) => Math.min(...texts.map((text, i) => fit(text, places[i], most)))
+
+// No box is larger than its text.
+const write = (into, text, place, { most, align = 0, down = 0.5, colour = theme.text, weight = 800 } = {}) => {
+  const { x, y, w, h } = place
+  const size = fit(text, place, most)
   const lines = breakUp(text, w / size)
   const across = Math.min(w, Math.max(...lines.map(em)) * size * 1.03 + 2)
   const high = lines.length * size * 1.24
-  const place = `left:${x + (w - across) * align}px;top:${y + (h - high) * down}px;width:${across}px;height:${high}px`
+  const box = `left:${x + (w - across) * align}px;top:${y + (h - high) * down}px;width:${across}px;height:${high}px`
   const node = add(into, 'p', {
-    style: `${place};font-size:${size}px;line-height:${size * 1.24}px;font-weight:${weight};color:${colour};text-align:${['left', 'center', 'right'][align * 2]}`,
+    style: `${box};font-size:${size}px;line-height:${size * 1.24}px;font-weight:${weight};color:${colour};text-align:${['left', 'center', 'right'][align * 2]}`,
   })
   lines.forEach((line, i) => {
     if (i) node.appendChild(document.createElement('br'))
@@ -52,6 +59,9 @@ const write = (
   })
   return node
 }
+
+// How often something of that length can be repeated before the scene is over.
+const turns = (at, end, takes) => Math.max(0, Math.floor((end - at) / takes + 0.01) - 1)
 
 const rise = (nodes, at, by = 2.4 * u) =>
   tl.fromTo(nodes, { opacity: 0, y: by }, { opacity: 1, y: 0, duration: 0.45, ease: 'power3.out' }, at)
@@ -101,9 +111,12 @@ const open = ({ id, start, end, presenter, heading, items, itemStarts }) => {
   const drawing = add(box, 'svg', { viewBox: `0 0 ${W} ${H}`, width: W, height: H })
   const told = []
   items.forEach((_, i) => {
-    const wish = Math.max(itemStarts[i], start + 0.4, i ? told[i - 1] + 0.4 : 0)
+    const wish = Math.max(itemStarts[i], start + (round ? 0.4 : 1.1), i ? told[i - 1] + 0.4 : 0)
     told.push(Math.min(wish, Math.max(end - 1.1, start + 0.4)))
   })
+  // Until the first of them is said, there is only the heading. A presenter may still be on the way back to the frame.
+  const begins = Math.max(start, told[0] - 0.6)
+  const alone = begins - start > 0.7
   tl.set(box, { opacity: 1 }, start)
   const side = round ? 0.07 * W : 0.045 * W
   if (round) {
@@ -120,20 +133,20 @@ const open = ({ id, start, end, presenter, heading, items, itemStarts }) => {
       ...{ x: side, y: 0.565 * H, width: W - 2 * side, height: 0.265 * H },
       ...{ rx: Math.max(1.5 * u, theme.radius * W), fill: theme.background },
     })
-    tl.fromTo(card, { y: 0.28 * H }, { y: 0, duration: 0.5, ease: 'power3.out' }, start)
+    tl.fromTo(card, { y: 0.28 * H }, { y: 0, duration: 0.5, ease: 'power3.out' }, begins)
     tl.to(card, { y: 0.28 * H, duration: 0.3, ease: 'power2.in' }, end - 0.3)
   }
-  const layer = add(box, 'div', {})
-  const sheet = add(layer, 'svg', { viewBox: `0 0 ${W} ${H}`, width: W, height: H })
-  if (!round) tl.fromTo(sheet, { opacity: 0 }, { opacity: 1, duration: 0.25 }, start + 0.3)
-  tl.to(layer, { opacity: 0, duration: 0.2 }, end - (round ? 0.2 : 0.36))
+  const [above, layer] = [0, 1].map(() => add(box, 'div', {}))
+  const [crown, sheet] = [above, layer].map(into => add(into, 'svg', { viewBox: `0 0 ${W} ${H}`, width: W, height: H }))
+  tl.fromTo(layer, { opacity: 0 }, { opacity: 1, duration: 0.25 }, begins + (round ? 0 : 0.3))
+  tl.to([above, layer], { opacity: 0, duration: 0.2 }, end - (round ? 0.2 : 0.36))
 
   if (round) {
     const place = { x: side, y: 0.05 * H, w: W - 2 * side, h: (wide ? 0.13 : 0.105) * H }
-    const title = write(layer, heading, place, { most: (wide ? 10.5 : 11) * u, down: 1, weight: 900 })
+    const title = write(above, heading, place, { most: (wide ? 10.5 : 11) * u, down: 1, weight: 900 })
     rise(title, start + 0.1)
     const y = place.y + place.h + 1.6 * u
-    const rule = add(sheet, 'path', { d: `M${side} ${y}h${16 * u}`, stroke: theme.accent, 'stroke-width': 1.5 * u })
+    const rule = add(crown, 'path', { d: `M${side} ${y}h${16 * u}`, stroke: theme.accent, 'stroke-width': 1.5 * u })
     tl.fromTo(
       rule,
       { scaleX: 0, transformOrigin: '0 50%' },
@@ -141,12 +154,15 @@ const open = ({ id, start, end, presenter, heading, items, itemStarts }) => {
       start + 0.25,
     )
     tl.to(rule, { scaleX: 2.6, duration: end - start - 0.8, ease: 'none' }, start + 0.75)
+    const scale = Math.min(1.7, (W - 2 * side) / parseFloat(title.style.width))
+    const low = { y: 0.24 * H, scale, transformOrigin: `${side}px ${place.y}px` }
+    if (alone) tl.fromTo(above, low, { y: 0, scale: 1, duration: 0.6, ease: 'power3.inOut' }, begins - 0.35)
   } else {
     const most = (wide ? 7 : 7.4) * u
     const size = Math.max(least, Math.min(most, (W - 2 * side - 6 * u) / em(heading)))
     const across = em(heading) * size * 1.03
     const y = (wide ? 0.03 : 0.052) * H
-    const plate = add(sheet, 'rect', {
+    const plate = add(crown, 'rect', {
       ...{ x: side, y, width: across + 5 * u, height: size * 1.5 },
       ...{ rx: Math.max(1, theme.radius * W * 0.7), fill: theme.accent },
     })
@@ -157,7 +173,7 @@ const open = ({ id, start, end, presenter, heading, items, itemStarts }) => {
       { scaleX: 1, duration: 0.45, ease: 'power3.out' },
       start + 0.1,
     )
-    rise(write(layer, heading, place, { most: size, colour: onAccent, weight: 900 }), start + 0.25, u)
+    rise(write(above, heading, place, { most: size, colour: onAccent, weight: 900 }), start + 0.25, u)
   }
 
   const card = { x: side + 3 * u, y: 0.577 * H, w: W - 2 * side - 6 * u, h: 0.241 * H }
@@ -181,5 +197,5 @@ const open = ({ id, start, end, presenter, heading, items, itemStarts }) => {
       { x: x + own + 4 * u, y, w: w - own - 4 * u, h },
     ]
   }
-  return { start, end, round, items, told, layer, sheet, whole, split }
+  return { start: begins, end, round, items, told, layer, sheet, whole, split }
 }

@@ -51,8 +51,11 @@ const parts = scene => {
     tl.to([part, lit], { x: dx, y: dy, duration: 0.5, ease: 'back.out(2)' }, told[i] + 0.25)
     if (i < items.length - 1) tl.to(lit, { strokeOpacity: 0.5, duration: 0.4 }, told[i + 1])
   })
-  cells(list, items.length, round).forEach((cell, i) => {
-    const size = Math.min(2.6 * u, cell.h * 0.2)
+  const rows = cells(list, items.length, round)
+  const size = Math.min(2.6 * u, rows[0].h * 0.2)
+  const places = rows.map(cell => ({ ...cell, x: cell.x + size + 2.2 * u, w: cell.w - size - 2.2 * u }))
+  const most = fitAll(items, places, 10 * u)
+  rows.forEach((cell, i) => {
     const mark = add(sheet, 'rect', {
       x: cell.x,
       y: cell.y + cell.h / 2 - size,
@@ -66,7 +69,6 @@ const parts = scene => {
       { scaleY: 1, duration: 0.4, ease: 'back.out(2)' },
       told[i],
     )
-    const place = { ...cell, x: cell.x + size + 2.2 * u, w: cell.w - size - 2.2 * u }
-    rise(write(layer, items[i], place), told[i] + 0.05)
+    rise(write(layer, items[i], places[i], { most }), told[i] + 0.05)
   })
 }

@@ -28,7 +28,10 @@ const picture = scene => {
     const line = add(sheet, 'path', { d: corners, fill: 'none', stroke: theme.accent, 'stroke-width': 0.9 * u })
     tl.fromTo(line, { opacity: 0 }, { opacity: 1, duration: 0.3 }, start + 0.6)
   }
-  cells(list, items.length, round).forEach((cell, i) => {
+  const rows = cells(list, items.length, round)
+  const places = rows.map(cell => ({ ...cell, x: cell.x + 3.4 * u, w: cell.w - 3.4 * u }))
+  const most = fitAll(items, places, 9 * u)
+  rows.forEach((cell, i) => {
     const mark = add(sheet, 'rect', {
       x: cell.x,
       y: cell.y + cell.h * 0.3,
@@ -37,6 +40,6 @@ const picture = scene => {
       fill: theme.accent,
     })
     tl.fromTo(mark, { scaleY: 0, transformOrigin: '50% 0' }, { scaleY: 1, duration: 0.4 }, told[i])
-    rise(write(layer, items[i], { ...cell, x: cell.x + 3.4 * u, w: cell.w - 3.4 * u }, { most: 8 * u }), told[i] + 0.05)
+    rise(write(layer, items[i], places[i], { most }), told[i] + 0.05)
   })
 }

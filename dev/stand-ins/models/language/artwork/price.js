@@ -1,17 +1,20 @@
 // A figure falls into its place on the scale that runs beneath it.
 const price = scene => {
   const { start, end, round, items, told, layer, sheet, whole } = open(scene)
-  const [figure, ...notes] = items
+  const [figure, ...more] = items
+  const notes = more.filter(note => note !== scene.heading)
   const { x, y, w, h } = whole
   const column = !round || wide
   const wideShare = notes.length ? (round ? 0.62 : 0.5) : 1
-  const room = column ? { x, y, w: w * (round ? 0.6 : wideShare), h: round ? 0.36 * H : h } : { x, y, w, h: h * 0.5 }
+  const tall = notes.length ? 0.5 : 0.66
+  const room = column ? { x, y, w: w * (round ? 1 : wideShare), h: round ? 0.36 * H : h } : { x, y, w, h: h * tall }
   const scaleAt = room.y + room.h - 3 * u
+  const most = Math.min((room.h - 8 * u) / 1.26, (room.w * 0.96) / em(figure))
   const node = write(
     layer,
     figure,
     { ...room, h: room.h - 8 * u },
-    { most: (round ? 32 : 20) * u, colour: theme.accent, weight: 900, down: 1 },
+    { most, colour: theme.accent, weight: 900, down: 1 },
   )
   tl.set(node, { opacity: 0 }, start)
   tl.fromTo(node, { y: -7 * u }, { y: 0, duration: 0.26, ease: 'power3.in' }, told[0] - 0.1)
@@ -64,8 +67,10 @@ const price = scene => {
     ? round
       ? { x, y: 0.64 * H, w: 0.63 * W, h: 0.175 * H }
       : { x: x + w * wideShare + 3 * u, y, w: w * (1 - wideShare) - 3 * u, h }
-    : { x, y: y + h * 0.55, w, h: h * 0.45 }
-  cells(list, Math.max(1, notes.length), round).forEach((cell, i) => {
-    if (notes[i]) rise(write(layer, notes[i], cell, { most: 8.5 * u, weight: 700 }), told[i + 1])
+    : { x, y: y + h * 0.54, w: 0.63 * W, h: h * 0.44 }
+  const places = cells(list, Math.max(1, notes.length), round)
+  const size = notes.length && fitAll(notes, places, 12 * u)
+  notes.forEach((note, i) => {
+    rise(write(layer, note, places[i], { most: size }), told[i + 1])
   })
 }

@@ -35,14 +35,17 @@ const warning = scene => {
   told.forEach(at => {
     tl.to(sign, { rotation: 7, svgOrigin: `${x} ${y}`, duration: 0.07, repeat: 5, yoyo: true, ease: 'sine.inOut' }, at)
   })
-  const beats = Math.max(1, Math.floor((end - told[told.length - 1] - 0.6) / 1.2))
+  const last = told[told.length - 1] + 0.5
   tl.to(
     sign,
-    { scale: 1.07, duration: 0.6, repeat: beats * 2 - 1, yoyo: true, ease: 'sine.inOut' },
-    told[told.length - 1] + 0.5,
+    { scale: 1.07, duration: 0.6, repeat: turns(last, end, 1.2) * 2 + 1, yoyo: true, ease: 'sine.inOut' },
+    last,
   )
-  cells(list, items.length, round).forEach((cell, i) => {
-    const size = Math.min(3.2 * u, cell.h * 0.2)
+  const rows = cells(list, items.length, round)
+  const size = Math.min(3.2 * u, rows[0].h * 0.2)
+  const places = rows.map(cell => ({ ...cell, x: cell.x + 2 * size + 2.4 * u, w: cell.w - 2 * size - 2.4 * u }))
+  const most = fitAll(items, places, 10 * u)
+  rows.forEach((cell, i) => {
     const [cx, cy] = [cell.x + size, cell.y + cell.h / 2]
     const stroke = {
       stroke: theme.accent,
@@ -62,9 +65,6 @@ const warning = scene => {
         told[i] + k * 0.14,
       )
     })
-    rise(
-      write(layer, items[i], { ...cell, x: cell.x + 2 * size + 2.4 * u, w: cell.w - 2 * size - 2.4 * u }),
-      told[i] + 0.05,
-    )
+    rise(write(layer, items[i], places[i], { most }), told[i] + 0.05)
   })
 }

@@ -60,7 +60,9 @@ test('what has become of a creation is told by its tasks', () => {
 
   const retried = task('render', { status: 'failed', retryTaskId: 'next' })
   const retry = task('render', { id: 'next', status: 'succeeded' }, { planningRetryOf: retried.id })
-  assert.equal(labelOf([retry, retried, talk, speech], stateOf({ script: '你好', planId: 'next' })), 'completed 已完成')
+  const final = (works: object[] = []) =>
+    labelOf([retry, retried, talk, speech], stateOf({ script: '你好', planId: 'next' }, works))
+  assert.deepEqual([final(), final([{ id: 'next' }])], ['completed 已完成', 'completed 已保存'])
 })
 
 test('a creation goes by its script until the user names it', () => {

@@ -49,7 +49,7 @@ function card(presenter: Presenter): TemplateResult {
   return html`<button type="button" class="card" aria-haspopup="dialog" aria-label="查看${name}详情" data-appearance-card=${id}
     @click=${() => showDetails(id)}>${
       poster
-        ? html`<img src=${poster} alt="" loading="lazy">`
+        ? html`<img src=${poster} alt="" loading="lazy" decoding="async">`
         : html`<video src=${video ? `${video}#t=${start}` : nothing} muted preload="metadata" tabindex="-1"></video>`
     }<span><b>${name}</b><small>${voiceName(presenter)}</small><small>${frameSize(presenter.appearance)} · ${playTime(presenter.appearance)}</small></span></button>`
 }

@@ -1,0 +1,231 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import type { Task } from '../../../shared/tasks/task.ts'
+import type { RenderInput } from '../../../shared/video/render-config.ts'
+import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
+import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
+import { createDefaultVisualElements } from '../../../shared/video/visual-elements.ts'
+import { Engine } from '../../tasks/engine.ts'
+import { RenderHost } from '../render-host.ts'
+import { CHECKS } from './in-frame/checks.ts'
+import { ensureArtwork } from './make-artwork.ts'
+import { sampleTimes } from './preflight.ts'
+import { scenesForArtwork } from './room.ts'
+import { splitScenes } from './scene-parts.ts'
+
+const scene = (id: string, start: number, end: number, more: Partial<StoryboardScene> = {}): StoryboardScene => ({
+  ...{ id, start, end, type: 'features', goal: '', heading: '标题', items: ['一'], itemStarts: [start] },
+  ...{ presenter: 'circle', layout: '', animation: '', ...more },
+})
+
+test('the moments that are looked at, the room of a scene, and its parts', () => {
+  assert.deepEqual(sampleTimes(10, [], { start: 2, end: 6 }), [1.99, 2.15, 4, 5.85, 6.01, 2, 2.5, 3, 3.5, 4.5, 5, 5.5])
+  assert.ok(sampleTimes(400, []).length >= 600 && sampleTimes(4000, []).length < 612)
+
+  const film = scene('c', 8, 9, { presenter: 'full', kind: 'video' })
+  const room = scenesForArtwork([scene('a', 1, 3), scene('b', 4, 5, { presenter: 'full' }), film], 10)
+  assert.deepEqual(
+    room.map(({ end, presenter }) => [end, presenter]),
+    [
+      [4, 'circle'], // the presenter waits in the window for the next scene
+      [5, 'full'],
+      [10, 'circle'],
+    ],
+  )
+
+  const video = { materialId: 'm', kind: 'video', sourceStart: 3 } as const
+  const parts = splitScenes([
+    scene('a', 0, 16, { items: ['一', '二'], itemStarts: [1, 9], ...video }),
+    scene('b', 16, 24),
+  ])
+  assert.deepEqual(
+    parts.map(({ id, items, sourceStart }) => [id, items, sourceStart]),
+    [
+      ['a-part-0', ['一'], 3],
+      ['a-part-1', ['二'], 11],
+      ['b', ['一'], undefined],
+    ],
+  )
+})
+
+test('texts that can not be read are found, and small ones are raised', async t => {
+  const host = await RenderHost.start()
+  t.after(() => host.end())
+  const page = await host.blank()
+  const found = await page.run(source => {
+    // biome-ignore lint/security/noGlobalEval: the very text that frames get
+    window.eval(source)
+    const stage = document.body
+    document.head.innerHTML = '<style>*{position:absolute;margin:0}</style>'
+    const show = (html: string) => {
+      stage.innerHTML = html
+      const { inspectLayout, artworkTypography } = window.checks
+      return [
+        inspectLayout(stage, 1000).map(({ kind, other }) => `${kind} ${other}`),
+        artworkTypography(stage, 1000).small,
+        artworkTypography(stage, 1000, true).adjustments.map(({ to }) => to),
+      ]
+    }
+    const text = (x: number, more = '') =>
+      `<p style="left:${x}px;top:20px;width:100px;height:50px;font-size:40px;${more}">字${x}</p>`
+    const circle = (x: number, more: string) =>
+      `<svg style="left:0;top:0" width="900" height="200"><circle ${more} cx="${x}" cy="45" r="70"/></svg>`
+    return {
+      near: show(text(0) + text(90)),
+      over: show(text(0) + text(80)),
+      fading: show(text(0) + text(80, 'opacity:.3')),
+      inside: show(text(50) + circle(100, 'id="node"')),
+      across: show(text(0) + circle(130, 'id="node"')),
+      hollow: show(text(0) + circle(130, 'fill="none"')),
+      icon: show(text(50) + circle(100, 'data-role="icon" class="sign"')),
+      small: show(
+        '<p style="font-size:34px">小</p><p style="font-size:9px;left:100px">🙂</p><i data-role="icon" style="left:300px">x</i>',
+      ),
+      drawn: show('<svg viewBox="0 0 100 100" width="50" height="50"><text font-size="40">字</text></svg>'),
+    }
+  }, CHECKS)
+  assert.deepEqual(found, {
+    near: [[], [], []],
+    over: [['text 字80'], [], []],
+    fading: [[], [], []],
+    inside: [[], [], []],
+    across: [['icon node'], [], []],
+    hollow: [[], [], []],
+    icon: [['icon sign'], [], []],
+    small: [[], ['小'], [35]],
+    drawn: [[], ['字'], [70]],
+  })
+})
+
+type Answer = string | Error | { cut: string }
+
+/** A render that has its plan, and a model that gives the answers one after the other. */
+async function openRender(t: TestContext, answers: Answer[]) {
+  const root = mkdtempSync(join(tmpdir(), 'artwork-'))
+  t.after(() => rmSync(root, { recursive: true }))
+  const engine = new Engine(root)
+  const payload = { projectId: 'p', generatedMotion: true } as RenderInput
+  const task = (await engine.task('render', payload)) as Task<'render'>
+  const visualElements = createDefaultVisualElements()
+  const plan = { duration: 4, cues: [], inserts: [], emphasis: [], scenes: [scene('a', 1, 4)], visualElements }
+  task.plan = plan as unknown as RenderPlan
+  const asked: ChatRequest[] = []
+  engine.gateway = {
+    admit: async () => {},
+    json: async (_: string, { body }: { body: ChatRequest }) => {
+      asked.push(body)
+      const answer = answers.shift()!
+      if (answer instanceof Error) throw answer
+      const isCut = typeof answer !== 'string'
+      const message = { content: isCut ? answer.cut : answer }
+      return { choices: [{ message, finish_reason: isCut ? 'length' : 'stop' }] }
+    },
+  } as unknown as Engine['gateway']
+  const run = () => ensureArtwork(engine, task, { script: '', width: 540, height: 960, materials: [] })
+  return { engine, task, asked, run }
+}
+
+const design = (js = '', html = '') =>
+  JSON.stringify({
+    html: `<div id="a"><p>水温</p>${html}</div>`,
+    css: '#a{position:absolute;opacity:0}p{position:absolute;margin:0;left:20px;top:100px;font-size:40px}',
+    js: `tl.to('#a',{opacity:1,duration:.2},1)${js}`,
+  })
+const repair = (find: string, replace: string) => JSON.stringify({ edits: [{ field: 'html', find, replace }] })
+
+test('a design is checked, repaired once, and otherwise the storyboard takes its place', async t => {
+  const twin = '<p>粉要多粗</p>'
+  await t.test('repaired', async t => {
+    const { task, asked, run } = await openRender(t, [design('', twin), repair(twin, '')])
+    await run()
+    assert.equal(task.plan!.generatedArtwork?.validated, true)
+    assert.match(asked[1]!.messages[1]!.content, /文字或图标遮挡 .*水温 与 粉要多粗/)
+    await run()
+    assert.equal(asked.length, 2)
+  })
+  await t.test('not repaired', async t => {
+    const { task, run } = await openRender(t, [design('', twin), repair('nowhere', '')])
+    await run()
+    assert.equal(task.plan!.generatedArtworkFallback!.reason, '动效修正未准确定位原代码')
+    assert.deepEqual([task.artworkAttempt!.state, task.warnings!.length], ['fallback', 1])
+  })
+  await t.test('no answer is asked for twice', async t => {
+    const { engine, task, asked, run } = await openRender(t, [new Error('断线'), design()])
+    await assert.rejects(run(), { message: '断线' })
+    await assert.rejects(run(), { message: '专属动效的响应待确认，请在任务详情中明确重新制作' })
+    assert.equal(asked.length, 1)
+    // An answer that came before the process ended is looked at without another question.
+    Object.assign(task.artworkAttempt!, { state: 'responded', content: design() })
+    delete task.artworkAttempt!.error
+    await run()
+    assert.deepEqual([asked.length, task.plan!.generatedArtwork?.validated], [1, true])
+    await engine.save()
+  })
+})
+
+test('on this machine every scene has its own design, and only what failed is made anew', async t => {
+  const answers: Answer[] = [{ cut: design() }, design(), 'no JSON', 'no JSON']
+  const { task, asked, run } = await openRender(t, answers)
+  task.payload.executionMode = 'local'
+  task.plan!.scenes = [scene('a', 0, 2), scene('b', 2, 4)]
+  await run()
+  assert.match(String(asked[1]!.messages[2]!.content), /^上一轮校验错误：场景代码响应超出输出预算。/)
+  const { generatedArtwork, generatedArtworkFallback } = task.plan!
+  assert.ok(generatedArtwork?.version === 2 && generatedArtwork.parts[0]!.sceneId === 'a')
+  assert.deepEqual(generatedArtworkFallback?.sceneIds, ['b'])
+  assert.deepEqual(task.warnings, ['1个场景使用分镜组件，其余场景保留专属动效'])
+
+  const start = () => {
+    delete task.plan!.generatedArtwork
+    delete task.plan!.generatedArtworkFallback
+    delete task.artworkAttempt
+  }
+  start()
+  task.localArtworkScenes!.anew = true
+  answers.push(design().replaceAll('#a', '#b').replace('id=\\"a', 'id=\\"b'))
+  await run()
+  assert.deepEqual([asked.length, task.plan!.generatedArtworkFallback], [5, undefined])
+
+  start()
+  task.plan!.scenes[0]!.heading = '换了标题'
+  await assert.rejects(run(), { message: '原场景内容或画布已变化，请明确重新制作' })
+  task.localArtworkScenes!.anew = true
+  answers.push(design())
+  await run()
+  assert.deepEqual([asked.length, task.localArtworkScenes!.rows[0]!.retryVersion], [6, 1])
+})
+
+test('hostile designs end in the fallback and reach nothing', async t => {
+  const reached: string[] = []
+  const server = createServer(({ url }, response) => {
+    reached.push(url!)
+    response.end()
+  })
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  t.after(() => server.close())
+  const at = `'http://127.0.0.1:${(server.address() as { port: number }).port}/'`
+  const hidden = (name: string) => `window['${name.slice(0, 2)}'+'${name.slice(2)}']`
+  for (const [js, reason] of [
+    [`\n${hidden('fetch')}(${at})`, '此画面能力不可用'],
+    [`\n${hidden('parent')}.document.body.remove()`, /Blocked a frame|cross-origin/],
+    [`\ntl.to({},{duration:1,onUpdate(){for(let i=1;i>0;i*=1);}},1)`, '专属画面执行超时'],
+    [`\nstage.append(document.createElement('canvas'))`, '专属画面包含无法合成的元素'],
+    [
+      `\nconst s=document.createElement('script');s.nonce=document.scripts[0].nonce;s.src=${at}+'script';document.body.append(s);${hidden('location')}=${at}+'page'`,
+      /./,
+    ],
+  ] as const)
+    await t.test(String(reason), async t => {
+      const { task, run } = await openRender(t, [design(js), 'no JSON'])
+      await run()
+      assert.ok(task.plan!.generatedArtworkFallback)
+      const { problems } = JSON.parse(task.artworkAttempt!.request!.messages[1]!.content)
+      if (typeof reason === 'string') assert.equal(problems, reason)
+      else assert.match(problems, reason)
+    })
+  assert.deepEqual(reached, [])
+})
