@@ -86,6 +86,6 @@ async function bringIn(kind: Tab['kind'], files?: File[]): Promise<void> {
 
 export function followImports(): void {
   liveListeners.importing.push(({ kind, completed = 0, total }) => {
-    if (importing && kind !== 'character') status(`正在导入素材 ${completed} / ${total}…`)
+    if (importing && kind !== 'character') status(`正在导入素材 ${completed} / ${total}…`, 'note')
   })
 }
