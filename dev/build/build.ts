@@ -28,6 +28,8 @@ export async function buildDesktop(entryPoints: Record<string, string> = program
     entryPoints,
     outdir: 'build/desktop',
     bundle: true,
+    splitting: true, // what is only needed later is only read later
+    minifyWhitespace: true,
     platform: 'node',
     target: 'node20',
     format: 'esm',

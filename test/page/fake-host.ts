@@ -342,7 +342,11 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     exportMedia: () => ({ saved: true }),
     exportBundle: () => ({ saved: true, files: ['郁金香.mp4', '郁金香.jpg'] }),
 
-    saveLibrary: (settings: typeof resources.library) => (resources.library = settings),
+    saveLibrary(settings: typeof resources.library) {
+      const shipped = resources.captions.filter(({ id }) => !id.startsWith('custom-'))
+      resources.captions = [...shipped, ...settings.captionTemplates]
+      return (resources.library = settings)
+    },
     createVoice: (name: string) => {
       const voice = { id: `user-${name}`, name, custom: true, url: '/media/voice-morning.m4a' }
       resources.voices.push(voice)

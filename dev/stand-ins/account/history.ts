@@ -21,7 +21,9 @@ function pricingOf(capability: BillingCapability, input_units: number): CallPric
   if (!rule) return undefined
   const [credits, quantity] = [Number(rule.credits), Number(rule.quantity)]
   const unit = rule.unit === 'CHARACTER' ? 'CHAR' : rule.unit === 'SECOND' ? 'SECOND' : 'CALL'
-  return { configured: true, credits, quantity, unit, input_units, billed_units: Math.ceil(input_units / quantity) }
+  // Time is charged by the fraction, everything else by whole portions.
+  const billed_units = unit === 'SECOND' ? undefined : Math.ceil(input_units / quantity)
+  return { configured: true, credits, quantity, unit, input_units, billed_units }
 }
 
 const REFUND = '模型没有完成这项工作，积分已返还'

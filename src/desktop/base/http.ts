@@ -1,7 +1,13 @@
-import { Agent, fetch, type RequestInit, type Response } from 'undici'
+import type { RequestInit, Response } from 'undici'
 
-// Some calls take a quarter of an hour before their first byte, so the only limit is the one a call brings.
-const agent = new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout: 20_000 } })
+/** The client is large: it is read when something is first asked for, not while the window waits for the start. */
+async function readClient() {
+  const { Agent, fetch } = await import('undici')
+  // Some calls take a quarter of an hour before their first byte, so the only limit is the one a call brings.
+  return { fetch, agent: new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout: 20_000 } }) }
+}
+
+let client: ReturnType<typeof readClient> | undefined
 
 export interface HttpCall extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
   timeout: number // milliseconds until the last byte of the answer
@@ -11,7 +17,9 @@ export interface HttpCall extends Pick<RequestInit, 'method' | 'headers' | 'body
 export type HttpClient = (url: string, call: HttpCall) => Promise<Response>
 
 /** One HTTP call. A redirect fails it: what is sent goes to the address that was meant, or nowhere. */
-export const http: HttpClient = (url, { timeout, signal, ...call }) => {
+export const http: HttpClient = async (url, { timeout, signal, ...call }) => {
+  client ??= readClient()
+  const { fetch, agent } = await client
   const limit = AbortSignal.timeout(timeout)
   const stop = signal ? AbortSignal.any([signal, limit]) : limit
   return fetch(url, { ...call, dispatcher: agent, redirect: 'error', signal: stop })

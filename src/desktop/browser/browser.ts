@@ -66,8 +66,13 @@ export class Browser {
         ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
         ...args,
       ],
-      // In a group of its own: an interrupt from the terminal is for us, who end the browser after the last save.
-      { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: process.platform !== 'win32' },
+      {
+        stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+        // In a group of its own: an interrupt from the terminal is for us, who end the browser after the last save.
+        detached: process.platform !== 'win32',
+        // On Linux a new window is painted in the colour of this theme before there is anything in it.
+        env: { ...process.env, GTK_THEME: 'Adwaita:dark' },
+      },
     )
     const [, , , commands, answers] = this.#process.stdio
     this.#connection = new Connection(commands as Writable, answers as Readable)

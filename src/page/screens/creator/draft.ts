@@ -1,3 +1,4 @@
+import { UNNAMED } from '../../../shared/creation/title.ts'
 import { emotionFields, speechRateFields } from '../../../shared/narration/speech-emotion.ts'
 import {
   createDefaultVisualElements,
@@ -9,7 +10,6 @@ import { render } from '../../frame/render.ts'
 import { vocaretLocal } from '../../state/store.ts'
 import type { CreatorDraft } from '../../state/types.ts'
 import { invalidate, type Level } from './invalidation.ts'
-import { UNNAMED } from './making/records.ts'
 import { creator, recordOf } from './state.ts'
 
 /** What a new creation begins with: the presenter that was chosen last. */

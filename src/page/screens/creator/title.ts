@@ -1,10 +1,11 @@
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { UNNAMED } from '../../../shared/creation/title.ts'
 import { render } from '../../frame/render.ts'
 import { $ } from '../../kit/html.ts'
 import { icon } from '../../kit/icon-runtime.ts'
 import { draft, save } from './draft.ts'
-import { UNNAMED, vocaretCreations } from './making/records.ts'
+import { vocaretCreations } from './making/records.ts'
 import { session } from './session.ts'
 
 /** The name of a creation, which can be changed where it stands. */

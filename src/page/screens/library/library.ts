@@ -13,6 +13,7 @@ import { forgetEdits } from './captions/caption-form.ts'
 import { captionsTab } from './captions/captions.ts'
 import { followDigitalPeople } from './digital-person/pending.ts'
 import { dropTarget } from './drop.ts'
+import { startAtTop } from './long-list.ts'
 import { followImports, imagesTab, videosTab } from './materials/materials.ts'
 import { forgetMusicWish } from './music/generate.ts'
 import { musicTab } from './music/music.ts'
@@ -41,6 +42,7 @@ export const libraryScreen: Screen = {
 export async function showTab(id: TabId): Promise<void> {
   current().leave?.()
   library.tab = id
+  startAtTop()
   await current().enter?.()
 }
 

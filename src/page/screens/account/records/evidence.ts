@@ -22,7 +22,7 @@ function priceFacts({ pricing }: CallRecord): TemplateResult | typeof nothing {
   return facts([
     ['计费规则', rule],
     ...known([
-      ['实际用量', isCount(used) ? `${used} ${unitOf(pricing)}` : undefined],
+      ['实际用量', isCount(used) ? `${Number(used.toFixed(2))} ${unitOf(pricing)}` : undefined],
       ['计费份数', isCount(billed) ? billed : undefined],
     ]),
   ])

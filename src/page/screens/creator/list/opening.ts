@@ -1,3 +1,4 @@
+import { UNNAMED } from '../../../../shared/creation/title.ts'
 import { vocaretDesktopReady } from '../../../frame/product-start.ts'
 import { newProject } from '../../../frame/projects.ts'
 import { render } from '../../../frame/render.ts'
@@ -9,7 +10,7 @@ import type { Creation, CreatorDraft } from '../../../state/types.ts'
 import { stopAudition } from '../content/audition.ts'
 import { refreshTalkCapabilities } from '../content/quality.ts'
 import { completeDraft, draft, newDraft, save } from '../draft.ts'
-import { ownerOf, UNNAMED } from '../making/records.ts'
+import { ownerOf } from '../making/records.ts'
 import { session } from '../session.ts'
 import { creator, liveTasks, messageOf, recordOf } from '../state.ts'
 

@@ -1,3 +1,4 @@
+import { creationTitle } from '../../../../shared/creation/title.ts'
 import type { WritingPayload } from '../../../../shared/creation/writing-request.ts'
 import type { SpeechInput } from '../../../../shared/narration/speech-request.ts'
 import type { TalkCapabilities } from '../../../../shared/narration/talk-capabilities.ts'
@@ -132,16 +133,6 @@ function reconcileTalkQuality(
   return true
 }
 
-export const UNNAMED = '未命名创作'
-
-/** Until the user names a creation, it goes by the first sentence of its script. */
-function title({ title = '', script = '' }: Draft = {}): string {
-  const given = title.trim()
-  if (given && given !== UNNAMED) return given
-  const [sentence = ''] = script.trim().split(/[。！？!?\n]/)
-  return [...sentence].slice(0, 24).join('') || UNNAMED
-}
-
 /** One-click creation begins before all that it has made, and ends after it. */
 const timeOf = ({ operation, createdAt, updatedAt = createdAt }: TaskView) =>
   operation === 'autopilot' ? updatedAt : createdAt
@@ -262,7 +253,7 @@ export const vocaretCreations = {
   currentVisualTask,
   pendingStandardTalk,
   reconcileTalkQuality,
-  title,
+  title: creationTitle,
   remove,
   migrate,
   status,

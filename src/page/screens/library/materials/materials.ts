@@ -8,6 +8,7 @@ import { type IconName, icon } from '../../../kit/icon-runtime.ts'
 import { hideNotice, status } from '../../../kit/notice.ts'
 import { shell } from '../../../state/shell-state.ts'
 import type { Asset } from '../../../state/types.ts'
+import { inReach } from '../long-list.ts'
 import { noProject, projectAssets, titleOf } from '../project-assets.ts'
 import type { LibraryTab } from '../tab.ts'
 import { analysisBadge, analysisFault, dimensions } from './analysis-state.ts'
@@ -41,7 +42,8 @@ const materialTab = ({ id, noun, kind, picture }: Tab): LibraryTab => ({
     const materials = projectAssets(noun)
     if (!materials.length)
       return html`<div class="ui-empty scroll">${icon(picture)}<h2>添加${noun}素材</h2><p>${HINT}</p></div>`
-    return html`<div class="choices scroll materials">${repeat(materials, ({ id }) => id, card)}</div>`
+    const { part, more } = inReach(materials)
+    return html`<div class="choices scroll materials">${repeat(part, ({ id }) => id, card)}${more}</div>`
   },
 })
 
@@ -84,6 +86,6 @@ async function bringIn(kind: Tab['kind'], files?: File[]): Promise<void> {
 
 export function followImports(): void {
   liveListeners.importing.push(({ kind, completed = 0, total }) => {
-    if (importing && kind !== 'character') status(`正在导入素材 ${completed} / ${total}…`)
+    if (importing && kind !== 'character') status(`正在导入素材 ${completed} / ${total}…`, 'note')
   })
 }

@@ -6,6 +6,7 @@ import { shell } from '../../../state/shell-state.ts'
 import { openDigitalPerson } from '../digital-person/dialog.ts'
 import { pendingCard } from '../digital-person/pending.ts'
 import { pendingResults } from '../digital-person/tasks.ts'
+import { inReach } from '../long-list.ts'
 import { noProject } from '../project-assets.ts'
 import type { LibraryTab } from '../tab.ts'
 import { showDetails } from './details.ts'
@@ -32,11 +33,12 @@ function renderPeople(): TemplateResult {
   if (!shell.projectId) return noProject('user', '出镜形象')
   const pending = pendingResults()
   if (!presenters.length && !pending.length) return nobody()
+  const { part, more } = inReach(presenters)
   return html`<div class="choices scroll people">${repeat(pending, ({ id }) => id, pendingCard)}${repeat(
-    presenters,
+    part,
     ({ appearance }) => appearance.id,
     card,
-  )}</div>`
+  )}${more}</div>`
 }
 
 const nobody = () =>

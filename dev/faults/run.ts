@@ -1,0 +1,62 @@
+// Breaks the paid roads at as many points as the time allows, and tells what was paid twice, lost or left behind.
+//   npm run faults -- [--minutes 10] [--workers 3] [--steps write,speech,talk] [--kinds kill,answer,disk]
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { parseArgs } from 'node:util'
+import { bundle } from './bundle.ts'
+import { fresh, presenter } from './place.ts'
+
+const { values } = parseArgs({
+  options: {
+    minutes: { type: 'string', default: '10' },
+    workers: { type: 'string', default: '3' },
+    steps: { type: 'string', default: 'write,speech,talk,plan,music,picture,person,batch' },
+    kinds: { type: 'string', default: 'kill,answer' },
+    name: { type: 'string', default: 'run' }, // of the folder that keeps the results
+    seed: { type: 'string', default: '1' }, // another one tries the points in another order
+  },
+})
+const folder = fresh(values.name)
+const results = join(folder, 'results.jsonl')
+writeFileSync(results, '')
+
+await bundle()
+const { workers, minutes, steps, kinds, seed } = values
+await Promise.all(
+  Array.from({ length: Number(workers) }, (_, index) => {
+    const args = [
+      '--import',
+      'tsx',
+      'dev/faults/worker.ts',
+      `${index}`,
+      workers,
+      minutes,
+      steps,
+      kinds,
+      folder,
+      results,
+      seed,
+      presenter(),
+    ]
+    return once(spawn(process.execPath, args, { stdio: 'inherit' }), 'exit')
+  }),
+)
+
+interface Result {
+  point?: object
+  met?: boolean
+  wrong?: string[]
+}
+const tried = readFileSync(results, 'utf8')
+  .trim()
+  .split('\n')
+  .map(line => JSON.parse(line) as Result)
+  .filter(({ point, met }) => point && met)
+const found = new Map<string, object[]>()
+for (const { point, wrong = [] } of tried) for (const one of wrong) found.set(one, [...(found.get(one) ?? []), point!])
+console.log(`${tried.length} points tried; all of them in ${results}`)
+for (const [one, points] of [...found].sort((a, b) => b[1].length - a[1].length))
+  console.log(`${points.length} × ${one}, as at ${JSON.stringify(points[0])}`)
+process.exitCode = [...found.keys()].some(one => /^[A-Z]{4}/.test(one)) ? 1 : 0

@@ -1,0 +1,313 @@
+// The back end as a process of its own, and a user who walks the paid road in it: script, speech, talking video,
+// composition, saved work. Asked again after a restart, the user goes on as the page would let them.
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { setTimeout } from 'node:timers/promises'
+import { openBackEnd } from '../../src/desktop/application.ts'
+import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
+import { persistSavedWork } from '../../src/shared/creation/saved-work.ts'
+import type { Operation, TaskResult, TaskView } from '../../src/shared/tasks/task.ts'
+import { hostOf } from '../host.ts'
+import { PRICES } from '../stand-ins/account/prices.ts'
+import { DEMO_USER } from '../stand-ins/account/store.ts'
+import { STEPS, type Step } from './steps.ts'
+
+/** What the user holds between two starts: what the page's draft would say. */
+interface Notes {
+  presenter?: string
+  script?: string
+  speechId?: string
+  talkId?: string
+  planId?: string
+  renderId?: string
+  workId?: string
+  pictureId?: string
+  done: Step[]
+}
+
+const {
+  FAULTS_FOLDER: folder,
+  FAULTS_SERVER: server,
+  FAULTS_NOTES: file,
+  FAULTS_UNTIL: until,
+} = process.env as Record<string, string>
+const notes: Notes = existsSync(file!) ? JSON.parse(readFileSync(file!, 'utf8')) : { done: [] }
+const tell = (event: object) => process.stdout.write(`${JSON.stringify(event)}\n`)
+const SCRIPT = '主花一支就够，剩下的交给叶材。'
+const own = { projectId: 'p', creationId: 'c' }
+/** Talking videos of high quality are made and charged in another way. */
+const isHigh = process.env.FAULTS_QUALITY === 'high'
+
+const backEnd = await openBackEnd({
+  folder: folder!,
+  server: server!,
+  dialogs: {} as Dialogs,
+  url: id => `/media/${encodeURIComponent(id)}`,
+})
+const host = hostOf(backEnd.operations)
+
+const needsUser = ({ executing, recoveryPaused, status }: TaskView) =>
+  status === 'failed' ||
+  status === 'download-lost' ||
+  (!executing && (!!recoveryPaused || status === 'unknown' || status === 'interrupted'))
+const tasksOf = async (operation: Operation): Promise<TaskView[]> =>
+  ((await host.taskSnapshot()) as TaskView[]).filter(
+    task => task.operation === operation && !task.internal && !task.detached,
+  )
+const ENDED = ['succeeded', 'failed', 'cancelled', 'planned', 'paused']
+
+/** Background recovery may bring open work to its end. */
+async function settle(operation: Operation, rounds = 150): Promise<TaskView | undefined> {
+  let quiet = 0
+  for (let round = 0; round < rounds; round++) {
+    const [task] = await tasksOf(operation)
+    if (!task || ENDED.includes(task.status)) return task
+    quiet = needsUser(task) ? quiet + 1 : 0
+    if (quiet > 6) return task // 1.4 s without anybody working on it
+    await setTimeout(200)
+  }
+  return (await tasksOf(operation))[0]
+}
+
+/**
+ * Presses the button of a step until there is a result; then what "任务详情" offers: first asking for the old task, then a
+ * new call, which costs again.
+ */
+async function press<R>(
+  operation: Operation,
+  call: (again: boolean) => Promise<R>,
+  anew: (task: TaskView) => Promise<unknown>,
+): Promise<R> {
+  if (!notes.done.length || (await tasksOf(operation)).length) await settle(operation)
+  const said: string[] = []
+  const attempt = async <T>(name: string, work: () => Promise<T>): Promise<{ value: T } | undefined> => {
+    try {
+      return { value: await work() }
+    } catch (error) {
+      const { message, code, status } = error as Error & { code?: string; status?: number }
+      said.push(message)
+      tell({ step: operation, tried: name, message, code, status })
+      return undefined
+    }
+  }
+  for (let round = 0; round < 4; round++) {
+    const done = await attempt('button', () => call(round > 0))
+    if (done) return done.value
+    if (!backEnd.account.token) await signIn().catch(() => {})
+    const task = await settle(operation)
+    if (task?.status === 'succeeded') continue
+    if (task && round > 0) {
+      const resumed = await attempt('resume', () => host.resumeTask(task.id))
+      if (resumed?.value) return resumed.value as R
+      const next = await settle(operation)
+      if (next && next.status !== 'succeeded' && round > 1) {
+        tell({ step: operation, anew: true, status: next.status })
+        const made = await attempt('anew', () => anew(next))
+        if (made?.value) return made.value as R
+      }
+    }
+  }
+  throw new Error(`no way on: ${[...new Set(said)].join(' | ')}`)
+}
+
+/** For work that begins in the background: its task tells how it ended. What is there already isn't ordered again. */
+async function orderOnce(operation: Operation, order: () => Promise<unknown>, rounds?: number): Promise<TaskView> {
+  const known = (await tasksOf(operation)).find(({ status }) => status === 'succeeded')
+  if (known) return known
+  await order()
+  await setTimeout(200)
+  const task = await settle(operation, rounds)
+  if (task?.status !== 'succeeded') throw new Error(task?.message || `${operation} ${task?.status}`)
+  return task
+}
+
+/** A small presenter of the user's own keeps every run short. */
+async function importPresenter() {
+  const video = process.env.FAULTS_PRESENTER!
+  const { character } = (await host.importCharacter(video as never, 'p')) as unknown as { character: { id: string } }
+  notes.presenter = character.id
+}
+
+async function signIn() {
+  await host.accountLogin({ username: DEMO_USER.email, password: DEMO_USER.password, confirm: true } as never)
+}
+
+const look = () => ({
+  ...own,
+  mainId: notes.talkId!,
+  subtitlePreset: 'clean',
+  style: 'highlight',
+  soundMode: 'off',
+  soundVolume: 50,
+  materials: [],
+  disabledEffects: [],
+})
+const first = JSON.stringify({ projects: [{ id: 'p', name: '工程', created_at: 1 }], works: [] })
+const steps: Record<Step, () => Promise<void>> = {
+  async 'sign-in'() {
+    await signIn()
+    await host.resources(first)
+    await importPresenter()
+  },
+  async write() {
+    const request = {
+      ...own,
+      direction: '介绍一家花店',
+      templateId: 'free',
+      duration: 15,
+      tone: 'natural',
+      fresh: false,
+    }
+    const again = (task: TaskView) => host.write({ ...request, fresh: true, retryOf: task.id } as never)
+    let text = ''
+    ;({ text } = await press<{ text: string }>('write', () => host.write(request as never), again))
+    notes.script = text
+  },
+  async speech() {
+    const { characters } = await host.resources(first)
+    const request = {
+      ...own,
+      text: SCRIPT,
+      voiceId: characters[0]!.voiceId,
+      segmentation: 'semantic-v1',
+      emotionPolicy: 'semantic',
+      pronunciationVersion: 1,
+      ...(isHigh && { segmentBudget: 'high-talk-v1' as const }),
+    } as const
+    const { id } = await press(
+      'speech',
+      again => host.speech({ ...request, retryAnalysis: again }),
+      ({ payload }) => host.speech({ ...(payload as object), fresh: true } as never),
+    )
+    notes.speechId = id
+  },
+  async talk() {
+    const of = { ...own, speechId: notes.speechId! }
+    const format = isHigh
+      ? {
+          quality: 'high',
+          resolution: '768p',
+          configVersion: 1,
+          priceVersion: PRICES.version,
+          planFingerprint: (await host.talkPlan(of as never)).fingerprint,
+        }
+      : { quality: 'standard', resolution: '720p', aspectRatio: 'source' }
+    const request = { ...of, ...format, characterId: notes.presenter! }
+    const { id } = await press(
+      'talk',
+      () => host.talk(request as never),
+      ({ payload }) => host.talk({ ...(payload as object), fresh: true } as never),
+    )
+    notes.talkId = id
+  },
+  async plan() {
+    const { id } = await press<TaskResult>(
+      'render',
+      () => host.preparePackaging(look() as never),
+      ({ id }) => host.retryPlanning(id),
+    )
+    notes.planId = id
+  },
+  async render() {
+    const { id } = await press<TaskResult>(
+      'render',
+      () => host.render({ ...look(), planId: notes.planId! } as never),
+      ({ id }) => host.retryPlanning(id),
+    )
+    notes.renderId = id
+  },
+  async save() {
+    const video = await host.finalizePackaging({ ...own, planId: notes.renderId! })
+    const { frontendState } = (await host.resources(first)) as unknown as { frontendState: { works: never[] } }
+    const record = { id: video.id, ...own, title: '花', status: 'success', outputId: video.outputId }
+    const state = { ...frontendState, works: frontendState.works as (typeof record)[] }
+    await persistSavedWork({
+      state,
+      record,
+      persist: () => host.saveState(JSON.stringify(state)),
+      project: async id => (await host.publishingSnapshot(id)) as never,
+    })
+    notes.workId = video.id
+  },
+  async music() {
+    const wish = { name: '晨光', prompt: '轻快的钢琴', duration: 30 }
+    const order = () => orderOnce('music', () => host.generateMusic('p', wish as never))
+    await press('music', order, order)
+  },
+  async picture() {
+    const wish = {
+      projectId: 'p',
+      name: '小岚',
+      description: '短发，白衬衫',
+      ratio: '9:16',
+      priceVersion: PRICES.version,
+    }
+    const order = () => orderOnce('avatar-image', () => host.avatarImage(wish as never))
+    notes.pictureId = (await press('avatar-image', order, order)).id
+  },
+  async person() {
+    const look = { resolution: '768P', ratio: '9:16', handMotion: 'LOW', narration: '大家好，我是小岚。' }
+    const terms = { configVersion: 1, priceVersion: PRICES.version }
+    const wish = { projectId: 'p', name: '小岚', imageTaskId: notes.pictureId, duration: 5, ...look, ...terms }
+    const order = () => orderOnce('avatar-video', () => host.avatarVideo(wish as never))
+    await press('avatar-video', order, order)
+  },
+  async batch() {
+    const { characters } = await host.resources(first)
+    const wish = {
+      batchId: `batch-${'0'.repeat(16)}`,
+      projectId: 'p',
+      creationIds: [`creation-${'0'.repeat(16)}`],
+      characterId: notes.presenter!,
+      voiceId: characters[0]!.voiceId,
+      direction: '介绍一家花店',
+      duration: 15,
+      quality: 'standard',
+      resolution: '720p',
+      materials: [],
+    }
+    const order = () =>
+      orderOnce(
+        'autopilot-batch',
+        async () => {
+          const [known] = await tasksOf('autopilot-batch')
+          if (known) await host.autopilotBatchControl({ id: known.id, action: 'resume' })
+          else await host.autopilotBatch(wish as never)
+        },
+        600,
+      )
+    await press('autopilot-batch', order, order)
+  },
+}
+
+try {
+  for (let tries = 0; tries < 4; tries++) {
+    const failed = await host.account().then(
+      () => '',
+      (error: Error) => error.message,
+    )
+    if (failed) tell({ step: 'account', message: failed })
+    if (notes.done.length && !backEnd.account.token) await signIn().catch(() => {})
+    if (!failed) break
+  }
+  await host.resources(first)
+  await host.activateRecovery()
+  for (const step of STEPS) {
+    if (!notes.done.includes(step)) {
+      const started = Date.now()
+      await steps[step]()
+      notes.done.push(step)
+      writeFileSync(file!, JSON.stringify(notes))
+      tell({ done: step, ms: Date.now() - started })
+    }
+    if (step === until) break
+  }
+  // Charges that are still open are settled in the background.
+  const open = async () => backEnd.engine.state.tasks.filter(({ billing }) => billing?.pending)
+  for (let round = 0; round < 60 && (await open()).length; round++) await setTimeout(200)
+  const unsettled = (await open()).map(({ operation, billing }) => `${operation}: ${billing?.message ?? ''}`)
+  tell({ finished: true, unsettled })
+} catch (error) {
+  tell({ failed: (error as Error).message, stack: (error as Error).stack?.split('\n').slice(1, 4).join(' ') })
+}
+await backEnd.close()
+process.exit()

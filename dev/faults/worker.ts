@@ -1,0 +1,232 @@
+// One worker: services, a back end that is killed or answered wrongly at its share of the points, and an audit of what
+// was paid and kept after each.
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { appendFileSync, cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import type { Task } from '../../src/shared/tasks/task.ts'
+import type { Insight } from '../stand-ins/account/control.ts'
+import { startServices } from '../stand-ins/account/start.ts'
+import { askControl } from '../stand-ins/account/workshop.ts'
+import { pictures } from '../stand-ins/models/talk.ts'
+import { Between, FAULTS, type FaultName, MOMENTS, type Target } from './proxy.ts'
+import { STEPS, type Step } from './steps.ts'
+
+interface Point {
+  step: Step
+  write?: { file: string; nth: number; how: string }
+  request?: Target
+}
+
+const [index, workers, minutes, steps, kinds, folder, results, seed, presenter] = process.argv.slice(2) as string[]
+const wanted = steps!.split(',') as Step[]
+const end = Date.now() + Number(minutes) * 60_000
+pictures.small = true
+const home = join(folder!, `w${index}`)
+const [profile, notes, writes] = [join(home, 'profile'), join(home, 'notes.json'), join(home, 'writes')]
+rmSync(home, { recursive: true, force: true })
+mkdirSync(profile, { recursive: true })
+
+const services = await startServices({ faults: true })
+const proxy = new Between(services.origin)
+await proxy.listen()
+const insight = () => askControl(services.origin, 'insight')
+
+interface Run {
+  events: Record<string, unknown>[]
+  killed: boolean
+}
+
+let child: ChildProcess | undefined
+async function run(until: Step, { write, request }: Partial<Point> = {}): Promise<Run> {
+  rmSync(writes, { force: true })
+  proxy.reset(request, () => child?.kill('SIGKILL'))
+  const env = {
+    ...process.env,
+    FAULTS_FOLDER: profile,
+    FAULTS_NOTES: notes,
+    FAULTS_WRITES: writes,
+    FAULTS_SERVER: proxy.origin,
+    FAULTS_PRESENTER: presenter,
+    FAULTS_UNTIL: until,
+    FAULTS_KILL: write ? JSON.stringify(write) : '',
+    FAULTS_TIMEOUT: request?.fault === 'hold done' ? '5000' : '',
+  }
+  const args = ['--import', './build/faults/instrument.js', 'build/faults/user.js']
+  child = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'pipe'], env })
+  const events: Run['events'] = []
+  const errors: string[] = []
+  child.stderr!.on('data', data => errors.push(String(data)))
+  const late = setTimeout(() => child!.kill('SIGKILL'), 150_000)
+  const ended = once(child, 'exit')
+  for await (const line of createInterface(child.stdout!)) {
+    try {
+      events.push(JSON.parse(line))
+    } catch {
+      errors.push(line)
+    }
+  }
+  await ended
+  clearTimeout(late)
+  if (errors.length) events.push({ stderr: errors.join('').slice(0, 600) })
+  return { events, killed: child.signalCode === 'SIGKILL' }
+}
+
+const kept = (step: Step) => join(home, `before-${step}`)
+function keep(step: Step): void {
+  mkdirSync(kept(step), { recursive: true })
+  cpSync(profile, join(kept(step), 'profile'), { recursive: true })
+  if (existsSync(notes)) cpSync(notes, join(kept(step), 'notes.json'))
+}
+function restore(step: Step): void {
+  rmSync(profile, { recursive: true, force: true })
+  rmSync(notes, { force: true })
+  cpSync(join(kept(step), 'profile'), profile, { recursive: true })
+  if (existsSync(join(kept(step), 'notes.json'))) cpSync(join(kept(step), 'notes.json'), notes)
+}
+
+const say = (result: object) => appendFileSync(results!, `${JSON.stringify(result)}\n`)
+
+/** Everything that a step asks and writes when nothing goes wrong, as points to break it at. */
+async function record(step: Step): Promise<{ points: Point[]; spent: Spent }> {
+  const before = await insight()
+  const { events, killed } = await run(step)
+  if (killed || !events.some(event => event.finished))
+    throw new Error(`${step} without faults: ${JSON.stringify(events)}`)
+  const points: Point[] = []
+  const asked = new Map<string, number>()
+  for (const one of proxy.seen) {
+    const [, key = '', nth = ''] = /^(.*) #(\d+)$/.exec(one)!
+    const isNoise = /^GET \/api\/(auth|products|vocaret\/account)/.test(key)
+    if (Number(nth) > (isNoise ? 1 : key.startsWith('GET') ? 2 : 9)) continue
+    asked.set(key, Number(nth))
+    const target = { key, nth: Number(nth) }
+    if (kinds!.includes('kill'))
+      for (const moment of isNoise ? (['unsent'] as const) : MOMENTS)
+        points.push({ step, request: { ...target, moment } })
+    if (kinds!.includes('answer'))
+      for (const fault of Object.keys(FAULTS) as FaultName[]) {
+        points.push({ step, request: { ...target, fault } })
+        if (!isNoise && ['drop done', '500 done'].includes(fault))
+          points.push({ step, request: { ...target, fault, times: 3 } })
+      }
+  }
+  if (/kill|disk/.test(kinds!) && existsSync(writes))
+    for (const line of readFileSync(writes, 'utf8').trim().split('\n')) {
+      const [file = '', nth = ''] = line.split(' ')
+      if (Number(nth) > 60) continue
+      for (const how of kinds!.includes('kill') ? ['half', 'before', 'after'] : ['full', 'tight'])
+        points.push({ step, write: { file, nth: Number(nth), how } })
+    }
+  return { points, spent: spentBetween(before, await insight()) }
+}
+
+type Spent = Record<string, { times: number; credits: number }>
+
+/** What was charged in between, by what it was for. */
+function spentBetween(before: Insight, after: Insight): Spent {
+  const known = new Set(before.ledger.map(({ id }) => id))
+  const byTask = new Map<string, number>()
+  for (const { id, reference, delta, kind } of after.ledger)
+    if (!known.has(id) && kind.startsWith('TASK')) byTask.set(reference, (byTask.get(reference) ?? 0) - delta)
+  const spent: Spent = {}
+  for (const [task, credits] of byTask) {
+    if (!credits) continue
+    const operation = Object.values(after.operations).find(({ admission }) => admission.request_key === task)
+    const name = operation?.admission.capability ?? 'other'
+    const sum = (spent[name] ??= { times: 0, credits: 0 })
+    sum.times++
+    sum.credits += credits
+  }
+  return spent
+}
+
+/** What is wrong after the user has gone on to the end. */
+function audit(before: Insight, after: Insight, expected: Spent, until: Step): string[] {
+  const wrong: string[] = []
+  const spent = spentBetween(before, after)
+  for (const name of new Set([...Object.keys(spent), ...Object.keys(expected)])) {
+    const [is, should] = [spent[name], expected[name]]
+    if ((is?.credits ?? 0) > (should?.credits ?? 0))
+      wrong.push(`PAID TWICE ${name} ${is?.times}x ${is?.credits} for ${should?.credits ?? 0}`)
+    if ((is?.credits ?? 0) < (should?.credits ?? 0))
+      wrong.push(`unpaid ${name} ${is?.credits ?? 0} for ${should?.credits}`)
+  }
+  for (const [key, { settlement, debited, admission }] of Object.entries(after.operations))
+    if (!before.operations[key] && debited && !settlement) wrong.push(`never settled ${admission.capability}`)
+  const library = join(profile, 'Library')
+  let tasks: Task[] = []
+  try {
+    const state = JSON.parse(readFileSync(join(library, 'media-tasks.json'), 'utf8'))
+    tasks = state.tasks
+    for (const [id, file] of Object.entries(state.files as Record<string, string>))
+      if (!existsSync(file)) wrong.push(`FILE GONE ${id}`)
+    if (existsSync(join(library, 'frontend-state.json')))
+      JSON.parse(readFileSync(join(library, 'frontend-state.json'), 'utf8'))
+    JSON.parse(readFileSync(join(profile, 'account.json'), 'utf8'))
+  } catch (error) {
+    wrong.push(`STATE UNREADABLE ${(error as Error).message}`)
+  }
+  for (const { operation, status, billing } of tasks) {
+    if (billing?.pending) wrong.push(`charge open ${operation}`)
+    if (!['succeeded', 'planned', 'cancelled', 'failed'].includes(status)) wrong.push(`left ${operation} ${status}`)
+  }
+  const outputs = join(library, 'outputs')
+  for (const name of existsSync(outputs) ? readdirSync(outputs) : [])
+    if (/\.part|\.tmp/.test(name)) wrong.push(`litter ${name.replace(/[0-9a-f]{32}/, 'ID')}`)
+  const { done = [] } = existsSync(notes) ? JSON.parse(readFileSync(notes, 'utf8')) : {}
+  if (!done.includes(until)) wrong.push('NOT FINISHED')
+  return wrong
+}
+
+const isDisk = (write: Point['write']) => write?.how === 'full' || write?.how === 'tight'
+const share = (point: Point) => {
+  let sum = Number(seed)
+  for (const letter of JSON.stringify(point)) sum = (sum * 31 + letter.charCodeAt(0)) % 1_000_003
+  return sum
+}
+
+const plan: { points: Point[]; expected: Spent }[] = []
+for (const step of STEPS) {
+  keep(step)
+  const { points, spent } = await record(step)
+  say({ worker: index, step, recorded: points.length, spent })
+  if (wanted.includes(step)) plan.push({ points, expected: spent })
+  if (step === wanted.at(-1)) break
+}
+/** Only the points in a file of results, to try them again. */
+const again =
+  process.env.FAULTS_AGAIN &&
+  readFileSync(process.env.FAULTS_AGAIN, 'utf8')
+    .trim()
+    .split('\n')
+    .map(line => JSON.stringify(JSON.parse(line).point))
+const mine = plan
+  .flatMap(({ points, expected }) => points.map(point => ({ point, expected })))
+  .filter(({ point }) => !again || again.includes(JSON.stringify(point)))
+  .filter(({ point }) => share(point) % Number(workers) === Number(index))
+  .sort((one, other) => (share(one.point) % 9973) - (share(other.point) % 9973))
+say({ worker: index, points: mine.length })
+
+for (const { point, expected } of mine) {
+  if (Date.now() > end) break
+  const { step, request, write } = point
+  restore(step)
+  await askControl(services.origin, 'balance', { balance: 5000 })
+  const before = await insight()
+  const started = Date.now()
+  const broken = await run(step, point)
+  const isKill = (!!write && !isDisk(write)) || !!request?.moment
+  const isFull = isDisk(write) && /^full 1$/m.test(readFileSync(writes, 'utf8'))
+  const met = isKill ? broken.killed : proxy.met || isFull
+  const runs = [broken]
+  const ended = () => runs.at(-1)!.events.some(({ finished }) => finished)
+  if (isKill || !ended()) runs.push(await run(step))
+  const wrong = audit(before, await insight(), expected, step)
+  const events = runs.flatMap(({ events }) => events).filter(event => !event.done && !event.finished)
+  say({ point, met, wrong, events, seconds: Math.round((Date.now() - started) / 1000) })
+}
+say({ worker: index, ended: true })
+await services.stop()
+process.exit()
