@@ -99,7 +99,8 @@ async function press<R>(
       const resumed = await attempt('resume', () => host.resumeTask(task.id))
       if (resumed?.value) return resumed.value as R
       const next = await settle(operation)
-      if (next && next.status !== 'succeeded' && round > 1) {
+      const isOffered = next?.operation !== 'write' || (next as TaskView<'write'>).needsNewCall
+      if (next && next.status !== 'succeeded' && round > 1 && isOffered) {
         tell({ step: operation, anew: true, status: next.status })
         const made = await attempt('anew', () => anew(next))
         if (made?.value) return made.value as R
