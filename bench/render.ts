@@ -47,10 +47,10 @@ function designed(seconds: number): Plan {
   }
 }
 
-/** The same minute with a drawing of its own for every other card. */
+/** The same minute with drawings of their own in its second half. */
 function withArtwork(plan: Plan): Plan {
   const scenes = plan.scenes!.map(scene => ({ ...scene, itemStarts: scene.items.map((_, i) => scene.start + 1 + i) }))
-  const drawn = scenes.filter(({ materialId }, i) => !materialId && i % 2 === 0)
+  const drawn = scenes.filter((_, i) => i >= scenes.length / 2)
   const parts = drawn.map(scene => {
     const asked = { width: 1080, height: 1920, theme: plan.visualTheme, scenes: [scene], materials: [] }
     const design = artworkQuestion.answer({ asked } as unknown as ChatQuestion) as string

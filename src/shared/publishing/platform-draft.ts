@@ -17,7 +17,8 @@ export interface PlatformDraft extends DraftContent {
   titleIssues?: string[]
 }
 
-const usual = {
+/** What holds unless somebody chose otherwise. */
+export const usualSettings = {
   visibility: 'public',
   allowDownload: true,
   scheduleAt: '',
@@ -52,12 +53,12 @@ function settingsOf(work: PublishSettings, platform: PlatformId): PublishSetting
   const { defaults, supportedFields, legacyFields } = platformMetadata[platform]
   const { platforms, bilibili, ...common } = work
   const row = platforms?.[platform] ?? {}
-  const settings: Record<string, unknown> = { ...usual, ...defaults, ...common }
+  const settings: Record<string, unknown> = { ...usualSettings, ...defaults, ...common }
   for (const key of supportedFields)
     if (key in row && !bilibiliOptions.includes(key as BilibiliOption)) settings[key] = row[key]
   for (const key of legacyFields) {
     if (!(key in row)) continue
-    if (key in usual) settings[key] = row[key]
+    if (key in usualSettings) settings[key] = row[key]
     else delete settings[key] // in a row it can only say that the work's own value doesn't count
   }
   settings.scheduleAt = schedule.resolve(work).scheduleAt

@@ -1,5 +1,6 @@
 import { latest } from '../../../shared/latest.ts'
 import type { DraftContent, PlatformSettings, PublishSettings } from '../../../shared/publishing/draft.ts'
+import { usualSettings } from '../../../shared/publishing/platform-draft.ts'
 import type { PlatformId } from '../../../shared/publishing/platforms.ts'
 import { workName } from '../../frame/works.ts'
 import { kesto } from '../../host/adapter.ts'
@@ -31,13 +32,7 @@ export interface WorkForm {
 }
 
 const usual: PublishSettings = {
-  visibility: 'public',
-  allowDownload: true,
-  scheduleAt: '',
-  declaration: '',
-  location: '',
-  collection: '',
-  hotspot: '',
+  ...usualSettings,
   bilibili: { copyright: 'original', partitionId: '', source: '', creationStatementId: '-1' },
 }
 
