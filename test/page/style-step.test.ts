@@ -78,7 +78,7 @@ test('only another manner of speaking drops the narration', async () => {
   for (let step = 0; step < 5; step++) await keys('ArrowRight')
   await page.waitForSelector('dialog >> text=1.05×')
   await page.click('dialog >> text=应用')
-  await page.waitForSelector('text=配音未生成')
+  await page.waitForSelector('text=请重新生成配音')
   assert.equal((await draft()).durationFactor, 0.95)
   await action('voice')
   await narration.waitFor()

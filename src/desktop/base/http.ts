@@ -2,7 +2,8 @@ import type { RequestInit, Response } from 'undici'
 
 /** The client is large: it is read when something is first asked for, not while the window waits for the start. */
 async function readClient() {
-  const { Agent, fetch } = await import('undici')
+  const { default: undici } = await import('undici') // all that a bundled package has
+  const { Agent, fetch } = undici
   // Some calls take a quarter of an hour before their first byte, so the only limit is the one a call brings.
   return { fetch, agent: new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout: 20_000 } }) }
 }
