@@ -30,7 +30,10 @@ export async function sessionRequest(page: Session, url: string, options: Reques
     page.send('Fetch.continueRequest', { requestId })
   })
   await Promise.all([page.send('Page.enable'), page.send('Fetch.enable', { patterns: [{ requestStage: 'Response' }] })])
-  const loaded = once(page, 'Page.loadEventFired')
+  const gone = new AbortController()
+  page.once('gone', () => gone.abort())
+  const loaded = once(page, 'Page.loadEventFired', { signal: gone.signal })
+  loaded.catch(() => {}) // the navigation fails too
   await page.send('Page.navigate', { url: new URL('/robots.txt', url).href })
   await loaded
   const { type, body } = await page.run(ask, url, accept, limit)
