@@ -59,7 +59,7 @@ test('everything from the first start to the last project can be done by keyboar
   await page.locator('dialog').waitFor({ state: 'detached' })
 
   await press('#header-credits')
-  await page.getByRole('heading', { name: '账号与设置' }).waitFor()
+  await page.getByRole('dialog').getByText('充值积分').first().waitFor()
   await application.quit()
   await application.ended
 })
