@@ -1,5 +1,6 @@
 import type { RenderPage } from '../render-host.ts'
 import { Drawing, holds, type Surface } from './drawing.ts'
+import { LATE } from './encode.ts'
 import { readLayers } from './page/layers.ts'
 import { addLooks } from './page/looks.ts'
 import { addPlaces } from './page/places.ts'
@@ -80,8 +81,10 @@ async function* composedFrames(
 
   const canvas = drawing.surface([0, 0, width, height], true)
   const ground = new Ground(drawing, canvas)
-  // One is written while the next is made.
-  const results = [0, 1].map(() => new Uint8Array(new SharedArrayBuffer((width * height * 3) / 2)))
+  const results = Array.from(
+    { length: LATE + 1 },
+    () => new Uint8Array(new SharedArrayBuffer((width * height * 3) / 2)),
+  )
   for (let frame = 0; frame < frames; frame++) {
     for (const [index, layer] of layers.entries()) {
       if (layer.film === undefined || frame < layer.first - fps || frame >= layer.end) continue
@@ -89,7 +92,7 @@ async function* composedFrames(
       if (frame >= layer.first) await screens.get(index)!.advance(frame)
     }
     const [page] = await visible(0, frame)
-    const result = results[frame % 2]!
+    const result = results[frame % results.length]!
     drawing.copy(page ? ground.paint(uncovered(page, canvas.area)) : canvas, result)
     yield result
     await supply.passed(frame + 1)

@@ -106,9 +106,9 @@ export class Drawing {
     return { at, area, pitch, planes, opaque }
   }
 
-  /** Puts a piece of a video frame into an opaque surface. */
-  fill({ at }: Surface, piece: Uint8Array, from: number): void {
-    this.#bytes(at + from, piece.length).set(piece)
+  /** Puts a video frame into an opaque surface. */
+  fill({ at }: Surface, frame: Uint8Array): void {
+    this.#bytes(at, frame.length).set(frame)
   }
 
   copy({ at }: Surface, frame: Uint8Array): void {

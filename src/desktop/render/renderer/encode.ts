@@ -8,6 +8,9 @@ const COLOURS = ['-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_tr
 /** The picture of every finished video. */
 export const PICTURE = ['-c:v', 'libx264', '-preset', 'medium', '-crf', '20', '-pix_fmt', 'yuv420p', ...COLOURS]
 
+/** So many frames may wait to be written while the next are made. */
+export const LATE = 6
+
 /** Writes frames as a video without sound. */
 export async function encode(
   { frames, format }: Reel,
@@ -16,15 +19,14 @@ export async function encode(
 ): Promise<void> {
   const input = ['-thread_queue_size', '8', ...format, '-framerate', String(fps), '-i', '-']
   const encoder = startEncoder(ffmpeg, ['-v', 'error', '-y', ...input, ...PICTURE, '-f', 'mp4', output], signal)
-  let written: Promise<unknown> = Promise.resolve()
+  const writing: Promise<unknown>[] = []
   let done = 0
   for await (const frame of frames) {
-    await written // while one is written, the next is made
-    written = encoder.write(frame)
-    written.catch(() => {})
+    writing.push(encoder.write(frame))
+    if (writing.length === LATE) await writing.shift()
     onFrame(++done)
   }
-  await written
+  await Promise.all(writing)
   await encoder.end()
 }
 

@@ -1,30 +1,22 @@
-import { once } from 'node:events'
-import { Worker } from 'node:worker_threads'
-
-// An encoder takes a frame in many small bites. A thread of its own hands them over, while ours makes the next frames.
+import { startThread } from './program-thread.ts'
 
 export interface Encoder {
-  /** Answers when the frame may be written over. Frames in shared memory aren't copied on the way. */
+  /** Answers when the frame may be written over. */
   write(frame: Uint8Array): Promise<unknown>
   /** Answers when the file is finished. */
   end(): Promise<unknown>
 }
 
 export function startEncoder(program: string, args: string[], signal: AbortSignal): Encoder {
-  const script = `const __name = named => named; (${feed})(require('worker_threads'), require('child_process'))`
-  const thread = new Worker(script, { eval: true, workerData: { program, args } })
-  const ended = once(thread, 'exit').then(([code]) => {
-    signal.removeEventListener('abort', stop)
-    if (code !== 0) throw new Error(`${program} ended early (${code})`)
-  })
-  ended.catch(() => {})
-  const stop = () => thread.postMessage('stop')
-  signal.addEventListener('abort', stop)
-  if (signal.aborted) stop()
+  const { thread, ended } = startThread(feed, { program, args }, signal)
+  const waiting: (() => void)[] = []
+  thread.on('message', () => waiting.shift()!())
   return {
     write(frame) {
       thread.postMessage(frame)
-      return Promise.race([ended, once(thread, 'message')])
+      const written = Promise.race([ended, new Promise<void>(resolve => waiting.push(resolve))])
+      written.catch(() => {}) // awaited in its turn
+      return written
     },
     end() {
       thread.postMessage('end')
@@ -33,7 +25,6 @@ export function startEncoder(program: string, args: string[], signal: AbortSigna
   }
 }
 
-/** Runs in the thread, so it uses nothing from outside. */
 function feed(
   { parentPort, workerData }: typeof import('node:worker_threads'),
   { spawn }: typeof import('node:child_process'),

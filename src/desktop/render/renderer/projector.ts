@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { command, ffmpeg, ffprobe, isTurned } from '../../base/media.ts'
+import { readFrames } from './decoder-thread.ts'
 import type { Film, Play } from './page/stage.ts'
 import { start } from './programs.ts'
 
@@ -61,70 +62,47 @@ export class Projector {
     return { width, height }
   }
 
-  /**
-   * Frames in the planes of a video encoder, handed over piece by piece. Each turn ends with a whole one; it answers
-   * false when the last one has to stand in for it.
-   */
-  frames(
-    film: Film,
-    { width, height }: { width: number; height: number },
-    take: (piece: Uint8Array, at: number) => void,
-  ): AsyncGenerator<boolean> {
+  /** Frames in the planes of a video encoder. Where none is left, the last one has to stand in for it. */
+  frames(film: Film, { width, height }: { width: number; height: number }): AsyncGenerator<Uint8Array | undefined> {
     const { ready, matrix } = this.#footage.get(film.file)!
     const colours = ready ? '' : `:in_color_matrix=${matrix}:out_color_matrix=bt709:out_range=tv`
     const scale = `${width}:${height}:flags=bicubic${colours}`
-    const output = ['-pix_fmt', 'yuv420p', '-f', 'rawvideo']
-    const size = (width * height * 3) / 2
-    const whole = async function* (chunks: AsyncIterable<Buffer>): AsyncGenerator<boolean> {
-      let filled = 0
-      for await (const chunk of chunks) {
-        for (let from = 0; from < chunk.length; ) {
-          const piece = chunk.subarray(from, from + size - filled)
-          take(piece, filled)
-          from += piece.length
-          filled = (filled + piece.length) % size
-          if (!filled) yield true
-        }
-      }
-    }
-    return this.#held(film, scale, output, whole, () => false)
+    const args = this.#reading(film, scale, ['-pix_fmt', 'yuv420p', '-f', 'rawvideo'])
+    return this.#held(film, readFrames(ffmpeg, args, (width * height * 3) / 2, this.#signal), () => undefined)
   }
 
   /** JPEG files. */
   stills(film: Film): AsyncGenerator<Buffer> {
     const output = ['-pix_fmt', 'yuvj420p', '-c:v', 'mjpeg', '-q:v', '2', '-f', 'image2pipe']
     const scale = `in_color_matrix=${this.#footage.get(film.file)!.matrix}:out_color_matrix=bt601:out_range=pc`
-    return this.#held(film, scale, output, async function* (chunks) {
+    const program = start(ffmpeg, this.#reading(film, scale, output), this.#signal)
+    const stills = async function* (): AsyncGenerator<Buffer> {
       let rest = Buffer.alloc(0)
-      for await (const chunk of chunks) {
+      for await (const chunk of program.output) {
         rest = Buffer.concat([rest, chunk])
         for (let end = rest.indexOf(END_OF_JPEG); end >= 0; end = rest.indexOf(END_OF_JPEG)) {
           yield rest.subarray(0, end + 2)
           rest = rest.subarray(end + 2)
         }
       }
-    })
+      await program.ended
+    }
+    return this.#held(film, stills(), last => last)
   }
 
-  async *#held<T>(
-    { file: name, from, first, end }: Film,
-    scale: string,
-    output: string[],
-    cut: (chunks: AsyncIterable<Buffer>) => AsyncGenerator<T>,
-    again = (last: T) => last,
-  ): AsyncGenerator<T> {
+  #reading({ file: name, from, first, end }: Film, scale: string, output: string[]): string[] {
     const { file } = this.#footage.get(name)!
-    const { fps } = this.#play
     const early = Math.min(from, 0.5)
     // Half a millisecond covers rounded time stamps.
-    const exact = `setpts=PTS-(${early}+0.0005)/TB,fps=${fps}:start_time=0:round=up`
-    const filter = `${exact},scale=${scale}`
-    const input = ['-v', 'error', '-ss', String(from - early), '-i', file, '-an', '-vf', filter]
-    const program = start(ffmpeg, [...input, '-frames:v', String(end - first), ...output, '-'], this.#signal)
+    const exact = `setpts=PTS-(${early}+0.0005)/TB,fps=${this.#play.fps}:start_time=0:round=up`
+    const input = ['-v', 'error', '-ss', String(from - early), '-i', file, '-an', '-vf', `${exact},scale=${scale}`]
+    return [...input, '-frames:v', String(end - first), ...output, '-']
+  }
+
+  async *#held<T, H>({ file }: Film, frames: AsyncGenerator<T>, again: (last: T) => H): AsyncGenerator<T | H> {
     let last: T | undefined
-    for await (last of cut(program.output)) yield last
-    await program.ended
-    for (let held = 0; last && held < HELD * fps; held++) yield again(last)
-    throw new Error(`${name} ends before its time`)
+    for await (last of frames) yield last
+    for (let held = 0; last && held < HELD * this.#play.fps; held++) yield again(last)
+    throw new Error(`${file} ends before its time`)
   }
 }

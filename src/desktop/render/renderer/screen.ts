@@ -14,9 +14,8 @@ const AHEAD = 8
 
 interface Reading {
   run: Run
-  surfaces: [shown: Surface, next: Surface]
-  reel: AsyncGenerator<boolean>
-  next: Promise<IteratorResult<boolean>>
+  surface: Surface
+  reel: AsyncGenerator<Uint8Array | undefined>
 }
 
 /** Where a video plays. Its next frames are read while others are put together. */
@@ -39,7 +38,7 @@ export class Screen {
   }
 
   get surface(): Surface {
-    return this.#readings[0]!.surfaces[0]
+    return this.#readings[0]!.surface
   }
 
   /** May others draw on the picture? Not towards the end, where it may have to be shown again. */
@@ -51,10 +50,9 @@ export class Screen {
     this.#frame = frame
     while (this.#runs.length && frame >= this.#runs[0]!.first - AHEAD * this.#fps) this.#open()
     if (frame >= this.#readings[0]!.run.end) this.#leave()
-    const reading = this.#readings[0]!
-    const { value: isNew } = await reading.next
-    if (isNew) reading.surfaces.reverse()
-    reading.next = read(reading.reel)
+    const { surface, reel } = this.#readings[0]!
+    const { value: picture } = await reel.next()
+    if (picture) this.#drawing.fill(surface, picture)
   }
 
   close(): void {
@@ -64,25 +62,14 @@ export class Screen {
   #open(): void {
     const run = this.#runs.shift()!
     const from = this.#film.from + (run.first - this.#film.first) / this.#fps
-    const surfaces = [0, 1].map(() => this.#drawing.surface([0, 0, run.width, run.height], true)) as Reading['surfaces']
-    const take = (piece: Uint8Array, at: number) => this.#drawing.fill(surfaces[1], piece, at)
-    const reel = this.#projector.frames({ ...this.#film, first: run.first, end: run.end, from }, run, take)
-    this.#readings.push({ run, surfaces, reel, next: read(reel) })
+    const surface = this.#drawing.surface([0, 0, run.width, run.height], true)
+    const reel = this.#projector.frames({ ...this.#film, first: run.first, end: run.end, from }, run)
+    this.#readings.push({ run, surface, reel })
   }
 
   #leave(): void {
-    const { surfaces, next } = this.#readings.shift()!
-    const release = () => {
-      for (const surface of surfaces) this.#drawing.release(surface)
-    }
-    next.then(release, release) // nobody writes into them any more
+    this.#drawing.release(this.#readings.shift()!.surface)
   }
-}
-
-function read(reel: AsyncGenerator<boolean>): Promise<IteratorResult<boolean>> {
-  const next = reel.next()
-  next.catch(() => {}) // only a frame that is needed can fail the render
-  return next
 }
 
 /**

@@ -1,0 +1,2 @@
+import { buildDesktop } from '../dev/build/build.ts'
+await buildDesktop()

@@ -1,0 +1,63 @@
+import { startThread } from './program-thread.ts'
+
+const AHEAD = 6 // frames
+
+/** The frames of one size that a program writes, read ahead. Each lasts until the next one is asked for. */
+export function readFrames(
+  program: string,
+  args: string[],
+  size: number,
+  signal: AbortSignal,
+): AsyncGenerator<Uint8Array> {
+  const places = Array.from({ length: AHEAD }, () => new Uint8Array(new SharedArrayBuffer(size)))
+  const { thread, ended } = startThread(read, { program, args, places }, signal)
+  let frames = 0
+  let tell = () => {}
+  thread.on('message', () => {
+    frames++
+    tell()
+  })
+  return (async function* () {
+    for (let frame = 0; ; frame++) {
+      while (frame >= frames) {
+        const isOver = await Promise.race([ended.then(() => true), new Promise<void>(resolve => (tell = resolve))])
+        if (isOver && frame >= frames) return
+      }
+      yield places[frame % AHEAD]!
+      thread.postMessage('free')
+    }
+  })()
+}
+
+function read(
+  { parentPort, workerData }: typeof import('node:worker_threads'),
+  { spawn }: typeof import('node:child_process'),
+): void {
+  const { program, args, places } = workerData as { program: string; args: string[]; places: Uint8Array[] }
+  const size = places[0]!.length
+  const decoder = spawn(program, args, { stdio: ['ignore', 'pipe', 'inherit'], windowsHide: true })
+  let [free, frame, filled] = [places.length, 0, 0]
+  decoder.stdout.on('readable', take)
+  let rest: Buffer | null = null
+  function take(): void {
+    while (free) {
+      rest ??= decoder.stdout.read()
+      if (!rest) return
+      const piece = rest.subarray(0, size - filled)
+      places[frame % places.length]!.set(piece, filled)
+      rest = piece.length < rest.length ? rest.subarray(piece.length) : null
+      filled += piece.length
+      if (filled < size) continue
+      filled = 0
+      frame++
+      free--
+      parentPort!.postMessage('read')
+    }
+  }
+  decoder.once('close', code => process.exit(code ?? 1))
+  parentPort!.on('message', (message: 'free' | 'stop') => {
+    if (message === 'stop') return decoder.kill('SIGKILL')
+    free++
+    take()
+  })
+}
