@@ -1,13 +1,14 @@
 import type { RenderPage } from '../render-host.ts'
-import { Drawing, holds, type Surface } from './drawing.ts'
+import { Drawing, type Surface } from './drawing.ts'
 import { LATE } from './encode.ts'
 import { readLayers } from './page/layers.ts'
 import { addLooks } from './page/looks.ts'
 import { addPlaces } from './page/places.ts'
 import { paint, type Visible } from './paint.ts'
-import { type Picture, type PicturePlan, planPictures } from './pictures.ts'
-import { type Area, type Layer, type Scene, type State, stateAt } from './scene.ts'
+import { type Picture, planPictures } from './pictures.ts'
+import type { Area, Layer, Scene, State } from './scene.ts'
 import { Screen } from './screen.ts'
+import type { Seen, View } from './seen.ts'
 import type { Studio } from './studio.ts'
 import { PictureSupply } from './take-pictures.ts'
 import { Unreadable, type Way } from './way.ts'
@@ -28,7 +29,7 @@ export const composed: Way = async ({ width, height, films, fps }, pages, projec
   const supply = new PictureSupply(drawing, pictures!, pages)
   const screenOf = (layer: Layer) => new Screen(drawing, projector, films[layer.film!]!, layer, fps)
   return {
-    frames: composedFrames(scene!, drawing, { shown: plan.shown, supply, studio, screenOf }),
+    frames: composedFrames(scene!, drawing, { view: plan.view, supply, studio, screenOf }),
     format: ['-f', 'rawvideo', '-pix_fmt', 'yuv420p', '-s', `${width}x${height}`],
   }
 }
@@ -50,7 +51,7 @@ async function readScene(page: RenderPage): Promise<Scene> {
 }
 
 interface Sources {
-  shown: PicturePlan['shown']
+  view: View
   supply: PictureSupply
   studio?: Studio
   screenOf(layer: Layer): Screen
@@ -59,24 +60,18 @@ interface Sources {
 async function* composedFrames(
   { layers, width, height, frames, fps }: Scene,
   drawing: Drawing,
-  { shown, supply, studio, screenOf }: Sources,
+  { view, supply, studio, screenOf }: Sources,
 ): AsyncGenerator<Uint8Array> {
   const screens = new Map<number, Screen>()
-  const inside = layers.map((_, index) => layers.flatMap(({ parent }, child) => (parent === index ? [child] : [])))
 
-  async function visible(index: number, frame: number): Promise<Seen[]> {
-    const state = stateAt(layers[index]!, frame)
-    if (!state) return []
-    const picture = shown.get(state)
-    const surfaceOf = isArtwork(layers[index]!) ? () => studio!.next(drawing) : supply.surfaceOf.bind(supply)
-    const own = picture && { surface: await surfaceOf(picture), place: placeOf(picture, state) }
-    const { surface, free } = screens.get(index) ?? {}
+  async function withSurfaces({ layer, state, picture, children }: Seen): Promise<Visible> {
+    const taken = () => (isArtwork(layers[layer]!) ? studio!.next(drawing) : supply.surfaceOf(picture!))
+    const own = picture && { surface: await taken(), place: placeOf(picture, state) }
+    const { surface, free } = screens.get(layer) ?? {}
     const film = state.film && surface && { surface, place: state.film, free }
-    const children: Seen[] = []
-    for (const child of inside[index]!) children.push(...(await visible(child, frame)))
-    const states = [state, ...children.flatMap(child => child.states)]
-    const plays = !!film || children.some(child => child.plays)
-    return [{ ...state, own, film, states, plays, children: children.sort((a, b) => a.order - b.order) }]
+    const visible: Visible = { ...state, own, film, children: [] }
+    for (const child of children) visible.children.push(await withSurfaces(child))
+    return visible
   }
 
   const canvas = drawing.surface([0, 0, width, height], true)
@@ -91,21 +86,13 @@ async function* composedFrames(
       if (!screens.has(index)) screens.set(index, screenOf(layer))
       if (frame >= layer.first) await screens.get(index)!.advance(frame)
     }
-    const [page] = await visible(0, frame)
+    const page = view(frame)
     const result = results[frame % results.length]!
-    drawing.copy(page ? ground.paint(uncovered(page, canvas.area)) : canvas, result)
+    drawing.copy(page ? ground.paint(page, await withSurfaces(page)) : canvas, result)
     yield result
     await supply.passed(frame + 1)
     for (const [index, screen] of screens) if (layers[index]!.end === frame + 1) screen.close()
   }
-}
-
-/** A layer as it shows, with what tells whether it looks as it did a frame before. */
-interface Seen extends Visible {
-  order: number
-  states: State[] // its own and those of all that is in it
-  plays: boolean // a video does, in it
-  children: Seen[]
 }
 
 /** What lies beneath the first video rests most of the time: once it has, it is painted from a copy. */
@@ -123,11 +110,11 @@ class Ground {
   }
 
   /** Answers with the surface that holds the picture. */
-  paint(page: Seen): Surface {
+  paint({ children }: Seen, page: Visible): Surface {
     const [drawing, canvas] = [this.#drawing, this.#canvas]
-    const first = page.children.findIndex(({ plays }) => plays)
-    const beneath = first < 0 ? page.children : page.children.slice(0, first)
-    if (!page.own && !beneath.length) {
+    const first = children.findIndex(({ plays }) => plays)
+    const beneath = first < 0 ? children.length : first
+    if (!page.own && !beneath) {
       // A video that is the whole picture is drawn on itself.
       const [video, ...over] = page.children
       const film = video?.children.length ? undefined : video?.film
@@ -136,12 +123,12 @@ class Ground {
       paint(drawing, target, target === canvas ? page : { ...page, children: over })
       return target
     }
-    const states = beneath.flatMap(child => child.states)
+    const states = children.slice(0, beneath).flatMap(statesIn)
     const same = (others: State[]) => states.length === others.length && states.every((one, i) => one === others[i])
     if (this.#copied.length && same(this.#copied)) drawing.draw(canvas, this.#copy, canvas.area)
     else {
       drawing.blank(canvas)
-      paint(drawing, canvas, { ...page, children: beneath })
+      paint(drawing, canvas, { ...page, children: page.children.slice(0, beneath) })
       if (same(this.#last)) {
         drawing.draw(this.#copy, canvas, canvas.area)
         this.#copied = states
@@ -153,14 +140,7 @@ class Ground {
   }
 }
 
-/** The page without what lies beneath a video that fills the frame. */
-function uncovered(page: Seen, frame: Area): Seen {
-  const from = page.children.findLastIndex(({ film, inside, opacity, clip }) => {
-    const fills = film && inside && opacity === 1 && (!clip || holds(clip, frame))
-    return fills && holds([...film.place, 0, 0], frame) && holds(inside, frame)
-  })
-  return from < 0 ? page : { ...page, own: undefined, children: page.children.slice(from) }
-}
+const statesIn = ({ state, children }: Seen): State[] => [state, ...children.flatMap(statesIn)]
 
 /** Where the area of a picture comes to lie when its layer has moved or grown since it was taken. */
 function placeOf({ area, box }: Picture, { box: now }: State): Area {

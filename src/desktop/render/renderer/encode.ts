@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os'
 import { ffmpeg } from '../../base/media.ts'
 import { startEncoder } from './encoder-thread.ts'
 import { start } from './programs.ts'
@@ -18,7 +19,9 @@ export async function encode(
   signal: AbortSignal,
 ): Promise<void> {
   const input = ['-thread_queue_size', '8', ...format, '-framerate', String(fps), '-i', '-']
-  const encoder = startEncoder(ffmpeg, ['-v', 'error', '-y', ...input, ...PICTURE, '-f', 'mp4', output], signal)
+  const threads = String(Math.ceil(2.5 * availableParallelism())) // its own choice leaves a tenth of the machine idle
+  const args = ['-v', 'error', '-y', ...input, ...PICTURE, '-threads', threads, '-f', 'mp4', output]
+  const encoder = startEncoder(ffmpeg, args, signal)
   const writing: Promise<unknown>[] = []
   let done = 0
   for await (const frame of frames) {

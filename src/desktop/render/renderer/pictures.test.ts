@@ -39,7 +39,22 @@ test('only what comes to lie in the frame is taken, and nothing that never shows
   assert.deepEqual(taken(scene([state(0, [120, 20, 160, 40])])), [])
   assert.deepEqual(taken(scene([state(0, [20, 20, 60, 40], { opacity: 0 })])), [])
   const passing = [state(0, [-60, 20, -20, 40]), state(1, [30, 20, 70, 40]), state(2, [120, 20, 160, 40])]
-  const { pictures, shown } = planPictures(scene(passing))
-  assert.equal(pictures.length, 1)
-  assert.deepEqual([pictures[0]!.first, pictures[0]!.end, shown.size], [0, 100, 3])
+  const [picture, ...others] = planPictures(scene(passing)).pictures
+  assert.deepEqual([picture!.first, picture!.end, others.length], [0, 100, 0])
+})
+
+test('what lies beneath a video that fills the frame is taken only for the time before and after it', () => {
+  const frame: Area = [0, 0, 100, 200]
+  const page = scene([state(0, frame)])
+  const video = (first: number, end: number, place: Area): Layer => {
+    const film = { film: place, inside: [...place, 0, 0] as State['inside'], look: undefined }
+    return { parent: 0, film: 0, first, end, reach: [], states: [state(first, place, film)] }
+  }
+  const ground = (...layers: Layer[]) => {
+    const { pictures } = planPictures({ ...page, layers: [...page.layers, ...layers] })
+    return pictures.map(({ first, end }) => [first, end])
+  }
+  assert.deepEqual(ground(video(0, 100, frame)), [])
+  assert.deepEqual(ground(video(0, 100, [0, 0, 100, 198])), [[0, 100]])
+  assert.deepEqual(ground(video(0, 40, frame), video(60, 100, frame)), [[40, 60]])
 })

@@ -1,5 +1,6 @@
 import { even, isEmpty, meet } from './drawing.ts'
 import type { Area, Layer, Scene, State } from './scene.ts'
+import { type Seen, type View, viewOf } from './seen.ts'
 
 // Which pictures of which layers the browser has to take.
 
@@ -27,27 +28,42 @@ const join = (a: Area, b: Area): Area => [
 
 export interface PicturePlan {
   pictures: Picture[] // in the order of their use
-  shown: Map<State, Picture>
+  view: View
 }
 
 export function planPictures(scene: Scene): PicturePlan {
   const shown = new Map<State, Picture>()
-  const pictures: Picture[] = []
   for (const [index, layer] of scene.layers.entries()) {
     for (const [look, reach] of layer.reach.entries()) {
       const uses = layer.states.filter(state => state.opacity && state.look === look)
       for (const { taken, states } of groups(layer, uses)) {
         const area = areaOf(scene, taken, states, reach)
         if (isEmpty(area)) continue
-        const end = Math.max(...states.map(state => endOf(layer, state)))
-        const picture = { layer: index, frame: taken.frame, box: taken.box, area, first: states[0]!.frame, end }
-        pictures.push(picture)
+        const picture = { layer: index, frame: taken.frame, box: taken.box, area, first: scene.frames, end: 0 }
         for (const state of states) shown.set(state, picture)
       }
     }
   }
-  return { pictures: pictures.sort((a, b) => a.first - b.first), shown }
+  const view = viewOf(scene, shown)
+  const pictures = new Set<Picture>()
+  const moments = momentsOf(scene)
+  for (const [index, moment] of moments.entries())
+    for (const picture of picturesIn(view(moment))) {
+      pictures.add(picture)
+      picture.first = Math.min(picture.first, moment)
+      picture.end = moments[index + 1] ?? scene.frames
+    }
+  return { pictures: [...pictures], view }
 }
+
+/** The frames at which anything changes; in between, all but the videos rests. */
+function momentsOf({ layers }: Scene): number[] {
+  const all = layers.flatMap(({ first, end, states }) => [first, end, ...states.map(({ frame }) => frame)])
+  return [...new Set(all)].sort((a, b) => a - b)
+}
+
+const picturesIn = (seen?: Seen): Picture[] =>
+  seen ? [...(seen.picture ? [seen.picture] : []), ...seen.children.flatMap(picturesIn)] : []
 
 const endOf = (layer: Layer, state: State): number => layer.states[layer.states.indexOf(state) + 1]?.frame ?? layer.end
 

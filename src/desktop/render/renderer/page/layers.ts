@@ -106,10 +106,15 @@ export function readLayers(): Scene {
     layer.last = text
     if (state.opacity) for (const child of layer.children) record(child, frame, layer)
   }
+  const begins = new Set(layers.map(({ first }) => first))
+  const observer = new MutationObserver(() => {})
+  observer.observe(root, { subtree: true, attributes: true, characterData: true, childList: true })
   for (let frame = 0; frame < frames; frame++) {
     seek(frame)
-    record(page, frame)
+    const rests = !observer.takeRecords().length && !alive.size && !begins.has(frame)
+    if (!rests) record(page, frame)
   }
+  observer.disconnect()
 
   for (const { element } of layers)
     element.dataset.layer = alive.has(element) ? 'alive' : branches.has(element) ? 'branch' : 'leaf'
