@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import type { Area, Shape } from './scene.ts'
+import type { Area, Colour, Shape } from './scene.ts'
 
 // Surfaces and how one is laid over another. The pixel work itself is the kernel's.
 
@@ -136,6 +136,18 @@ export class Drawing {
     this.#kernel.unfilter(at, width * bytes, height, bytes)
     this.#kernel.split(at, width * bytes, bytes, width, height, surface.pitch, luma!, alpha!, blue!, red!, halfAlpha!)
     this.#kernel.free(at)
+    return surface
+  }
+
+  /** A surface with nothing but a box of one colour. */
+  plain(area: Area, box: Area, colour: Colour): Surface {
+    const row = [0, ...colour, ...colour]
+    const dot = this.fromRows({ data: Uint8Array.from([...row, ...row]), bytes: 4 }, [0, 0, 2, 2])
+    const surface = this.surface(area)
+    for (const [index, plane] of surface.planes.entries())
+      this.#kernel.fill(plane.at, this.#size(surface, plane), this.#bytes(dot.planes[index]!.at, 1)[0]!)
+    this.release(dot)
+    this.trim(surface, [...(box.map(Math.round) as Area), 0, 0])
     return surface
   }
 

@@ -16,7 +16,7 @@ const scene = (states: State[], more: Partial<Layer> = {}): Scene => ({
   height: 200,
   fps: 25,
   frames: 100,
-  layers: [{ first: 0, end: 100, reach: [[2, 2, 2, 2]], states, ...more }],
+  layers: [{ first: 0, end: 100, looks: [{ reach: [2, 2, 2, 2] }], states, ...more }],
 })
 const taken = (scene: Scene) => planPictures(scene).pictures.map(({ frame, area }) => ({ frame, area }))
 
@@ -48,7 +48,7 @@ test('what lies beneath a video that fills the frame is taken only for the time 
   const page = scene([state(0, frame)])
   const video = (first: number, end: number, place: Area): Layer => {
     const film = { film: place, inside: [...place, 0, 0] as State['inside'], look: undefined }
-    return { parent: 0, film: 0, first, end, reach: [], states: [state(first, place, film)] }
+    return { parent: 0, film: 0, first, end, looks: [], states: [state(first, place, film)] }
   }
   const ground = (...layers: Layer[]) => {
     const { pictures } = planPictures({ ...page, layers: [...page.layers, ...layers] })

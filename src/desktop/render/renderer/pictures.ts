@@ -1,5 +1,5 @@
 import { even, isEmpty, meet } from './drawing.ts'
-import type { Area, Layer, Scene, State } from './scene.ts'
+import type { Area, Colour, Layer, Scene, State } from './scene.ts'
 import { type Seen, type View, viewOf } from './seen.ts'
 
 // Which pictures of which layers the browser has to take.
@@ -9,6 +9,7 @@ export interface Picture {
   frame: number // at which it is taken
   box: Area // of the layer at that frame
   area: Area // what is taken
+  colour?: Colour // of a plain box: the browser isn't needed
   first: number // the first frame that shows it
   end: number // the frame after the last one that does
 }
@@ -34,12 +35,12 @@ export interface PicturePlan {
 export function planPictures(scene: Scene): PicturePlan {
   const shown = new Map<State, Picture>()
   for (const [index, layer] of scene.layers.entries()) {
-    for (const [look, reach] of layer.reach.entries()) {
+    for (const [look, { reach, colour }] of layer.looks.entries()) {
       const uses = layer.states.filter(state => state.opacity && state.look === look)
       for (const { taken, states } of groups(layer, uses)) {
         const area = areaOf(scene, taken, states, reach)
         if (isEmpty(area)) continue
-        const picture = { layer: index, frame: taken.frame, box: taken.box, area, first: scene.frames, end: 0 }
+        const picture = { layer: index, frame: taken.frame, box: taken.box, area, colour, first: scene.frames, end: 0 }
         for (const state of states) shown.set(state, picture)
       }
     }

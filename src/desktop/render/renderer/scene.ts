@@ -8,6 +8,9 @@ export type Area = [left: number, top: number, right: number, bottom: number]
 /** An area with its corners rounded by an ellipse. */
 export type Shape = [...Area, radiusX: number, radiusY: number]
 
+/** Red, green, blue and alpha, up to 255. */
+export type Colour = [red: number, green: number, blue: number, alpha: number]
+
 /** How a layer stands from one frame on. */
 export interface State {
   frame: number
@@ -20,11 +23,16 @@ export interface State {
   film?: Area // where the whole picture of its video would lie
 }
 
+export interface Look {
+  reach: Area // how far it is painted beyond the box, on each side
+  colour?: Colour // all that there is to it
+}
+
 export interface Layer extends Span {
   parent?: number
   film?: number // which video it shows
   artwork?: number // which frame it is, among those of the document
-  reach: Area[] // of each own picture: how far it is painted beyond the box, on each side
+  looks: Look[] // its own pictures
   states: State[]
 }
 

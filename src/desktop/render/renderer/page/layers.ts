@@ -7,7 +7,7 @@ interface Reading extends Layer {
   element: HTMLElement
   css: CSSStyleDeclaration
   children: Reading[]
-  looks: Map<string, number | undefined>
+  known: Map<string, number | undefined> // which of its looks belongs to a key
   last?: string
 }
 
@@ -15,7 +15,7 @@ interface Reading extends Layer {
 export function readLayers(): Scene {
   const { root, width, height, fps, frames, timed, screens, changed, seek } = window.stage
   const { clipOf, insideOf, pictureOf, refuse } = window.places
-  const { keyOf, reachOf } = window.looks
+  const { keyOf, reachOf, colourOf } = window.looks
 
   const artworks = [...document.querySelectorAll<HTMLElement>('iframe')]
   const alive = new Set<Element>(root.querySelectorAll('iframe, canvas')) // their pictures change unseen
@@ -37,12 +37,12 @@ export function readLayers(): Scene {
       end,
       film: film < 0 ? undefined : film,
       artwork: artwork < 0 ? undefined : artwork,
-      reach: [],
+      looks: [],
       states: [],
       element,
       css: getComputedStyle(element),
       children: [],
-      looks: new Map(),
+      known: new Map(),
     }
     const index = layers.push(layer) - 1
     const inside = branches.has(element) ? [...element.children] : []
@@ -69,14 +69,14 @@ export function readLayers(): Scene {
     if ((children.length || film !== undefined) && (css.filter !== 'none' || css.maskImage !== 'none'))
       refuse(element, 'a filter over several layers')
   }
-  function lookOf({ element, looks, reach }: Reading, box: Area, frame: number): number | undefined {
+  function lookOf({ element, looks, known }: Reading, box: Area, frame: number): number | undefined {
     const whole = !branches.has(element)
     const key = alive.has(element) ? String(frame) : keyOf(element, whole)
-    if (!looks.has(key)) {
-      const found = reachOf(element, whole, box)
-      looks.set(key, found && reach.push(found) - 1)
+    if (!known.has(key)) {
+      const reach = reachOf(element, whole, box)
+      known.set(key, reach && looks.push({ reach, colour: colourOf(element, whole) }) - 1)
     }
-    return looks.get(key)
+    return known.get(key)
   }
 
   const round = (value: number) => Math.round(value * 1000) / 1000
@@ -119,13 +119,13 @@ export function readLayers(): Scene {
   for (const { element } of layers)
     element.dataset.layer = alive.has(element) ? 'alive' : branches.has(element) ? 'branch' : 'leaf'
   window.stage.layers = layers.map(({ element }) => element)
-  const plain = layers.map(({ parent, first, end, film, artwork, reach, states }) => ({
+  const plain = layers.map(({ parent, first, end, film, artwork, looks, states }) => ({
     parent,
     first,
     end,
     film,
     artwork,
-    reach,
+    looks,
     states,
   }))
   return { width, height, fps, frames, layers: plain }

@@ -1,4 +1,4 @@
-import type { Area } from '../scene.ts'
+import type { Area, Colour } from '../scene.ts'
 
 // Runs in the document's page. Tells the different pictures that an element shows apart, and how large they are.
 
@@ -9,6 +9,8 @@ declare global {
       keyOf(element: HTMLElement, whole: boolean): string
       /** How far that picture is painted beyond the box on each side; nothing when the element paints nothing. */
       reachOf(element: HTMLElement, whole: boolean, box: Area): Area | undefined
+      /** The colour of an element that is nothing but a plain box. */
+      colourOf(element: HTMLElement, whole: boolean): Colour | undefined
     }
   }
 }
@@ -40,8 +42,9 @@ export function addLooks(): void {
 
   const pixels = (text: string) => [...text.matchAll(/([\d.]+)px/g)].reduce((sum, [, size]) => sum + Number(size), 0)
   const isDrawn = (element: Element, css: CSSStyleDeclaration) =>
+    !/, 0\)$/.test(css.backgroundColor) || hasOrnament(element, css)
+  const hasOrnament = (element: Element, css: CSSStyleDeclaration) =>
     css.backgroundImage !== 'none' ||
-    !/, 0\)$/.test(css.backgroundColor) ||
     css.boxShadow !== 'none' ||
     css.borderStyle !== 'none' ||
     css.outlineStyle !== 'none' ||
@@ -76,5 +79,21 @@ export function addLooks(): void {
     return reach
   }
 
-  window.looks = { keyOf, reachOf }
+  function colourOf(element: HTMLElement, whole: boolean): Colour | undefined {
+    const css = getComputedStyle(element)
+    const [, red, green, blue, alpha = 1] =
+      css.backgroundColor.match(/^rgba?\((\d+), (\d+), (\d+)(?:, ([\d.]+))?\)$/) ?? []
+    const isPlain =
+      red &&
+      element.tagName === 'DIV' &&
+      !(whole && element.childElementCount) &&
+      !texts(element).some(text => text.data.trim()) &&
+      !hasOrnament(element, css) &&
+      css.borderRadius === '0px' &&
+      css.filter === 'none' &&
+      css.maskImage === 'none'
+    return isPlain ? [Number(red), Number(green), Number(blue), Math.round(Number(alpha) * 255)] : undefined
+  }
+
+  window.looks = { keyOf, reachOf, colourOf }
 }
