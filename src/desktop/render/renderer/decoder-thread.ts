@@ -56,7 +56,10 @@ function read(
   }
   decoder.once('close', code => process.exit(code ?? 1))
   parentPort!.on('message', (message: 'free' | 'stop') => {
-    if (message === 'stop') return decoder.kill('SIGKILL')
+    if (message === 'stop') {
+      decoder.kill('SIGKILL')
+      process.exit(1) // it doesn't close while nobody reads what it has written
+    }
     free++
     take()
   })

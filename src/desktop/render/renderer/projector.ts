@@ -75,8 +75,9 @@ export class Projector {
   stills(film: Film): AsyncGenerator<Buffer> {
     const output = ['-pix_fmt', 'yuvj420p', '-c:v', 'mjpeg', '-q:v', '2', '-f', 'image2pipe']
     const scale = `in_color_matrix=${this.#footage.get(film.file)!.matrix}:out_color_matrix=bt601:out_range=pc`
-    const program = start(ffmpeg, this.#reading(film, scale, output), this.#signal)
+    const [args, signal] = [this.#reading(film, scale, output), this.#signal]
     const stills = async function* (): AsyncGenerator<Buffer> {
+      const program = start(ffmpeg, args, signal) // not before it is read, or its output could be lost
       let rest = Buffer.alloc(0)
       for await (const chunk of program.output) {
         rest = Buffer.concat([rest, chunk])
@@ -95,8 +96,10 @@ export class Projector {
     const early = Math.min(from, 0.5)
     // Half a millisecond covers rounded time stamps.
     const exact = `setpts=PTS-(${early}+0.0005)/TB,fps=${this.#play.fps}:start_time=0:round=up`
-    const input = ['-v', 'error', '-ss', String(from - early), '-i', file, '-an', '-vf', `${exact},scale=${scale}`]
-    return [...input, '-frames:v', String(end - first), ...output, '-']
+    // With more threads, its first picture comes late.
+    const input = ['-v', 'error', '-threads', '3', '-ss', String(from - early), '-i', file]
+    const filter = ['-an', '-vf', `${exact},scale=${scale}`]
+    return [...input, ...filter, '-frames:v', String(end - first), ...output, '-']
   }
 
   async *#held<T, H>({ file }: Film, frames: AsyncGenerator<T>, again: (last: T) => H): AsyncGenerator<T | H> {

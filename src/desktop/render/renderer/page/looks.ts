@@ -86,6 +86,7 @@ export function addLooks(): void {
     const isPlain =
       red &&
       element.tagName === 'DIV' &&
+      (element !== root || alpha === 1) && // else what lies behind it shows
       !(whole && element.childElementCount) &&
       !texts(element).some(text => text.data.trim()) &&
       !hasOrnament(element, css) &&
