@@ -37,12 +37,10 @@ function read(
   const size = places[0]!.length
   const decoder = spawn(program, args, { stdio: ['ignore', 'pipe', 'inherit'], windowsHide: true })
   let [free, frame, filled] = [places.length, 0, 0]
-  decoder.stdout.on('readable', take)
   let rest: Buffer | null = null
+  let code: number | undefined
   function take(): void {
-    while (free) {
-      rest ??= decoder.stdout.read()
-      if (!rest) return
+    while (free && (rest ??= decoder.stdout.read() as Buffer | null)) {
       const piece = rest.subarray(0, size - filled)
       places[frame % places.length]!.set(piece, filled)
       rest = piece.length < rest.length ? rest.subarray(piece.length) : null
@@ -53,8 +51,13 @@ function read(
       free--
       parentPort!.postMessage('read')
     }
+    if (code !== undefined && !rest) process.exit(code)
   }
-  decoder.once('close', code => process.exit(code ?? 1))
+  decoder.stdout.on('readable', take)
+  decoder.once('close', ended => {
+    code = ended ?? 1
+    take()
+  })
   parentPort!.on('message', (message: 'free' | 'stop') => {
     if (message === 'stop') {
       decoder.kill('SIGKILL')
