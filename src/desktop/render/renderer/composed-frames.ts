@@ -21,12 +21,12 @@ export const composed: Way = async ({ width, height, films, fps }, pages, projec
   const plan = planPictures(scene!)
   if (plan.pictures.length > PICTURES_PER_FRAME * scene!.frames) throw new Unreadable('too much changes in it')
   const drawing = await Drawing.load()
-  const [artworks, pictures] = [true, false].map(drawn =>
-    plan.pictures.filter(({ layer }) => isArtwork(scene!.layers[layer]!) === drawn),
-  )
-  const studio = artworks!.length ? await openStudio() : undefined
-  studio?.begin(artworks!.map(({ layer, frame }) => ({ frame, artwork: scene!.layers[layer]!.artwork! })))
-  const supply = new PictureSupply(drawing, pictures!, pages)
+  const isDrawn = ({ layer }: Picture) => isArtwork(scene!.layers[layer]!)
+  const artworks = plan.pictures.filter(isDrawn)
+  const pictures = plan.pictures.filter(picture => !picture.colour && !isDrawn(picture))
+  const studio = artworks.length ? await openStudio() : undefined
+  studio?.begin(artworks.map(({ layer, frame }) => ({ frame, artwork: scene!.layers[layer]!.artwork! })))
+  const supply = new PictureSupply(drawing, pictures, pages)
   const screenOf = (layer: Layer) => new Screen(drawing, projector, films[layer.film!]!, layer, fps)
   return {
     frames: composedFrames(scene!, drawing, { view: plan.view, supply, studio, screenOf }),
@@ -65,8 +65,11 @@ async function* composedFrames(
   const screens = new Map<number, Screen>()
 
   async function withSurfaces({ layer, state, picture, children }: Seen): Promise<Visible> {
-    const taken = () => (isArtwork(layers[layer]!) ? studio!.next(drawing) : supply.surfaceOf(picture!))
-    const own = picture && { surface: await taken(), place: placeOf(picture, state) }
+    const surfaceOf = (picture: Picture) => {
+      if (picture.colour) return drawing.plain(picture.colour)
+      return isArtwork(layers[layer]!) ? studio!.next(drawing) : supply.surfaceOf(picture)
+    }
+    const own = picture && { surface: await surfaceOf(picture), place: placeOf(picture, state) }
     const { surface, free } = screens.get(layer) ?? {}
     const film = state.film && surface && { surface, place: state.film, free }
     const visible: Visible = { ...state, own, film, children: [] }

@@ -34,6 +34,11 @@ export interface Surface {
   opaque: boolean
 }
 
+/** One colour, as large as it has to be: its value in each plane of a surface. */
+export interface Plain {
+  values: number[]
+}
+
 /** Rows of pixels as a PNG file holds them. */
 export interface Rows {
   data: Uint8Array
@@ -139,16 +144,13 @@ export class Drawing {
     return surface
   }
 
-  /** A surface with nothing but a box of one colour. */
-  plain(area: Area, box: Area, colour: Colour): Surface {
+  /** What a plain colour is in each plane. */
+  plain(colour: Colour): Plain {
     const row = [0, ...colour, ...colour]
     const dot = this.fromRows({ data: Uint8Array.from([...row, ...row]), bytes: 4 }, [0, 0, 2, 2])
-    const surface = this.surface(area)
-    for (const [index, plane] of surface.planes.entries())
-      this.#kernel.fill(plane.at, this.#size(surface, plane), this.#bytes(dot.planes[index]!.at, 1)[0]!)
+    const values = dot.planes.map(({ at }) => this.#bytes(at, 1)[0]!)
     this.release(dot)
-    this.trim(surface, [...(box.map(Math.round) as Area), 0, 0])
-    return surface
+    return { values }
   }
 
   /** Changes a surface as another kernel has packed it. */
@@ -160,10 +162,19 @@ export class Drawing {
   }
 
   /** Draws a surface so that it fills `place`, as far as the shapes let it be seen. */
-  draw(target: Surface, source: Surface, place: Area, opacity = 1, shapes: Shape[] = []): void {
+  draw(target: Surface, source: Surface | Plain, place: Area, opacity = 1, shapes: Shape[] = []): void {
     const seen = even(shapes.reduce<Area>(meet, meet(target.area, place)))
     const area = meet(seen, target.area)
     if (isEmpty(area)) return
+    if ('values' in source) {
+      const copy = this.surface(area)
+      for (const [index, plane] of copy.planes.entries())
+        this.#kernel.fill(plane.at, this.#size(copy, plane), source.values[index]!)
+      for (const cut of [...shapes, [...place, 0, 0] as Shape]) this.trim(copy, cut)
+      this.#lay(target, copy, area, opacity)
+      this.release(copy)
+      return
+    }
     const shift = [place[0] - source.area[0], place[1] - source.area[1]] as const
     const still =
       place.every((side, i) => Math.abs(side - source.area[i]! - shift[i % 2]!) < 0.004) &&

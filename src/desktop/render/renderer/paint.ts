@@ -1,16 +1,16 @@
-import { type Drawing, even, isEmpty, meet, type Surface } from './drawing.ts'
+import { type Drawing, even, isEmpty, meet, type Plain, type Surface } from './drawing.ts'
 import type { Area, Shape, State } from './scene.ts'
 
-interface Placed {
-  surface: Surface
+interface Placed<S> {
+  surface: S
   place: Area
   free?: boolean // others may draw on it
 }
 
 /** A layer as it shows at one frame, with all that is in it in the order of painting. */
 export interface Visible extends Pick<State, 'opacity' | 'clip' | 'inside'> {
-  own?: Placed
-  film?: Placed
+  own?: Placed<Surface | Plain>
+  film?: Placed<Surface>
   children: Visible[]
 }
 

@@ -9,7 +9,7 @@ export interface Picture {
   frame: number // at which it is taken
   box: Area // of the layer at that frame
   area: Area // what is taken
-  colour?: Colour // of a plain box: the browser isn't needed
+  colour?: Colour // all that there is in the area: the browser isn't needed
   first: number // the first frame that shows it
   end: number // the frame after the last one that does
 }
@@ -38,7 +38,7 @@ export function planPictures(scene: Scene): PicturePlan {
     for (const [look, { reach, colour }] of layer.looks.entries()) {
       const uses = layer.states.filter(state => state.opacity && state.look === look)
       for (const { taken, states } of groups(layer, uses)) {
-        const area = areaOf(scene, taken, states, reach)
+        const area = colour ? (taken.box.map(Math.round) as Area) : areaOf(scene, taken, states, reach)
         if (isEmpty(area)) continue
         const picture = { layer: index, frame: taken.frame, box: taken.box, area, colour, first: scene.frames, end: 0 }
         for (const state of states) shown.set(state, picture)

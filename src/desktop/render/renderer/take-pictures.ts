@@ -48,10 +48,6 @@ export class PictureSupply {
   async #take(page: RenderPage, picture: Picture): Promise<Surface> {
     while (this.#bytes > AHEAD && picture.first > this.#frame) await pause(20)
     const [left, top, right, bottom] = picture.area
-    if (picture.colour) {
-      this.#bytes += sizeOf(picture)
-      return this.#drawing.plain(picture.area, picture.box, picture.colour)
-    }
     const box = await page.run(showAlone, picture.layer, picture.frame, left, top)
     if (box.some((side, i) => Math.abs(side - picture.box[i]!) > 0.05))
       throw new Unreadable(`layer ${picture.layer} moves when it stands alone`)
