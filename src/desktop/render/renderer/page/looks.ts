@@ -10,7 +10,7 @@ declare global {
       /** How far that picture is painted beyond the box on each side; nothing when the element paints nothing. */
       reachOf(element: HTMLElement, whole: boolean, box: Area): Area | undefined
       /** The colour of an element that is nothing but a plain box. */
-      colourOf(element: HTMLElement, whole: boolean): Colour | undefined
+      colourOf(element: Element, whole: boolean): Colour | undefined
     }
   }
 }
@@ -79,21 +79,34 @@ export function addLooks(): void {
     return reach
   }
 
-  function colourOf(element: HTMLElement, whole: boolean): Colour | undefined {
+  /** Nothing of an element shows but its only child. */
+  const isCovered = (element: Element, child: Element) => {
+    const [outer, inner] = [element, child].map(one => one.getBoundingClientRect()) as [DOMRect, DOMRect]
+    const { opacity, clipPath } = getComputedStyle(child)
+    const isWhole = opacity === '1' && clipPath === 'none'
+    return (
+      isWhole && (['left', 'top', 'right', 'bottom'] as const).every(side => Math.abs(outer[side] - inner[side]) < 0.01)
+    )
+  }
+  function colourOf(element: Element, whole: boolean): Colour | undefined {
     const css = getComputedStyle(element)
-    const [, red, green, blue, alpha = 1] =
-      css.backgroundColor.match(/^rgba?\((\d+), (\d+), (\d+)(?:, ([\d.]+))?\)$/) ?? []
+    const [child, ...others] = whole ? element.children : []
     const isPlain =
-      red &&
       element.tagName === 'DIV' &&
-      (element !== root || alpha === 1) && // else what lies behind it shows
-      !(whole && element.childElementCount) &&
       !texts(element).some(text => text.data.trim()) &&
       !hasOrnament(element, css) &&
       css.borderRadius === '0px' &&
       css.filter === 'none' &&
       css.maskImage === 'none'
-    return isPlain ? [Number(red), Number(green), Number(blue), Math.round(Number(alpha) * 255)] : undefined
+    if (!isPlain || others.length) return undefined
+    if (child) {
+      const colour = isCovered(element, child) ? colourOf(child, true) : undefined
+      return colour?.[3] === 255 ? colour : undefined
+    }
+    const [, ...values] = css.backgroundColor.match(/^rgba?\((\d+), (\d+), (\d+)(?:, ([\d.]+))?\)$/) ?? []
+    const [red, green, blue, alpha = 1] = values.filter(Boolean).map(Number)
+    if (red === undefined || (element === root && alpha < 1)) return undefined // behind the page shows what lies there
+    return [red, green!, blue!, Math.round(alpha * 255)]
   }
 
   window.looks = { keyOf, reachOf, colourOf }
