@@ -73,6 +73,10 @@ export function holds([left, top, right, bottom, radiusX, radiusY]: Shape, area:
   })
 }
 
+/** Where an area begins in a plane of a surface. */
+const offsetIn = ({ area: [left, top], pitch }: Surface, area: Area, { half }: Plane): number =>
+  ((area[1] - top) >> half) * (pitch >> half) + ((area[0] - left) >> half)
+
 export class Drawing {
   readonly #kernel: Kernel
 
@@ -166,15 +170,7 @@ export class Drawing {
     const seen = even(shapes.reduce<Area>(meet, meet(target.area, place)))
     const area = meet(seen, target.area)
     if (isEmpty(area)) return
-    if ('values' in source) {
-      const copy = this.surface(area)
-      for (const [index, plane] of copy.planes.entries())
-        this.#kernel.fill(plane.at, this.#size(copy, plane), source.values[index]!)
-      for (const cut of [...shapes, [...place, 0, 0] as Shape]) this.trim(copy, cut)
-      this.#lay(target, copy, area, opacity)
-      this.release(copy)
-      return
-    }
+    if ('values' in source) return this.#drawPlain(target, source, area, opacity, [...shapes, [...place, 0, 0]])
     const shift = [place[0] - source.area[0], place[1] - source.area[1]] as const
     const still =
       place.every((side, i) => Math.abs(side - source.area[i]! - shift[i % 2]!) < 0.004) &&
@@ -195,6 +191,22 @@ export class Drawing {
     this.release(copy)
   }
 
+  #drawPlain(target: Surface, { values }: Plain, area: Area, opacity: number, shapes: Shape[]): void {
+    const cuts = shapes.filter(shape => !holds(shape, area))
+    const isWhole = !cuts.length && opacity === 1 && values[3] === 255
+    const surface = isWhole ? target : this.surface(area)
+    for (const [index, plane] of surface.planes.entries()) {
+      const [pitch, columns] = [surface.pitch >> plane.half, (area[2] - area[0]) >> plane.half]
+      const start = plane.at + offsetIn(surface, area, plane)
+      for (let row = 0; row < (area[3] - area[1]) >> plane.half; row++)
+        this.#kernel.fill(start + row * pitch, columns, values[index]!)
+    }
+    if (isWhole) return
+    for (const cut of cuts) this.#cut(surface, cut)
+    this.#lay(target, surface, area, opacity)
+    this.release(surface)
+  }
+
   /** Cuts a surface to a shape. */
   trim(surface: Surface, shape: Shape): void {
     if (!holds(shape, surface.area)) this.#cut(surface, shape)
@@ -208,11 +220,9 @@ export class Drawing {
     for (const [index, to] of target.planes.entries()) {
       const from = source.planes[index]
       if (!from) return
-      const offset = ({ area: [left, top], pitch }: Surface) =>
-        ((area[1] - top) >> to.half) * (pitch >> to.half) + ((area[0] - left) >> to.half)
-      const start = offset(source)
+      const start = offsetIn(source, area, to)
       this.#kernel.over(
-        to.at + offset(target),
+        to.at + offsetIn(target, area, to),
         target.pitch >> to.half,
         from.at + start,
         from.alpha && from.alpha + start,
