@@ -170,7 +170,10 @@ export class Drawing {
     const seen = even(shapes.reduce<Area>(meet, meet(target.area, place)))
     const area = meet(seen, target.area)
     if (isEmpty(area)) return
-    if ('values' in source) return this.#drawPlain(target, source, area, opacity, [...shapes, [...place, 0, 0]])
+    if ('values' in source) {
+      this.#drawPlain(target, source, area, opacity, [...shapes, [...place, 0, 0]])
+      return
+    }
     const shift = [place[0] - source.area[0], place[1] - source.area[1]] as const
     const still =
       place.every((side, i) => Math.abs(side - source.area[i]! - shift[i % 2]!) < 0.004) &&

@@ -21,13 +21,15 @@ export async function openDocument(
   { dir, fps, workers }: { dir: string; fps: number; workers: number },
   signal: AbortSignal,
 ): Promise<OpenDocument> {
+  const loaded = Projector.load(dir, fps, signal)
+  loaded.catch(() => {}) // awaited below
   const pages = await Promise.all(Array.from({ length: workers }, () => host.open(join(dir, 'index.html'))))
   const plays = pages.map(async page => {
     await page.run(addStyle)
     return page.run(openStage, fps)
   })
   const [play] = await Promise.all(plays)
-  const projector = await Projector.load(dir, play!, signal)
+  const projector = await loaded
   const sizes = play!.films.map(film => projector.sizeOf(film))
   await Promise.all(pages.map(page => page.run(setStage, sizes)))
   return { play: play!, pages, projector }

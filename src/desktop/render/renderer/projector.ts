@@ -1,7 +1,8 @@
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { command, ffmpeg, ffprobe, isTurned } from '../../base/media.ts'
 import { readFrames } from './decoder-thread.ts'
-import type { Film, Play } from './page/stage.ts'
+import type { Film } from './page/stage.ts'
 import { start } from './programs.ts'
 
 /** A video file as a player would show it. */
@@ -41,20 +42,22 @@ const END_OF_JPEG = Buffer.from([0xff, 0xd9])
 
 /** Decodes the videos of a document, each once and in order: at every frame the last picture that has begun by then. */
 export class Projector {
-  readonly #play: Play
+  readonly #fps: number
   readonly #footage: Map<string, Footage>
   readonly #signal: AbortSignal
 
-  private constructor(play: Play, footage: Map<string, Footage>, signal: AbortSignal) {
-    this.#play = play
+  private constructor(fps: number, footage: Map<string, Footage>, signal: AbortSignal) {
+    this.#fps = fps
     this.#footage = footage
     this.#signal = signal
   }
 
-  static async load(folder: string, play: Play, signal: AbortSignal): Promise<Projector> {
-    const files = [...new Set(play.films.map(({ file }) => file))]
-    const footage = await Promise.all(files.map(async file => [file, await examine(join(folder, file))] as const))
-    return new Projector(play, new Map(footage), signal)
+  /** Needs no browser, which can start meanwhile. */
+  static async load(folder: string, fps: number, signal: AbortSignal): Promise<Projector> {
+    const html = await readFile(join(folder, 'index.html'), 'utf8')
+    const files = new Set(Array.from(html.matchAll(/<video\b[^>]*\ssrc="([^"]+)"/g), ([, file]) => file!))
+    const footage = Array.from(files, async file => [file, await examine(join(folder, file))] as const)
+    return new Projector(fps, new Map(await Promise.all(footage)), signal)
   }
 
   sizeOf({ file }: Film): { width: number; height: number } {
@@ -95,7 +98,7 @@ export class Projector {
     const { file } = this.#footage.get(name)!
     const early = Math.min(from, 0.5)
     // Half a millisecond covers rounded time stamps.
-    const exact = `setpts=PTS-(${early}+0.0005)/TB,fps=${this.#play.fps}:start_time=0:round=up`
+    const exact = `setpts=PTS-(${early}+0.0005)/TB,fps=${this.#fps}:start_time=0:round=up`
     // With more threads, its first picture comes late.
     const input = ['-v', 'error', '-threads', '3', '-ss', String(from - early), '-i', file]
     const filter = ['-an', '-vf', `${exact},scale=${scale}`]
@@ -105,7 +108,7 @@ export class Projector {
   async *#held<T, H>({ file }: Film, frames: AsyncGenerator<T>, again: (last: T) => H): AsyncGenerator<T | H> {
     let last: T | undefined
     for await (last of frames) yield last
-    for (let held = 0; last && held < HELD * this.#play.fps; held++) yield again(last)
+    for (let held = 0; last && held < HELD * this.#fps; held++) yield again(last)
     throw new Error(`${file} ends before its time`)
   }
 }

@@ -59,7 +59,7 @@ async function produce(
     const reel = await way(play, pages, projector, () => Studio.open(host, join(dir, 'index.html'), play))
     const target = { fps, output: files.film, onFrame: (done: number) => onFrame(done, play.frames) }
     await Promise.all([mixed, encode(reel, target, programs.signal)])
-    await merge(files.film, files.sound, files.video, programs.signal)
+    await Promise.all([merge(files.film, files.sound, files.video, programs.signal), host.end()])
     return play
   } catch (error) {
     signal.throwIfAborted() // what it breaks off fails in many ways
