@@ -41,8 +41,7 @@ async function compare(dir: string): Promise<number[]> {
     const differences: number[] = []
     for await (const png of (await whole(plain.play, plain.pages, plain.projector, openStudio)).frames) {
       const picture = drawing.fromRows(await rowsOf(Buffer.from(png)), [0, 0, WIDTH, HEIGHT])
-      const luma = new Uint8Array(picture.pitch * HEIGHT)
-      drawing.copy(picture, luma)
+      const luma = drawing.view(picture).slice()
       drawing.release(picture)
       const expected = squares(luma, picture.pitch)
       const found = squares((await ours.next()).value, WIDTH)

@@ -70,19 +70,16 @@ async function* composedFrames(
       return isArtwork(layers[layer]!) ? studio!.next(drawing) : supply.surfaceOf(picture)
     }
     const own = picture && { surface: await surfaceOf(picture), place: placeOf(picture, state) }
-    const { surface, free } = screens.get(layer) ?? {}
-    const film = state.film && surface && { surface, place: state.film, free }
+    const surface = screens.get(layer)?.surface
+    const film = state.film && surface && { surface, place: state.film }
     const visible: Visible = { ...state, own, film, children: [] }
     for (const child of children) visible.children.push(await withSurfaces(child))
     return visible
   }
 
-  const canvas = drawing.surface([0, 0, width, height], true)
-  const ground = new Ground(drawing, canvas)
-  const results = Array.from(
-    { length: LATE + 1 },
-    () => new Uint8Array(new SharedArrayBuffer((width * height * 3) / 2)),
-  )
+  const size: Area = [0, 0, width, height]
+  const canvases = Array.from({ length: LATE }, () => drawing.surface(size, true))
+  const ground = new Ground(drawing, size)
   for (let frame = 0; frame < frames; frame++) {
     for (const [index, layer] of layers.entries()) {
       if (layer.film === undefined || frame < layer.first - fps || frame >= layer.end) continue
@@ -90,9 +87,10 @@ async function* composedFrames(
       if (frame >= layer.first) await screens.get(index)!.advance(frame)
     }
     const page = view(frame)
-    const result = results[frame % results.length]!
-    drawing.copy(page ? ground.paint(page, await withSurfaces(page)) : canvas, result)
-    yield result
+    const canvas = canvases[frame % canvases.length]!
+    if (page) ground.paint(canvas, page, await withSurfaces(page))
+    else drawing.blank(canvas)
+    yield drawing.view(canvas)
     await supply.passed(frame + 1)
     for (const [index, screen] of screens) if (layers[index]!.end === frame + 1) screen.close()
   }
@@ -101,30 +99,22 @@ async function* composedFrames(
 /** What lies beneath the first video rests most of the time: once it has, it is painted from a copy. */
 class Ground {
   readonly #drawing: Drawing
-  readonly #canvas: Surface
   readonly #copy: Surface
   #copied: State[] = []
   #last: State[] = []
 
-  constructor(drawing: Drawing, canvas: Surface) {
+  constructor(drawing: Drawing, size: Area) {
     this.#drawing = drawing
-    this.#canvas = canvas
-    this.#copy = drawing.surface(canvas.area, true)
+    this.#copy = drawing.surface(size, true)
   }
 
-  /** Answers with the surface that holds the picture. */
-  paint({ children }: Seen, page: Visible): Surface {
-    const [drawing, canvas] = [this.#drawing, this.#canvas]
+  paint(canvas: Surface, { children }: Seen, page: Visible): void {
+    const drawing = this.#drawing
     const first = children.findIndex(({ plays }) => plays)
     const beneath = first < 0 ? children.length : first
     if (!page.own && !beneath) {
-      // A video that is the whole picture is drawn on itself.
-      const [video, ...over] = page.children
-      const film = video?.children.length ? undefined : video?.film
-      const whole = film?.surface.area.every((side, i) => side === canvas.area[i] && side === film.place[i])
-      const target = film?.free && whole ? film.surface : canvas
-      paint(drawing, target, target === canvas ? page : { ...page, children: over })
-      return target
+      paint(drawing, canvas, page)
+      return
     }
     const states = children.slice(0, beneath).flatMap(statesIn)
     const same = (others: State[]) => states.length === others.length && states.every((one, i) => one === others[i])
@@ -139,7 +129,6 @@ class Ground {
       this.#last = states
     }
     if (first >= 0) paint(drawing, canvas, { ...page, own: undefined, children: page.children.slice(first) })
-    return canvas
   }
 }
 

@@ -1,15 +1,15 @@
 import { startThread } from './program-thread.ts'
 
-const AHEAD = 6 // frames
-
-/** The frames of one size that a program writes, read ahead. Each lasts until the next one is asked for. */
+/**
+ * Reads the frames that a program writes into the given places, ahead of who needs them. Tells the place of each, which
+ * lasts until the next one is asked for.
+ */
 export function readFrames(
   program: string,
   args: string[],
-  size: number,
+  places: Uint8Array[],
   signal: AbortSignal,
-): AsyncGenerator<Uint8Array> {
-  const places = Array.from({ length: AHEAD }, () => new Uint8Array(new SharedArrayBuffer(size)))
+): AsyncGenerator<number> {
   const { thread, ended } = startThread(read, { program, args, places }, signal)
   let frames = 0
   let tell = () => {}
@@ -23,7 +23,7 @@ export function readFrames(
         const isOver = await Promise.race([ended.then(() => true), new Promise<void>(resolve => (tell = resolve))])
         if (isOver && frame >= frames) return
       }
-      yield places[frame % AHEAD]!
+      yield frame % places.length
       thread.postMessage('free')
     }
   })()

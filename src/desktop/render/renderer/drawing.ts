@@ -115,13 +115,9 @@ export class Drawing {
     return { at, area, pitch, planes, opaque }
   }
 
-  /** Puts a video frame into an opaque surface. */
-  fill({ at }: Surface, frame: Uint8Array): void {
-    this.#bytes(at, frame.length).set(frame)
-  }
-
-  copy({ at }: Surface, frame: Uint8Array): void {
-    frame.set(this.#bytes(at, frame.length))
+  /** The memory of an opaque surface, which other threads can read and write. */
+  view({ at, area: [left, top, right, bottom] }: Surface): Uint8Array {
+    return this.#bytes(at, (right - left) * (bottom - top) * 1.5)
   }
 
   /** Makes an opaque surface white, like an empty page. */

@@ -9,7 +9,7 @@ const COLOURS = ['-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_tr
 /** The picture of every finished video. */
 export const PICTURE = ['-c:v', 'libx264', '-preset', 'medium', '-crf', '20', '-pix_fmt', 'yuv420p', ...COLOURS]
 
-/** So many frames may wait to be written while the next are made. */
+/** A frame may be written over when the one so many places after it is made. */
 export const LATE = 6
 
 /** Writes frames as a video without sound. */

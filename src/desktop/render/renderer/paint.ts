@@ -4,7 +4,6 @@ import type { Area, Shape, State } from './scene.ts'
 interface Placed<S> {
   surface: S
   place: Area
-  free?: boolean // others may draw on it
 }
 
 /** A layer as it shows at one frame, with all that is in it in the order of painting. */

@@ -37,7 +37,7 @@ async function examine(file: string): Promise<Footage> {
 }
 
 /** Seconds that the last picture may stand in for missing ones: sound is often a little longer than its video. */
-export const HELD = 1
+const HELD = 1
 const END_OF_JPEG = Buffer.from([0xff, 0xd9])
 
 /** Decodes the videos of a document, each once and in order: at every frame the last picture that has begun by then. */
@@ -65,13 +65,20 @@ export class Projector {
     return { width, height }
   }
 
-  /** Frames in the planes of a video encoder. Where none is left, the last one has to stand in for it. */
-  frames(film: Film, { width, height }: { width: number; height: number }): AsyncGenerator<Uint8Array | undefined> {
+  /**
+   * Frames in the planes of a video encoder, put into the given places: tells where each is. When none is left, the last
+   * one has to stand in.
+   */
+  frames(
+    film: Film,
+    { width, height }: { width: number; height: number },
+    places: Uint8Array[],
+  ): AsyncGenerator<number> {
     const { ready, matrix } = this.#footage.get(film.file)!
     const colours = ready ? '' : `:in_color_matrix=${matrix}:out_color_matrix=bt709:out_range=tv`
     const scale = `${width}:${height}:flags=bicubic${colours}`
     const args = this.#reading(film, scale, ['-pix_fmt', 'yuv420p', '-f', 'rawvideo'])
-    return this.#held(film, readFrames(ffmpeg, args, (width * height * 3) / 2, this.#signal), () => undefined)
+    return this.#held(film, readFrames(ffmpeg, args, places, this.#signal))
   }
 
   /** JPEG files. */
@@ -91,7 +98,7 @@ export class Projector {
       }
       await program.ended
     }
-    return this.#held(film, stills(), last => last)
+    return this.#held(film, stills())
   }
 
   #reading({ file: name, from, first, end }: Film, scale: string, output: string[]): string[] {
@@ -105,10 +112,10 @@ export class Projector {
     return [...input, ...filter, '-frames:v', String(end - first), ...output, '-']
   }
 
-  async *#held<T, H>({ file }: Film, frames: AsyncGenerator<T>, again: (last: T) => H): AsyncGenerator<T | H> {
+  async *#held<T>({ file }: Film, frames: AsyncGenerator<T>): AsyncGenerator<T> {
     let last: T | undefined
     for await (last of frames) yield last
-    for (let held = 0; last && held < HELD * this.#fps; held++) yield again(last)
+    for (let held = 0; last !== undefined && held < HELD * this.#fps; held++) yield last
     throw new Error(`${file} ends before its time`)
   }
 }

@@ -1,6 +1,6 @@
 import type { Drawing, Surface } from './drawing.ts'
 import type { Film, Span } from './page/stage.ts'
-import { HELD, type Projector } from './projector.ts'
+import type { Projector } from './projector.ts'
 import type { Layer } from './scene.ts'
 
 /** Frames through which a video is read at one size. */
@@ -12,10 +12,13 @@ export interface Run extends Span {
 /** Seconds of the video: finding a place in a film can take its decoder a while. */
 const AHEAD = 8
 
+const READ_AHEAD = 6 // frames
+
 interface Reading {
   run: Run
-  surface: Surface
-  reel: AsyncGenerator<Uint8Array | undefined>
+  surfaces: Surface[]
+  shown: Surface
+  reel: AsyncGenerator<number> // which of the surfaces shows
 }
 
 /** Where a video plays. Its next frames are read while others are put together. */
@@ -26,7 +29,6 @@ export class Screen {
   readonly #fps: number
   readonly #runs: Run[]
   readonly #readings: Reading[] = [] // the present one, and those that are near
-  #frame = 0
 
   constructor(drawing: Drawing, projector: Projector, film: Film, layer: Layer, fps: number) {
     this.#drawing = drawing
@@ -38,21 +40,14 @@ export class Screen {
   }
 
   get surface(): Surface {
-    return this.#readings[0]!.surface
-  }
-
-  /** May others draw on the picture? Not towards the end, where it may have to be shown again. */
-  get free(): boolean {
-    return this.#frame < this.#film.end - (HELD + 0.2) * this.#fps
+    return this.#readings[0]!.shown
   }
 
   async advance(frame: number): Promise<void> {
-    this.#frame = frame
     while (this.#runs.length && frame >= this.#runs[0]!.first - AHEAD * this.#fps) this.#open()
     if (frame >= this.#readings[0]!.run.end) this.#leave()
-    const { surface, reel } = this.#readings[0]!
-    const { value: picture } = await reel.next()
-    if (picture) this.#drawing.fill(surface, picture)
+    const reading = this.#readings[0]!
+    reading.shown = reading.surfaces[(await reading.reel.next()).value]!
   }
 
   close(): void {
@@ -62,13 +57,15 @@ export class Screen {
   #open(): void {
     const run = this.#runs.shift()!
     const from = this.#film.from + (run.first - this.#film.first) / this.#fps
-    const surface = this.#drawing.surface([0, 0, run.width, run.height], true)
-    const reel = this.#projector.frames({ ...this.#film, first: run.first, end: run.end, from }, run)
-    this.#readings.push({ run, surface, reel })
+    const place = () => this.#drawing.surface([0, 0, run.width, run.height], true)
+    const surfaces = Array.from({ length: READ_AHEAD }, place)
+    const places = surfaces.map(surface => this.#drawing.view(surface))
+    const reel = this.#projector.frames({ ...this.#film, first: run.first, end: run.end, from }, run, places)
+    this.#readings.push({ run, surfaces, shown: surfaces[0]!, reel })
   }
 
   #leave(): void {
-    this.#drawing.release(this.#readings.shift()!.surface)
+    for (const surface of this.#readings.shift()!.surfaces) this.#drawing.release(surface)
   }
 }
 

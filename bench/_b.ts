@@ -1,2 +1,0 @@
-import { buildDesktop } from '../dev/build/build.ts'
-await buildDesktop()
