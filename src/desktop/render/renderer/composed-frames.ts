@@ -135,9 +135,14 @@ class Ground {
 const statesIn = ({ state, children }: Seen): State[] => [state, ...children.flatMap(statesIn)]
 
 /** Where the area of a picture comes to lie when its layer has moved or grown since it was taken. */
-function placeOf({ area, box }: Picture, { box: now }: State): Area {
+function placeOf({ area, box }: Picture, { box: now, rushes }: State): Area {
   const ratio = (a: number, b: number) => (a && b ? a / b : 1)
   const [x, y] = [ratio(now[2] - now[0], box[2] - box[0]), ratio(now[3] - now[1], box[3] - box[1])]
   const [left, top] = [now[0] + (area[0] - box[0]) * x, now[1] + (area[1] - box[1]) * y]
+  if (rushes && Math.abs(x - 1) + Math.abs(y - 1) < 1e-4) {
+    // On even pixels it is laid down as it is, not mixed anew.
+    const [right, down] = [left - area[0], top - area[1]].map(by => 2 * Math.round(by / 2)) as [number, number]
+    return [area[0] + right, area[1] + down, area[2] + right, area[3] + down]
+  }
   return [left, top, left + (area[2] - area[0]) * x, top + (area[3] - area[1]) * y]
 }

@@ -16,6 +16,7 @@ export interface State {
   frame: number
   opacity: number // 0: neither it nor anything in it shows
   box: Area
+  rushes?: boolean // too fast for an eye to see on which pixel it stands
   order: number // among its siblings; equal ones keep the order of the document
   look?: number // which of its own pictures it shows; without one it paints nothing itself
   clip?: Shape // cuts the layer with all that is in it

@@ -79,9 +79,16 @@ export function readLayers(): Scene {
     return known.get(key)
   }
 
+  const RUSH = 8 // pixels from frame to frame
+  function rushes([left, top, right, bottom]: Area, last: State | undefined, frame: number): true | undefined {
+    if (last?.frame !== frame - 1) return undefined
+    const [x, y, toX, toY] = [left - last.box[0], top - last.box[1], right - last.box[2], bottom - last.box[3]]
+    const keepsSize = Math.abs(x - toX) < 0.01 && Math.abs(y - toY) < 0.01
+    return (keepsSize && Math.hypot(x, y) >= RUSH) || undefined
+  }
   const round = (value: number) => Math.round(value * 1000) / 1000
   function stateOf(layer: Reading, frame: number, parent?: Reading): Omit<State, 'frame'> {
-    const { element, css, film, children } = layer
+    const { element, css, film, children, states } = layer
     if (Number(css.opacity) < 0.002 || css.display === 'none') return { opacity: 0, box: [0, 0, 0, 0], order: 0 }
     check(layer)
     const { left, top, right, bottom } = element.getBoundingClientRect()
@@ -91,6 +98,7 @@ export function readLayers(): Scene {
     return {
       opacity: round(Number(css.opacity)),
       box: box.map(round) as Area,
+      rushes: rushes(box, states.at(-1), frame),
       order: orderOf(layer, parent),
       look: seen ? lookOf(layer, box, frame) : undefined,
       clip: alive.has(element) ? undefined : (clipOf(element, box)?.map(round) as Shape | undefined),
