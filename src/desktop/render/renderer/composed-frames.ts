@@ -24,8 +24,13 @@ export const composed: Way = async ({ width, height, films, fps }, pages, projec
   const isDrawn = ({ layer }: Picture) => isArtwork(scene!.layers[layer]!)
   const artworks = plan.pictures.filter(isDrawn)
   const pictures = plan.pictures.filter(picture => !picture.colour && !isDrawn(picture))
-  const studio = artworks.length ? await openStudio() : undefined
-  studio?.begin(artworks.map(({ layer, frame }) => ({ frame, artwork: scene!.layers[layer]!.artwork! })))
+  const openedStudio = async () => {
+    const studio = await openStudio()
+    studio.begin(artworks.map(({ layer, frame }) => ({ frame, artwork: scene!.layers[layer]!.artwork! })))
+    return studio
+  }
+  const studio = artworks.length ? openedStudio() : undefined
+  studio?.catch(() => {}) // whoever needs it hears of the failure
   const supply = new PictureSupply(drawing, pictures, pages)
   const screenOf = (layer: Layer) => new Screen(drawing, projector, films[layer.film!]!, layer, fps)
   return {
@@ -53,7 +58,7 @@ async function readScene(page: RenderPage): Promise<Scene> {
 interface Sources {
   view: View
   supply: PictureSupply
-  studio?: Studio
+  studio?: Promise<Studio>
   screenOf(layer: Layer): Screen
 }
 
@@ -65,9 +70,9 @@ async function* composedFrames(
   const screens = new Map<number, Screen>()
 
   async function withSurfaces({ layer, state, picture, children }: Seen): Promise<Visible> {
-    const surfaceOf = (picture: Picture) => {
+    const surfaceOf = async (picture: Picture) => {
       if (picture.colour) return drawing.plain(picture.colour)
-      return isArtwork(layers[layer]!) ? studio!.next(drawing) : supply.surfaceOf(picture)
+      return isArtwork(layers[layer]!) ? (await studio!).next(drawing) : supply.surfaceOf(picture)
     }
     const own = picture && { surface: await surfaceOf(picture), place: placeOf(picture, state) }
     const surface = screens.get(layer)?.surface

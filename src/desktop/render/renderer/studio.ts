@@ -8,7 +8,14 @@ import { Unreadable } from './way.ts'
 
 const AHEAD = 100 // frames
 const LIMIT = 8000 // milliseconds for a frame
+const PLAYERS = 2 // an artwork answers sixty times a second at most
 const EASELS = 3
+
+/** A page that plays the artworks, and what runs in their frames. */
+interface Player {
+  page: RenderPage
+  frames: Map<number, Run>
+}
 
 type Run = RenderPage['run']
 
@@ -16,21 +23,22 @@ type Run = RenderPage['run']
 export class ArtworkFault extends Error {}
 
 /**
- * Draws what artworks show, frame by frame. One page plays them and is never painted: it only says what each frame holds.
- * Several empty pages, each with a process of its own, draw that in turn, and tell what has changed since their last turn.
+ * Draws what artworks show, frame by frame. Some pages play them in turn and are never painted: they only say what each
+ * frame holds. Some empty pages, each with a process of its own, draw that in turn, and tell what has changed since their
+ * last one.
  */
 export class Studio {
   readonly #play: Play
-  readonly #player: RenderPage
+  readonly #players: Player[]
   readonly #easels: RenderPage[]
   readonly #changes: Promise<Buffer>[] = []
   readonly #surfaces: Surface[] = []
   #shown = -1
   #passed = () => {}
 
-  private constructor(play: Play, player: RenderPage, easels: RenderPage[]) {
+  private constructor(play: Play, players: Player[], easels: RenderPage[]) {
     this.#play = play
-    this.#player = player
+    this.#players = players
     this.#easels = easels
   }
 
@@ -41,10 +49,13 @@ export class Studio {
       await page.run(openEasel, kernel, play.width, play.height)
       return page
     })
-    const player = await host.open(file)
-    await player.resize(64, 64)
-    await player.run(() => document.body.style.setProperty('opacity', '0', 'important'))
-    return new Studio(play, player, await Promise.all(easels))
+    const players = Array.from({ length: PLAYERS }, async (): Promise<Player> => {
+      const page = await host.open(file)
+      await page.resize(64, 64)
+      await page.run(() => document.body.style.setProperty('opacity', '0', 'important'))
+      return { page, frames: new Map() }
+    })
+    return new Studio(play, await Promise.all(players), await Promise.all(easels))
   }
 
   /** Begins to draw frames of the artworks, given in the order in which they will be asked for. */
@@ -55,26 +66,33 @@ export class Studio {
       this.#changes[turn]!.catch(() => {})
       return end
     })
-    const frames = new Map<number, Run>()
+    const written: Promise<string>[] = []
+    const draw = async (turn: number) => {
+      const text = await written[turn]!
+      const drawn = this.#easels[turn % EASELS]!.run(picture => window.easel.draw(picture), text)
+      settle[turn]!(drawn.then(changes => Buffer.from(changes, 'base64'), unreadable))
+    }
     const play = async () => {
       for (const [turn, { artwork, frame }] of wanted.entries()) {
         while (turn > this.#shown + AHEAD) await new Promise<void>(resolve => (this.#passed = resolve))
-        const text = await within(LIMIT, this.#write(artwork, frame, frames), '专属画面执行超时').catch(faulty)
-        const drawn = this.#easels[turn % this.#easels.length]!.run(picture => window.easel.draw(picture), text)
-        settle[turn]!(drawn.then(changes => Buffer.from(changes, 'base64'), unreadable))
+        if (turn >= PLAYERS) await draw(turn - PLAYERS)
+        const text = this.#write(this.#players[turn % PLAYERS]!, artwork, frame)
+        written[turn] = within(LIMIT, text, '专属画面执行超时').catch(faulty)
+        written[turn].catch(() => {}) // awaited in its turn
       }
+      for (let turn = Math.max(0, wanted.length - PLAYERS); turn < wanted.length; turn++) await draw(turn)
     }
     play().catch(error => {
       for (const end of settle) end(Promise.reject(error))
     })
   }
 
-  async #write(artwork: number, frame: number, frames: Map<number, Run>): Promise<string> {
+  async #write({ page, frames }: Player, artwork: number, frame: number): Promise<string> {
     const { width, height, fps } = this.#play
-    const style = await this.#player.run(seek, frame / fps, artwork)
+    const style = await page.run(seek, frame / fps, artwork)
     let run = frames.get(artwork)
     if (!run) {
-      run = await this.#player.frame(artwork)
+      run = await page.frame(artwork)
       frames.set(artwork, run)
       const images = await run(readImages)
       for (const easel of this.#easels) await easel.run(pictures => window.easel.keep(pictures), images)
