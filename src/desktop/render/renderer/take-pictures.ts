@@ -6,7 +6,7 @@ import type { Picture } from './pictures.ts'
 import { rowsOf } from './png.ts'
 import { Unreadable } from './way.ts'
 
-const AHEAD = 100e6 // bytes of pictures that may wait for their frames
+const AHEAD = 50e6 // bytes of pictures that may wait for their frames
 
 /** Has the pages take all pictures in the order of their use, never far ahead of the frame that is put together. */
 export class PictureSupply {
