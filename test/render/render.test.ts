@@ -88,7 +88,7 @@ test('a document that can not be taken apart is drawn whole, frame by frame', as
   const samples = {
     'it mixes with what lies beneath': { body: '<b id="moving" style="mix-blend-mode:screen">+</b>', steps: move },
     'moves when it stands alone': {
-      body: `<div style="display:flex;width:90px;white-space:nowrap"><div style="overflow:hidden">a line that is cut<i
+      body: `<div style="display:flex;width:90px;white-space:nowrap;position:relative;z-index:2"><div style="overflow:hidden">a line that is cut<i
  id="moving" style="display:inline-block">+</i></div><b>end</b></div>`,
       steps: move,
     },
@@ -121,7 +121,11 @@ const FAULTS: Record<string, Fault> = {
   },
   'a script that fails': { sample: { seconds: 1, steps: 'nothing()' }, reason: /nothing is not defined/ },
   'a frame that is never painted': {
-    sample: { seconds: 1, after: 'window.__vocaretPaint=()=>new Promise(()=>{})' },
+    sample: {
+      seconds: 1,
+      body: '<b style="position:relative;z-index:2">+</b>',
+      after: 'window.__vocaretPaint=()=>new Promise(()=>{})',
+    },
     reason: /专属画面帧同步超时/,
   },
   'a disk that is full': {
