@@ -32,11 +32,15 @@ export async function openLook(page: Page, folder: string, look: Look): Promise<
 
 /** What the renderer does for one frame. */
 export const seek = (page: Page, time: number): Promise<void> =>
-  page.evaluate(at => {
-    const { __timelines } = window as unknown as { __timelines: { main: { time(at: number): void } } }
+  page.evaluate(async at => {
+    const { __timelines, __vocaretPaint } = window as unknown as {
+      __timelines: { main: { time(at: number): void } }
+      __vocaretPaint?(): Promise<unknown>
+    }
     __timelines.main.time(at)
     for (const clip of document.querySelectorAll<HTMLElement>('.clip')) {
       const start = Number(clip.dataset.start)
       clip.style.visibility = at >= start && at < start + Number(clip.dataset.duration) ? '' : 'hidden'
     }
+    await __vocaretPaint?.()
   }, time)

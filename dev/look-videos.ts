@@ -1,8 +1,11 @@
 import { planOf } from '../src/desktop/render/planning/planning.ts'
 import type { Material } from '../src/shared/library/library.ts'
+import { enabled } from '../src/shared/video/generated-motion.ts'
 import type { PlanCue } from '../src/shared/video/render-plan.ts'
 import { fromCues } from '../src/shared/video/subtitle-track.ts'
 import { createDefaultVisualElements, normalizeVisualElements } from '../src/shared/video/visual-elements.ts'
+import { withArtwork } from './look-artwork.ts'
+import { MATERIALS } from './look-media.ts'
 import { ASSETS, type Look, sized } from './look-samples.ts'
 import { writeScript } from './stand-ins/models/language/script.ts'
 import { storyboardQuestion } from './stand-ins/models/language/storyboard.ts'
@@ -30,7 +33,14 @@ interface Wish {
   seconds?: number
 }
 
-function video({ subject, frame, choice = {}, materials = [], preset = 'classic-white', seconds = 25 }: Wish): Look {
+export function video({
+  subject,
+  frame,
+  choice = {},
+  materials = [],
+  preset = 'classic-white',
+  seconds = 25,
+}: Wish): Look {
   const script = writeScript({ direction: subject, min: 4 * seconds, max: 4.4 * seconds })
   const cues = narrated(script)
   const duration = cues.at(-1)!.end + 0.4
@@ -40,7 +50,16 @@ function video({ subject, frame, choice = {}, materials = [], preset = 'classic-
   const asked = { script, duration, segments: segments.map((one, index) => ({ ...one, index })), materials: own }
   const reply = storyboardQuestion.answer({ asked: { ...asked, selection: visualElements } } as never) as object
   const config = { style: 'elements', visualElements, disabledEffects: [] } as never
-  const plan = planOf(reply as Record<string, unknown>, config, { cues, script, duration, materials: own }, segments)
+  const storyboard = planOf(
+    reply as Record<string, unknown>,
+    config,
+    { cues, script, duration, materials: own },
+    segments,
+  )
+  const images = Object.fromEntries(materials.map(id => [id, MATERIALS[id as keyof typeof MATERIALS]]))
+  const plan = enabled(visualElements)
+    ? { ...withArtwork(storyboard, sized[frame], own), generatedAssets: images }
+    : storyboard
   return {
     name: `video-${subject}-${frame}`,
     plan,

@@ -63,7 +63,7 @@ function design({ width, height, theme, scenes, materials }: Order): string {
         return `<div id="${id}" class="scene">${image}</div>`
       })
       .join('\n'),
-    css: `.scene{${whole};opacity:0;font-family:"PingFang SC","Microsoft YaHei","Noto Sans CJK SC",sans-serif}.scene div,.scene p,.scene svg,.scene img{position:absolute;margin:0;left:0;top:0}.scene p{white-space:nowrap}.twin{position:absolute;left:20px;top:20px;font-size:${Math.ceil(width * 0.04)}px}`,
+    css: `.scene{${whole};opacity:0;font-family:"PingFang SC","Microsoft YaHei","Noto Sans CJK SC",sans-serif}.scene div,.scene p,.scene svg,.scene img{position:absolute;margin:0;left:0;top:0}.scene p{white-space:nowrap;font-weight:900}.twin{position:absolute;left:20px;top:20px;font-size:${Math.ceil(width * 0.04)}px}`,
     js: [`const theme = ${JSON.stringify(theme)}`, source('kit'), ...names.map(source), ...calls].join('\n'),
   }
   for (const [fault, [field, code]] of Object.entries(FLAWS))

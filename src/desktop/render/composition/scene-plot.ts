@@ -119,7 +119,9 @@ function timingOf(
   const { end } = entry
   const round = usualPresenter(selection) === 'circle'
   const closes = !next && end === plan.duration
-  const returns = !round && !closes && (!next || inMilliseconds(next.entry.start - end) >= PAUSE)
+  // An artwork is gone at its end: nothing would stand behind a presenter who comes back only then.
+  const bares = entry.kind === 'artwork' && standing === 'circle' && next?.standing === 'full'
+  const returns = !round && !closes && (!next || bares || inMilliseconds(next.entry.start - end) >= PAUSE)
   if (closes) return { returns, until: end }
   if (standing === 'full') return { returns, leaves: end - 0.35 * pace, until: end }
   if (returns) return { returns, leaves: end - 0.85 * pace, until: end }

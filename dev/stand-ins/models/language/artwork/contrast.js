@@ -1,61 +1,47 @@
 // Two sides of a seesaw. The second one weighs more.
 const contrast = scene => {
-  const { end, round, items, told, layer, sheet, whole } = open(scene)
-  const { x, y, w, h } = whole
-  const middle = x + w / 2
-  const plank = round ? (wide ? 0.6 : 0.6) * H : y + h * 0.88
-  const floor = round ? 0.815 * H : y + h
-  const arm = w * 0.27
-  const width = w * 0.455
-  const angle = Math.min(0.07, (h * 0.07) / arm)
-  const lift = Math.sin(angle) * arm
-  add(sheet, 'path', {
-    d: `M${middle} ${plank}L${middle + (floor - plank) * 0.5} ${floor}H${middle - (floor - plank) * 0.5}Z`,
-    fill: theme.accent,
-    'fill-opacity': 0.85,
+  const { end, round, items, told, layer, whole, board } = open(scene)
+  const { y, h } = whole
+  const base = board(whole)
+  const middle = W / 2
+  const plank = round ? h * (wide ? 0.58 : 0.66) : h * 0.9
+  const floor = round ? h : h * 1.02
+  const arm = W * 0.25
+  const lift = (round ? 0.05 : 0.025) * (wide ? H : W)
+  const angle = Math.asin(lift / arm)
+  const foot = (floor - plank) * 0.6
+  add(base, 'path', {
+    d: `M${middle} ${plank}L${middle + foot} ${floor}H${middle - foot}Z`,
+    fill: theme.text,
   })
-  const beam = add(sheet, 'path', {
-    ...{ d: `M${x + 0.01 * w} ${plank}H${x + 0.99 * w}`, stroke: theme.text, 'stroke-width': 1.7 * u },
-    ...{ 'stroke-linecap': 'round' },
-  })
-  const upper = y + 2 * lift
-  const high = plank - 1.4 * u - upper - lift
-  const cards = items.map((item, i) => {
-    const left = middle + (i ? 1 : -1) * arm - width / 2
-    const card = add(layer, 'div', {
-      style: `left:${left}px;top:${upper + lift}px;width:${width}px;height:${high}px;background:${i ? theme.accent : theme.panel};border-radius:${Math.max(u, theme.radius * W)}px`,
-    })
+  const beam = add(base, 'path', { d: `M0 ${plank}H${W}`, stroke: theme.text, 'stroke-width': 2.4 * u })
+  const sides = items.map((item, i) => {
+    const w = W / 2 - 0.3 * u
+    const place = { x: i * (w + 0.6 * u), y: y + lift, w, h: plank - lift - 1.2 * u }
+    const node = ground(layer, place, i ? 'loud' : 'deep')
+    paint(node, i ? 'loud' : 'deep')
     const [name, more] = item.split('：')
-    const inner = { x: 2 * u, y: 1.4 * u, w: width - 4 * u, h: high - 2.8 * u }
-    const colour = i ? onAccent : theme.text
-    if (!more || high < least * 3.2) write(card, item, inner, { colour, align: 0.5 })
+    const inner = { x: 4 * u, y: 2 * u, w: w - 8 * u, h: place.h - 4 * u }
+    if (!more || place.h < least * 3.6) write(node, item, inner, { most: 30 * u })
     else {
-      write(card, name, { ...inner, h: inner.h * 0.44 }, { colour, align: 0.5, most: 12 * u, weight: 900 })
-      write(
-        card,
-        more,
-        { ...inner, y: inner.y + inner.h * 0.47, h: inner.h * 0.53 },
-        { colour, align: 0.5, most: 8 * u, weight: 600 },
-      )
+      write(node, name, { ...inner, h: inner.h * 0.6 }, { most: 30 * u })
+      write(node, more, { ...inner, y: inner.y + inner.h * 0.64, h: inner.h * 0.36 }, { most: 13 * u })
     }
-    return card
+    come(node, told[i], i ? 'right' : 'left', 0.35)
+    if (!round) go(node, end - 0.3, i ? 'left' : 'right')
+    return node
   })
   const tip = (slope, at, duration, ease) => {
     tl.to(beam, { rotation: (slope * 180) / Math.PI, svgOrigin: `${middle} ${plank}`, duration, ease }, at)
-    cards.forEach((card, i) => {
-      const by = Math.sin(slope) * arm * (i ? 1 : -1)
-      if (told[i] < at + 0.01) tl.to(card, { y: by, duration, ease }, at)
+    sides.forEach((node, i) => {
+      if (told[i] < at + 0.01) tl.to(node, { y: Math.sin(slope) * arm * (i ? 1 : -1), duration, ease }, at)
     })
   }
-  cards.forEach((card, i) => {
-    tl.set(card, { opacity: 0 }, scene.start)
-    tl.fromTo(card, { y: -5 * u }, { y: 0, duration: 0.28, ease: 'power2.in' }, told[i] - 0.28)
-    tl.to(card, { opacity: 1, duration: 0.16 }, told[i] - 0.2)
-    tip(i ? angle : -angle, told[i], 0.7, 'back.out(2.2)')
+  told.forEach((at, i) => {
+    tip(i ? angle : -angle, at, 0.7, 'back.out(1.8)')
   })
-  tl.to(cards[0], { opacity: 0.62, duration: 0.5 }, told[1] + 0.3)
   // It goes on swaying, less and less.
-  const rest = end - told[1] - 0.8
+  const rest = end - told[1] - 1.1
   for (let i = 0; i < Math.floor(rest / 0.8); i++)
-    tip(i % 2 ? angle : angle * (1 - 0.4 / (1 + i * 0.15)), told[1] + 0.75 + i * 0.8, 0.8, 'sine.inOut')
+    tip(i % 2 ? angle : angle * (1 - 0.5 / (1 + i * 0.15)), told[1] + 0.75 + i * 0.8, 0.8, 'sine.inOut')
 }

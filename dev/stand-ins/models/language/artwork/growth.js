@@ -1,73 +1,47 @@
-// Stairs: each thing that is said is a step higher, and something climbs them.
+// Bars that grow from the edge, each longer than the one before; the last one goes on growing.
 const growth = scene => {
-  const { start, end, round, items, told, layer, sheet, whole } = open(scene)
-  const count = items.length
-  const { x: left, y: highest, w: across, h: down } = whole
-  const beside = down / count < least * 2.1
-  const rows = cells(whole, count, round).reverse()
-  const r = beside ? down * 0.08 : Math.min(3.6 * u, rows[0].h * 0.2)
-  const steps = items.map((_, i) => {
-    if (beside) {
-      const y = highest + 2.6 * r + (count - 1 - i) * Math.min(3 * u, (0.2 * down) / count)
-      return { x: left + (across * i) / count, y, w: across / count - u, h: highest + down - y }
+  const room = open(scene)
+  const { start, end, round, items, told, layer, whole } = room
+  const h = whole.h / items.length
+  const right = i => (round && whole.y + h * (i + 1) > 0.64 * H ? 0.7 * W : W - 3 * u)
+  items.forEach((item, i) => {
+    const last = i === items.length - 1
+    const place = { x: 0, y: whole.y + h * i, w: W, h: h - 0.6 * u }
+    if (round) {
+      const waits = ground(layer, place, 'calm')
+      paint(waits, 'calm')
+      come(waits, start + 0.05 * i)
     }
-    const { x, y, w, h } = rows[i]
-    const indent = i * Math.min(7 * u, (0.22 * w) / count)
-    return { x: x + indent, y: y + 2.3 * r, w: w - indent, h: h - 2.5 * r }
-  })
-  const places = steps.map(({ x, y, w, h }) => ({ x: x + 2.5 * u, y, w: w - 5 * u, h }))
-  const most = fitAll(items, places, 10 * u)
-  steps.forEach(({ x, y, w, h }, i) => {
-    const last = i === count - 1
-    const slab = add(sheet, 'rect', {
-      x,
-      y,
-      width: w,
-      height: h,
-      rx: theme.radius * W * 0.6,
-      fill: last ? theme.accent : theme.panel,
-    })
-    const edge = add(sheet, 'path', {
-      d: `M${x} ${y}h${w}`,
-      stroke: theme.accent,
-      'stroke-width': 0.9 * u,
-      'stroke-dasharray': `${3 * u} ${2 * u}`,
-    })
+    const long = W * (0.62 + (0.3 * (i + 1)) / items.length)
+    const bar = ground(layer, place, 'loud')
+    const fill = add(bar, 'div', { style: area({ x: 0, y: 0, w: long, h: place.h }) })
+    paint(fill, 'loud')
+    paint(bar, 'loud')
+    bar.style.backgroundColor = 'transparent'
     tl.fromTo(
-      slab,
-      { scaleX: 0, transformOrigin: '0 50%' },
-      { scaleX: 1, duration: 0.5, ease: 'power3.out' },
-      told[i] - 0.15,
-    )
-    tl.fromTo(edge, { opacity: 0 }, { opacity: 1, duration: 0.3 }, told[i] + 0.2)
-    tl.fromTo(
-      edge,
-      { strokeDashoffset: 0 },
-      { strokeDashoffset: -5 * u * Math.ceil(end - told[i]), duration: end - told[i], ease: 'none' },
+      fill,
+      { scaleX: 0.2, transformOrigin: '0 50%' },
+      { scaleX: 1, duration: 0.8, ease: 'power3.out' },
       told[i],
     )
-    rise(write(layer, items[i], places[i], { most, colour: last ? onAccent : theme.text }), told[i] + 0.1, u)
-  })
-  const ball = add(sheet, 'circle', { r, fill: theme.accent, stroke: theme.background, 'stroke-width': 0.6 * u })
-  const stand = ({ x, y }) => ({ cx: x + 1.6 * r, cy: y - r - 0.6 * u })
-  tl.set(ball, { attr: stand(steps[0]) }, start)
-  tl.fromTo(ball, { opacity: 0 }, { opacity: 1, duration: 0.2 }, told[0])
-  steps.slice(1).forEach((step, i) => {
-    const [from, to] = [stand(steps[i]), stand(step)]
-    tl.to(ball, { attr: { cx: to.cx }, duration: 0.5, ease: 'none' }, told[i + 1] - 0.1)
     tl.to(
-      ball,
-      { attr: { cy: Math.min(from.cy, to.cy) - r * 0.5 }, duration: 0.28, ease: 'power2.out' },
-      told[i + 1] - 0.1,
+      fill,
+      { width: last ? W : long + 2 * u, duration: Math.max(0.2, end - told[i] - 0.9), ease: 'none' },
+      told[i] + 0.85,
     )
-    tl.to(ball, { attr: { cy: to.cy }, duration: 0.22, ease: 'power2.in' }, told[i + 1] + 0.18)
+    const edge = add(canvas(bar, place), 'path', {
+      ...{ d: `M0 ${0.5 * u}H${long}`, stroke: 'currentColor', 'stroke-width': u },
+      'stroke-dasharray': `${3 * u} ${2 * u}`,
+    })
+    const far = -5 * u * Math.ceil((end - told[i]) * 2)
+    tl.fromTo(edge, { strokeDashoffset: 0 }, { strokeDashoffset: far, duration: end - told[i], ease: 'none' }, told[i])
+    const w = Math.min(long - 3 * u, right(i)) - side
+    write(bar, item, { x: side, y: 1.6 * u, w, h: place.h - 2.8 * u }, { most: 24 * u })
+    come(bar, told[i], 'left', 0.6)
+    if (!last) {
+      tl.to(fill, { backgroundColor: theme.background, duration: 0.3 }, told[i + 1])
+      tl.to(bar, { color: theme.text, duration: 0.3 }, told[i + 1])
+    }
+    if (!round) go(bar, end - 0.3)
   })
-  const rests = Math.floor((end - told[count - 1] - 0.7) / 0.6)
-  const { cy } = stand(steps[count - 1])
-  if (rests > 0)
-    tl.to(
-      ball,
-      { attr: { cy: cy - r * 0.8 }, duration: 0.3, repeat: rests * 2 - 1, yoyo: true, ease: 'sine.out' },
-      told[count - 1] + 0.5,
-    )
 }
