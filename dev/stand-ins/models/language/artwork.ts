@@ -13,6 +13,7 @@ interface Order {
   theme: VisualTheme
   scenes: StoryboardScene[]
   materials: { id: string; width?: number; height?: number }[]
+  duration?: number // of the whole video
 }
 
 const source = (name: string): string =>
@@ -45,7 +46,7 @@ const FLAWS = {
   artworkCollides: ['html', '<p class="twin">一段文字</p><p class="twin">另一段文字</p>'],
 } as const
 
-function design({ width, height, theme, scenes, materials }: Order): string {
+function design({ width, height, theme, scenes, materials, duration = 1e9 }: Order): string {
   const drawn = scenes.map(scene => ({ scene, name: drawingFor(scene) }))
   const calls = drawn.map(({ scene, name }) => {
     const { id, start, end, presenter, heading, items, itemStarts, kind, materialId } = scene
@@ -64,7 +65,12 @@ function design({ width, height, theme, scenes, materials }: Order): string {
       })
       .join('\n'),
     css: `.scene{${whole};opacity:0;font-family:"PingFang SC","Microsoft YaHei","Noto Sans CJK SC",sans-serif}.scene div,.scene p,.scene svg,.scene img{position:absolute;margin:0;left:0;top:0}.scene p{white-space:nowrap;font-weight:900}.twin{position:absolute;left:20px;top:20px;font-size:${Math.ceil(width * 0.04)}px}`,
-    js: [`const theme = ${JSON.stringify(theme)}`, source('kit'), ...names.map(source), ...calls].join('\n'),
+    js: [
+      `const theme = ${JSON.stringify(theme)}\nconst duration = ${duration}`,
+      source('kit'),
+      ...names.map(source),
+      ...calls,
+    ].join('\n'),
   }
   for (const [fault, [field, code]] of Object.entries(FLAWS))
     if (meets(fault as keyof typeof FLAWS)) candidate[field] += code

@@ -37,7 +37,11 @@ const wordsOf = text => {
   for (const { segment } of segmenter.segment(text)) {
     const last = words[words.length - 1]
     const joins =
-      last && (marks.test(segment) || /^[的了吗吧呢就也都才再着过们个]$/.test(segment) || /[\d.¥]$/.test(last))
+      last &&
+      (marks.test(segment) ||
+        /^[的了吗吧呢着过们个]$/.test(segment) ||
+        /[\d.¥]$|[不没把被别就也都才再先只一两第]$/.test(last) ||
+        (last.length === 1 && segment.length === 1))
     if (joins) words[words.length - 1] += segment
     else words.push(segment)
   }
@@ -59,7 +63,8 @@ const linesOf = (text, { w, h }, most) => {
     const covers = set.reduce((sum, line) => sum + em(line.text) * line.size ** 2, 0)
     const torn = lines.slice(0, -1).filter(line => !/[\p{P}\s]$/u.test(line)).length
     const lonely = lines.length > 1 && lines.some(line => em(line) < 1.6)
-    const worth = (smallest < least ? 0.01 : 1) * (lonely ? 0.5 : 1) * covers * 0.93 ** torn
+    const pauses = /[\p{P}\s](?=.)/u.test(text)
+    const worth = (smallest < least ? 0.01 : 1) * (lonely ? 0.2 : 1) * covers * (pauses ? 0.7 : 0.93) ** torn
     if (worth > best.worth) best = { worth, set }
   }
   const divide = (from, lines) => {
@@ -88,12 +93,13 @@ const write = (into, text, place, { most = 30 * u, down = 0.5, align = 0 } = {})
 // Whatever comes is uncovered from an edge, where it stands.
 const HIDDEN = { left: '0% 100% 0% 0%', right: '0% 0% 0% 100%', bottom: '100% 0% 0% 0%' }
 const OPEN = 'inset(0% 0% 0% 0%)'
-const come = (node, at, from = 'left', duration = 0.45) => {
+const come = (node, at, from = 'left', takes = 0.45) => {
   node.style.opacity = 0
   tl.set(node, { opacity: 1 }, at)
-  tl.fromTo(node, { clipPath: `inset(${HIDDEN[from]})` }, { clipPath: OPEN, duration, ease: 'power3.out' }, at)
+  tl.fromTo(node, { clipPath: `inset(${HIDDEN[from]})` }, { clipPath: OPEN, duration: takes, ease: 'power3.out' }, at)
 }
 const go = (node, at, to = 'right') => {
+  if (at + 0.35 > duration) return // nothing leaves just before the end of the video
   tl.to(node, { clipPath: `inset(${HIDDEN[to]})`, duration: 0.3, ease: 'power2.in' }, at)
   tl.set(node, { opacity: 0 }, at + 0.3)
 }
@@ -104,7 +110,7 @@ const pop = (node, at) =>
 const turns = (at, end, takes) => Math.max(0, Math.floor((end - at) / takes + 0.01) - 1)
 
 // The room of a scene: the frame around the round window, or a band beneath the face of a presenter who fills it.
-const open = ({ id, start, end, presenter, heading, items, itemStarts }) => {
+const open = ({ id, start, end, presenter, heading, items, itemStarts, kind }) => {
   const round = presenter === 'circle'
   const box = stage.querySelector('#' + id)
   const told = []
@@ -112,7 +118,7 @@ const open = ({ id, start, end, presenter, heading, items, itemStarts }) => {
     const wish = Math.max(itemStarts[i], start + (round ? 0.4 : 0.8), i ? told[i - 1] + 0.4 : 0)
     told.push(Math.min(wish, Math.max(end - 1.1, start + 0.4)))
   })
-  const alone = round && told[0] - 0.35 - start > 0.8
+  const alone = round && kind !== 'video' && told[0] - 0.35 - start > 0.8
   const begins = alone ? told[0] - 0.35 : start + 0.05
   tl.set(box, { opacity: 1 }, start)
   tl.set(box, { opacity: 0 }, end)
