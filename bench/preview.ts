@@ -51,7 +51,9 @@ async function prepare(folder: string, server: string): Promise<RenderConfig> {
   await command(ffmpeg, ['-v', 'error', '-y', ...sources, ...streams, file])
   talk.media = await probe(file)
   await close()
-  const look = { style: 'elements', visualElements: createDefaultVisualElements(), subtitlePreset: 'clean' }
+  // With graphics made for the narration, a rendered clip would come in the place of the live preview.
+  const visualElements = { ...createDefaultVisualElements(), motionMode: 'fixed' as const }
+  const look = { style: 'elements', visualElements, subtitlePreset: 'clean' }
   return { ...own, mainId, ...look, musicId: 'quiet-water', soundMode: 'light' }
 }
 
