@@ -29,6 +29,7 @@ async function application(): Promise<number> {
   const profile = join(folder, 'application')
   const portFile = join(profile, 'Browser', 'DevToolsActivePort')
   rmSync(portFile, { force: true })
+  rmSync(join(profile, 'instance'), { force: true }) // the last one was killed: asking after it takes a moment
   const started = Date.now()
   const process = spawn(globalThis.process.execPath, ['build/desktop/launch.js'], {
     env: {

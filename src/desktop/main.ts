@@ -4,7 +4,6 @@ import { fileURLToPath } from 'node:url'
 import application from '../../package.json' with { type: 'json' }
 import { DISK_FULL, isDiskFull } from '../shared/errors/disk-full.ts'
 import type { ProductSettings } from '../shared/product-settings.ts'
-import { type BackEnd, openBackEnd } from './application.ts'
 import { MainPage } from './bridge/main-page.ts'
 import { install as goDirectly } from './browser/platform-network.ts'
 import { type Dialogs, userDialogs } from './window/dialogs.ts'
@@ -50,30 +49,31 @@ export async function start({
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     claimed = await claim(folder, async () => page?.window?.show())
     if (!claimed) return undefined
-    let backEnd: BackEnd | undefined
     page = await MainPage.serve(folder, {
       root: pages,
-      mediaFile: async id => backEnd!.mediaFile(id),
-      kestoMedia: async request => backEnd!.kestoMedia(request),
+      mediaFile: async id => (await backEnd).mediaFile(id),
+      kestoMedia: async request => (await backEnd).kestoMedia(request),
     })
     const quit = async () => page?.window?.close()
-    backEnd = await openBackEnd({
-      folder,
-      server,
-      product,
-      dialogs: asks,
-      platforms,
-      headless: launch.headless,
-      url: id => page!.mediaURL(id),
-      push: (name, value) => page?.push(name, value),
-      quit,
-    })
-    const { operations, assertGenerationReady, close } = backEnd
-    const path = `/?v=${application.version}#ai`
-    const window = await page.open({ path, operations, assertGenerationReady, ...launch })
+    // Most of the program is only read while the browser starts.
+    const opening = import('./application.ts')
+    const openBackEnd = async () =>
+      (await opening).openBackEnd({
+        folder,
+        server,
+        product,
+        dialogs: asks,
+        platforms,
+        headless: launch.headless,
+        url: id => page!.mediaURL(id),
+        push: (name, value) => page?.push(name, value),
+        quit,
+      })
+    const backEnd = openBackEnd()
+    const window = await page.open({ path: `/?v=${application.version}#ai`, backEnd, ...launch })
     const ended = window.closed.then(async () => {
       page!.close()
-      await close()
+      await (await backEnd).close()
       claimed!.close()
     })
     return { quit, ended }

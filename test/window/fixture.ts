@@ -60,12 +60,15 @@ export async function openFixture(
     mediaFile: async () => join(root, 'index.html'),
     kestoMedia: async () => new Response('Not available', { status: 404 }),
   })
-  const window = await main.open({
-    path: '/?v=1#ai',
+  const backEnd = {
     operations: { ...echoes, ...operations } as unknown as HostOperations,
     assertGenerationReady: async () => {
       throw Object.assign(new Error('请先完成创作资源包下载与安装，再开始生成'), { code: 'LOCAL_RESOURCES_NOT_READY' })
     },
+  }
+  const window = await main.open({
+    path: '/?v=1#ai',
+    backEnd: Promise.resolve(backEnd),
     headless: true,
     platform,
   })

@@ -21,7 +21,9 @@ export interface PageFiles {
 
 type Launch = Pick<MainWindowOptions, 'headless' | 'debuggingPort'>
 
-export interface PageOptions extends Launch, Pick<HostBridgeOptions, 'operations' | 'assertGenerationReady'> {
+export interface PageOptions extends Launch {
+  /** What answers the page. Its window opens meanwhile. */
+  backEnd: Promise<Pick<HostBridgeOptions, 'operations' | 'assertGenerationReady'>>
   /** What follows the origin in the page's address. */
   path: string
   platform?: NodeJS.Platform
@@ -68,17 +70,19 @@ export class MainPage {
   }
 
   /** Shows the page and waits until it has loaded. */
-  async open({ path, operations, assertGenerationReady, platform = process.platform, ...launch }: PageOptions) {
-    const bridge = new HostBridge({ operations, assertGenerationReady, platform, window: () => this.window })
-    bridge.listen(this.#server)
-    this.#bridge = bridge
+  async open({ path, backEnd, platform = process.platform, ...launch }: PageOptions) {
+    const script = backEnd.then(({ operations, assertGenerationReady }) => {
+      this.#bridge = new HostBridge({ operations, assertGenerationReady, platform, window: () => this.window })
+      this.#bridge.listen(this.#server)
+      return this.#bridge.script(this.origin)
+    })
     this.window = await MainWindow.open({
       ...launch,
       profile: join(this.#folder, 'Browser'),
       url: this.origin + path,
-      script: bridge.script(this.origin),
+      script,
       cookie: this.#cookie,
-      onState: state => platform === 'win32' && bridge.push('onWindowState', state),
+      onState: state => platform === 'win32' && this.push('onWindowState', state),
     })
     this.#prepared()
     await this.window.loaded

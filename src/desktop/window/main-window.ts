@@ -12,8 +12,8 @@ import { NOTICE, pageManners, WORLD } from './page-manners.ts'
 export interface MainWindowOptions extends Pick<BrowserOptions, 'profile' | 'headless' | 'debuggingPort'> {
   /** The page's address. Its server holds the first answer until the window is there, or the page starts too early. */
   url: string
-  /** Runs in the page before its own scripts. */
-  script: string
+  /** Runs in the page before its own scripts. The browser starts while it is made. */
+  script: Promise<string>
   /** Goes with every request of the page, and of nothing else on this machine. */
   cookie: { name: string; value: string }
   onState(state: WindowState): void
@@ -58,7 +58,7 @@ export class MainWindow {
         if (first) return opened.closePage(page) // from a menu of the browser, for instance
         first = page
         await Promise.all([
-          page.send('Page.addScriptToEvaluateOnNewDocument', { source: script }),
+          script.then(source => page.send('Page.addScriptToEvaluateOnNewDocument', { source })),
           page.send('Runtime.addBinding', { name: NOTICE, executionContextName: WORLD }),
           page.send('Page.addScriptToEvaluateOnNewDocument', { source: callOf(pageManners), worldName: WORLD }),
           page.send('Network.setCookie', { ...cookie, url: origin, httpOnly: true, sameSite: 'Strict' }),
@@ -67,8 +67,13 @@ export class MainWindow {
         announce(page)
       },
     })
-    const page = await Promise.race([prepared, browser.ended.then(noWindow)])
-    return new MainWindow(browser, page, onState)
+    const failed = script.then(() => prepared) // it fails with the script
+    try {
+      return new MainWindow(browser, await Promise.race([failed, browser.ended.then(noWindow)]), onState)
+    } catch (error) {
+      await browser.end()
+      throw error
+    }
   }
 
   async state(): Promise<WindowState> {
