@@ -5,6 +5,7 @@ import { test } from 'node:test'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
 import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { dataFolder, type Running, startApplication } from './application.ts'
+import { until } from './fixture.ts'
 
 test('a user signs in, and is still signed in after the next start', async t => {
   const folder = dataFolder(t)
@@ -26,7 +27,15 @@ test('a user signs in, and is still signed in after the next start', async t => 
 
   // A disk that takes no more: the window stays until the page's state is safe.
   const blocked = join(folder, 'Library', 'frontend-state.json.tmp')
-  mkdirSync(blocked)
+  const block = () => {
+    try {
+      mkdirSync(blocked)
+      return true
+    } catch {
+      return false // just now it is being saved
+    }
+  }
+  await until(block)
   assert.equal(await first.quit(), false)
   await first.page.getByText('更改尚未保存到本机').waitFor()
   rmdirSync(blocked)

@@ -45,6 +45,7 @@ export class MainWindow {
 
   static async open({ url, script, cookie, onState, ...launch }: MainWindowOptions): Promise<MainWindow> {
     const { origin } = new URL(url)
+    script.catch(() => {}) // heard of below, once there is a browser to end
     let first: Session | undefined
     let announce: (page: Session) => void
     const prepared = new Promise<Session>(resolve => {
@@ -67,9 +68,9 @@ export class MainWindow {
         announce(page)
       },
     })
-    const failed = script.then(() => prepared) // it fails with the script
     try {
-      return new MainWindow(browser, await Promise.race([failed, browser.ended.then(noWindow)]), onState)
+      const page = await Promise.race([script.then(() => prepared), browser.ended.then(noWindow)])
+      return new MainWindow(browser, page, onState)
     } catch (error) {
       await browser.end()
       throw error
