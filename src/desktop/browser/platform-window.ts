@@ -239,8 +239,16 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
   }
 
   async #inDocument(): Promise<Scripts> {
+    while (!this.document && !this.closed) {
+      const over = new AbortController()
+      const { signal } = over
+      const changes = [
+        once(this.#page, 'Runtime.executionContextCreated', { signal }),
+        once(this, 'closed', { signal }),
+      ]
+      await Promise.race(changes).finally(() => over.abort())
+    }
     if (this.closed) throw new Error('平台窗口已关闭')
-    while (!this.document) await once(this.#page, 'Runtime.executionContextCreated')
     const { document } = this
     if (this.#scripts?.document === document) return this.#scripts
     const source = { uniqueContextId: document, expression: this.options.scripts() }
