@@ -1,18 +1,17 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import type { Page } from 'playwright-core'
-import { openBrowser } from './browser.ts'
+import { openWholePage } from './browser.ts'
 
-let stage: Awaited<ReturnType<typeof openBrowser>>
+let whole: Awaited<ReturnType<typeof openWholePage>>
 let page: Page
 
 before(async () => {
-  stage = await openBrowser('test/page/whole-page.ts')
-  page = await stage.browser.newPage({ viewport: { width: 960, height: 680 }, reducedMotion: 'reduce' })
-  await page.goto(`${stage.url}?pace=0`)
+  whole = await openWholePage({ viewport: { width: 960, height: 680 }, reducedMotion: 'reduce' })
+  page = await whole.start()
   await page.click('#header-account')
 })
-after(() => stage.close())
+after(() => whole.close())
 
 const chosenTab = () => page.textContent('[aria-selected=true]')
 const hint = () => page.textContent('[role=tooltip]')

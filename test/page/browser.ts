@@ -3,7 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { extname, join } from 'node:path'
-import { type Browser, chromium } from 'playwright-core'
+import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
 import { buildPage } from '../../dev/build/build-page.ts'
 import { findBrowser } from '../../src/desktop/browser/find-browser.ts'
 import { demoMedia } from './demo-media.ts'
@@ -31,12 +31,17 @@ export async function openBrowser(entry?: string) {
   await buildPage(folder, entry)
   const browser: Browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] })
   let media: Promise<string> | undefined
+  let isOver = false
   const server = createServer(async ({ url = '/', headers }, answer) => {
     const asked = new URL(url, 'http://page').pathname
     const [, area, kind = ''] = asked.split('/')
     const pathname = area === 'kesto-media' ? `/media/${SHOWN[kind]}` : asked
     const isMedia = pathname.startsWith('/media/')
-    if (isMedia) media ??= demoMedia(browser)
+    if (isMedia)
+      media ??= demoMedia(browser).catch(error => {
+        if (!isOver) throw error
+        return folder // nobody waits for them any more
+      })
     const file = isMedia
       ? join((await media)!, pathname.slice('/media/'.length))
       : join(folder, pathname === '/' ? 'index.html' : pathname)
@@ -55,9 +60,29 @@ export async function openBrowser(entry?: string) {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
     browser,
     async close() {
+      isOver = true
       await browser.close()
       server.close()
       await rm(folder, { recursive: true })
+    },
+  }
+}
+
+/** The whole page of the application, before a back end that is made up. */
+export async function openWholePage(options: BrowserContextOptions = { viewport: { width: 960, height: 680 } }) {
+  const { browser, url, close } = await openBrowser('test/page/whole-page.ts')
+  const faults: string[] = []
+  let page: Page | undefined
+  return {
+    close,
+    faults, // what failed in it without being caught
+    /** Starts the page, with nothing left of an earlier one. */
+    async start(): Promise<Page> {
+      await page?.close()
+      page = await browser.newPage(options)
+      page.on('pageerror', error => faults.push(error.message))
+      await page.goto(`${url}?pace=0`)
+      return page
     },
   }
 }

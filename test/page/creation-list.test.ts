@@ -1,20 +1,17 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import type { Page } from 'playwright-core'
-import { openBrowser } from './browser.ts'
+import { openWholePage } from './browser.ts'
 
-let stage: Awaited<ReturnType<typeof openBrowser>>
+let whole: Awaited<ReturnType<typeof openWholePage>>
 let page: Page
-const faults: string[] = []
 
 before(async () => {
-  stage = await openBrowser('test/page/whole-page.ts')
-  page = await stage.browser.newPage({ viewport: { width: 1440, height: 900 } })
-  page.on('pageerror', error => faults.push(error.message))
-  await page.goto(`${stage.url}?pace=0`)
+  whole = await openWholePage({ viewport: { width: 1440, height: 900 } })
+  page = await whole.start()
   await page.waitForSelector('.creations')
 })
-after(() => stage.close())
+after(() => whole.close())
 
 const titles = () => page.$$eval('.creations b', all => all.map(title => title.textContent))
 const message = (text: string) => page.waitForSelector(`#status:has-text("${text}")`)
@@ -102,4 +99,4 @@ test('many creations begin from one subject, at the price that the dialog names'
   await page.waitForSelector('.batch >> text=暂停')
 })
 
-test('nothing failed on the way', () => assert.deepEqual(faults, []))
+test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))

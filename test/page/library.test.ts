@@ -1,20 +1,17 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import type { Page } from 'playwright-core'
-import { openBrowser } from './browser.ts'
+import { openWholePage } from './browser.ts'
 
-let stage: Awaited<ReturnType<typeof openBrowser>>
+let whole: Awaited<ReturnType<typeof openWholePage>>
 let page: Page
-const faults: string[] = []
 
 before(async () => {
-  stage = await openBrowser('test/page/whole-page.ts')
-  page = await stage.browser.newPage({ viewport: { width: 960, height: 680 } })
-  page.on('pageerror', error => faults.push(error.message))
-  await page.goto(`${stage.url}?pace=0`)
+  whole = await openWholePage()
+  page = await whole.start()
   await page.click('[data-route=assets]')
 })
-after(() => stage.close())
+after(() => whole.close())
 
 const go = (tab: string) => page.click(`[data-action=sound-tab][data-id=${tab}]`)
 const message = (text: string) => page.waitForSelector(`#status:has-text("${text}")`)
@@ -62,4 +59,4 @@ test('music that costs more by now is not ordered', async () => {
   assert.equal(await page.evaluate(() => fake.calls.filter(({ name }) => name === 'generateMusic').length), 0)
 })
 
-test('nothing failed on the way', () => assert.deepEqual(faults, []))
+test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))

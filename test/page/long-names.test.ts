@@ -1,16 +1,15 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import type { Page } from 'playwright-core'
-import { openBrowser } from './browser.ts'
+import { openWholePage } from './browser.ts'
 
 // The longest names that can be given, everywhere, in the smallest window.
 
-let stage: Awaited<ReturnType<typeof openBrowser>>
+let whole: Awaited<ReturnType<typeof openWholePage>>
 let page: Page
 before(async () => {
-  stage = await openBrowser('test/page/whole-page.ts')
-  page = await stage.browser.newPage({ viewport: { width: 1440, height: 680 } })
-  await page.goto(`${stage.url}?pace=0`)
+  whole = await openWholePage({ viewport: { width: 1440, height: 680 } })
+  page = await whole.start()
   await page.waitForSelector('.creations')
   await page.evaluate(
     name => {
@@ -25,7 +24,7 @@ before(async () => {
     '春天的花店从清晨五点一直忙到深夜才关门'.repeat(4).slice(0, 80),
   )
 })
-after(() => stage.close())
+after(() => whole.close())
 
 /** Runs in the page: what runs out of its place, in the newest dialog or on the whole page. */
 function misplaced(): string[] {

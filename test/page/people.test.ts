@@ -2,20 +2,17 @@ import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { shipped } from '../../src/desktop/base/resources.ts'
-import { openBrowser } from './browser.ts'
+import { openWholePage } from './browser.ts'
 
-let stage: Awaited<ReturnType<typeof openBrowser>>
+let whole: Awaited<ReturnType<typeof openWholePage>>
 let page: Page
-const faults: string[] = []
 
 before(async () => {
-  stage = await openBrowser('test/page/whole-page.ts')
-  page = await stage.browser.newPage({ viewport: { width: 960, height: 680 } })
-  page.on('pageerror', error => faults.push(error.message))
-  await page.goto(`${stage.url}?pace=0`)
+  whole = await openWholePage()
+  page = await whole.start()
   await page.click('[data-route=assets]')
 })
-after(() => stage.close())
+after(() => whole.close())
 
 const message = (text: string) => page.waitForSelector(`#status:has-text("${text}")`)
 const card = (name: string) => page.click(`[data-appearance-card]:has-text("${name}")`)
@@ -83,4 +80,4 @@ test('a digital person costs what the buttons say, and what is open is asked for
   await message('待保存形象已删除')
 })
 
-test('nothing failed on the way', () => assert.deepEqual(faults, []))
+test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))

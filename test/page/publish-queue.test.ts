@@ -3,22 +3,18 @@ import { after, before, beforeEach, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import type { Delivery } from '../../src/shared/publishing/delivery.ts'
 import { aDelivery, aDraft } from '../platforms/delivery.ts'
-import { openBrowser } from './browser.ts'
+import { openWholePage } from './browser.ts'
 
-let stage: Awaited<ReturnType<typeof openBrowser>>
+let whole: Awaited<ReturnType<typeof openWholePage>>
 let page: Page
-const faults: string[] = []
 
 before(async () => {
-  stage = await openBrowser('test/page/whole-page.ts')
+  whole = await openWholePage()
 })
 beforeEach(async () => {
-  await page?.close()
-  page = await stage.browser.newPage({ viewport: { width: 960, height: 680 } })
-  page.on('pageerror', error => faults.push(error.message))
-  await page.goto(`${stage.url}?pace=0`)
+  page = await whole.start()
 })
-after(() => stage.close())
+after(() => whole.close())
 
 const message = (text: string) => page.waitForSelector(`#status:has-text("${text}")`)
 const calls = (name: string) =>
@@ -151,4 +147,4 @@ test('forty deliveries turn by the page, and a step that fails leaves its delive
   await page.waitForSelector('#publish-details', { state: 'detached' })
 })
 
-test('nothing failed on the way', () => assert.deepEqual(faults, []))
+test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))

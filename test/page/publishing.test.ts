@@ -1,24 +1,20 @@
 import assert from 'node:assert/strict'
 import { after, before, beforeEach, test } from 'node:test'
 import type { Page } from 'playwright-core'
-import { openBrowser } from './browser.ts'
+import { openWholePage } from './browser.ts'
 
-let stage: Awaited<ReturnType<typeof openBrowser>>
+let whole: Awaited<ReturnType<typeof openWholePage>>
 let page: Page
-const faults: string[] = []
 
 before(async () => {
-  stage = await openBrowser('test/page/whole-page.ts')
+  whole = await openWholePage()
 })
 beforeEach(async () => {
-  await page?.close()
-  page = await stage.browser.newPage({ viewport: { width: 960, height: 680 } })
-  page.on('pageerror', error => faults.push(error.message))
-  await page.goto(`${stage.url}?pace=0`)
+  page = await whole.start()
   await page.click('[data-route=tasks]')
   await page.waitForSelector('.publish')
 })
-after(() => stage.close())
+after(() => whole.close())
 
 const title = () => page.getByPlaceholder('一句话，让人想点开')
 const message = (text: string) => page.waitForSelector(`#status:has-text("${text}")`)
@@ -237,4 +233,4 @@ test('nothing of one person is left for the next', async () => {
   await page.waitForSelector('[data-action=publish-choose-accounts]:has-text("选择账号")')
 })
 
-test('nothing failed on the way', () => assert.deepEqual(faults, []))
+test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))

@@ -2,22 +2,19 @@ import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import type { CreatorDraft } from '../../src/page/state/types.ts'
-import { openBrowser } from './browser.ts'
+import { openWholePage } from './browser.ts'
 
-let stage: Awaited<ReturnType<typeof openBrowser>>
+let whole: Awaited<ReturnType<typeof openWholePage>>
 let page: Page
-const faults: string[] = []
 
 const TITLE = '三十块钱，也能搭一束体面的花'
 
 before(async () => {
-  stage = await openBrowser('test/page/whole-page.ts')
-  page = await stage.browser.newPage({ viewport: { width: 1440, height: 900 } })
-  page.on('pageerror', error => faults.push(error.message))
-  await page.goto(`${stage.url}?pace=0`)
+  whole = await openWholePage({ viewport: { width: 1440, height: 900 } })
+  page = await whole.start()
   await page.click(`text=${TITLE}`)
 })
-after(() => stage.close())
+after(() => whole.close())
 
 const keys = async (...names: string[]) => {
   for (const name of names) await page.keyboard.press(name)
@@ -225,4 +222,4 @@ test('subtitles are corrected on their timeline and shown over the same video', 
   await page.waitForSelector('[data-live-subtitle]:text("水放三分之一就好")')
 })
 
-test('nothing failed on the way', () => assert.deepEqual(faults, []))
+test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))

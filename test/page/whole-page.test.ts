@@ -1,20 +1,17 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import type { Page } from 'playwright-core'
-import { openBrowser } from './browser.ts'
+import { openWholePage } from './browser.ts'
 
-let stage: Awaited<ReturnType<typeof openBrowser>>
+let whole: Awaited<ReturnType<typeof openWholePage>>
 let page: Page
-const faults: string[] = []
 
 before(async () => {
-  stage = await openBrowser('test/page/whole-page.ts')
-  page = await stage.browser.newPage({ viewport: { width: 1440, height: 700 } })
-  page.on('pageerror', error => faults.push(error.message))
-  await page.goto(`${stage.url}?pace=0`)
+  whole = await openWholePage({ viewport: { width: 1440, height: 700 } })
+  page = await whole.start()
   await page.waitForSelector('#header-account:text("林小满")')
 })
-after(() => stage.close())
+after(() => whole.close())
 
 const keys = async (...names: string[]) => {
   for (const name of names) await page.keyboard.press(name)
@@ -115,4 +112,4 @@ test('a project keeps what was chosen in it, and many projects come in pages', a
   await page.waitForSelector('#project-manager-dialog output:text("3 / 4")')
 })
 
-test('nothing failed on the way', () => assert.deepEqual(faults, []))
+test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))

@@ -1,20 +1,17 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import type { Page } from 'playwright-core'
-import { openBrowser } from './browser.ts'
+import { openWholePage } from './browser.ts'
 
-let stage: Awaited<ReturnType<typeof openBrowser>>
+let whole: Awaited<ReturnType<typeof openWholePage>>
 let page: Page
-const faults: string[] = []
 
 before(async () => {
-  stage = await openBrowser('test/page/whole-page.ts')
-  page = await stage.browser.newPage({ viewport: { width: 960, height: 680 } })
-  page.on('pageerror', error => faults.push(error.message))
-  await page.goto(`${stage.url}?pace=0`)
+  whole = await openWholePage()
+  page = await whole.start()
   await page.click('[data-route=tasks]')
 })
-after(() => stage.close())
+after(() => whole.close())
 
 /** Chooses from what can be done with the shown work. */
 const press = async (name: string) => {
@@ -99,4 +96,4 @@ test('emptying the bin keeps what is in use or has changed meanwhile, and says w
   await page.click('[aria-label=关闭回收站]')
 })
 
-test('nothing failed on the way', () => assert.deepEqual(faults, []))
+test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))

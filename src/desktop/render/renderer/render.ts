@@ -54,9 +54,9 @@ async function produce(
   try {
     signal.throwIfAborted()
     const { play, pages, projector } = await openDocument(host, options, programs.signal)
+    const reel = await way(play, pages, projector, () => Studio.open(host, join(dir, 'index.html'), play))
     const sound = mix(play.sounds, play.frames / fps, name => join(dir, name), files.sound)
     const mixed = start(ffmpeg, sound, programs.signal).ended
-    const reel = await way(play, pages, projector, () => Studio.open(host, join(dir, 'index.html'), play))
     const target = { fps, output: files.film, onFrame: (done: number) => onFrame(done, play.frames) }
     await Promise.all([mixed, encode(reel, target, programs.signal)])
     await Promise.all([merge(files.film, files.sound, files.video, programs.signal), host.end()])

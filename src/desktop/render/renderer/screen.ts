@@ -44,10 +44,11 @@ export class Screen {
   }
 
   async advance(frame: number): Promise<void> {
-    while (this.#runs.length && frame >= this.#runs[0]!.first - AHEAD * this.#fps) this.#open()
     if (frame >= this.#readings[0]!.run.end) this.#leave()
     const reading = this.#readings[0]!
     reading.shown = reading.surfaces[(await reading.reel.next()).value]!
+    // Not before the first picture has come: the encoder waits for it.
+    while (this.#runs.length && frame >= this.#runs[0]!.first - AHEAD * this.#fps) this.#open()
   }
 
   close(): void {
