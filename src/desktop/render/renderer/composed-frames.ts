@@ -38,7 +38,12 @@ export const composed: Way = async ({ width, height, films, fps }, pages, projec
   const supply = new PictureSupply(drawing, pictures, pages)
   const screenOf = (layer: Layer) => new Screen(drawing, projector, films[layer.film!]!, layer, fps)
   return {
-    frames: composedFrames(scene!, drawing, { view: plan.view, supply, studio: artworks.length ? studio : undefined, screenOf }),
+    frames: composedFrames(scene!, drawing, {
+      view: plan.view,
+      supply,
+      studio: artworks.length ? studio : undefined,
+      screenOf,
+    }),
     format: ['-f', 'rawvideo', '-pix_fmt', 'yuv420p', '-s', `${width}x${height}`],
   }
 }

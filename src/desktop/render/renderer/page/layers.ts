@@ -9,13 +9,14 @@ interface Reading extends Layer {
   children: Reading[]
   known: Map<string, number | undefined> // which of its looks belongs to a key
   last?: string
+  read?: number // the last frame at which it was looked at
 }
 
 /** Elements that nothing changes inside are one picture; of all others only their own box is, and what is in them. */
 export function readLayers(): Scene {
   const { root, width, height, fps, frames, timed, screens, changed, seek } = window.stage
   const { clipOf, insideOf, pictureOf, refuse } = window.places
-  const { keyOf, reachOf, colourOf } = window.looks
+  const { stillOf, keyOf, reachOf, colourOf } = window.looks
 
   const artworks = [...document.querySelectorAll<HTMLElement>('iframe')]
   const alive = new Set<Element>(root.querySelectorAll('iframe, canvas')) // their pictures change unseen
@@ -108,19 +109,41 @@ export function readLayers(): Scene {
   }
   function record(layer: Reading, frame: number, parent?: Reading): void {
     if (frame < layer.first || frame >= layer.end) return
+    layer.read = frame
     const state = stateOf(layer, frame, parent)
     const text = JSON.stringify(state)
     if (text !== layer.last) layer.states.push({ frame, ...state })
     layer.last = text
     if (state.opacity) for (const child of layer.children) record(child, frame, layer)
   }
+  const shows = ({ parent }: Reading): boolean =>
+    parent === undefined || (!!layers[parent]!.states.at(-1)?.opacity && shows(layers[parent]!))
+
+  // Most frames only move some layers: nothing but these and what is in them has to be looked at.
+  const stills = new Map<Node, string>(layers.map(({ element }) => [element, stillOf(element)]))
+  const onlyMoves = ({ target, attributeName }: MutationRecord): boolean => {
+    if (attributeName !== 'style') return false
+    const still = stillOf(target as HTMLElement)
+    const isSame = stills.get(target) === still
+    stills.set(target, still)
+    return isSame
+  }
   const begins = new Set(layers.map(({ first }) => first))
   const observer = new MutationObserver(() => {})
   observer.observe(root, { subtree: true, attributes: true, characterData: true, childList: true })
+  let moved = new Set<Node>()
   for (let frame = 0; frame < frames; frame++) {
     seek(frame)
-    const rests = !observer.takeRecords().length && !alive.size && !begins.has(frame)
-    if (!rests) record(page, frame)
+    const changes = observer.takeRecords()
+    const before = moved // what has come to rest stands still from now on
+    moved = new Set(changes.map(({ target }) => target))
+    if (!changes.every(onlyMoves) || begins.has(frame)) record(page, frame)
+    else if (moved.size || before.size || alive.size)
+      for (const layer of layers) {
+        const { element, parent, read } = layer
+        if (read !== frame && (moved.has(element) || before.has(element) || alive.has(element)) && shows(layer))
+          record(layer, frame, layers[parent!])
+      }
   }
   observer.disconnect()
 

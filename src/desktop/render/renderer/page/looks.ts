@@ -5,6 +5,8 @@ import type { Area, Colour } from '../scene.ts'
 declare global {
   interface Window {
     looks: {
+      /** The style of an element without what moves or fades it. */
+      stillOf(element: HTMLElement): string
       /** Whatever could change an element's own picture: equal texts are equal pictures. */
       keyOf(element: HTMLElement, whole: boolean): string
       /** How far that picture is painted beyond the box on each side; nothing when the element paints nothing. */
@@ -22,13 +24,14 @@ export function addLooks(): void {
 
   // What the compositor does by itself.
   const MOTION = /(?:^|\s)(?:opacity|visibility|transform|translate|rotate|scale|clip-path|will-change|z-index):[^;]*;/g
+  const stillOf = ({ style }: HTMLElement): string => style.cssText.replace(MOTION, '')
   function keyOf(element: HTMLElement, whole: boolean): string {
     const { color, font, letterSpacing, webkitTextStroke, textShadow } = getComputedStyle(element)
-    const { offsetWidth, offsetHeight, attributes, style } = element
+    const { offsetWidth, offsetHeight, attributes } = element
     const key = [offsetWidth, offsetHeight, color, font, letterSpacing, webkitTextStroke, textShadow]
     if (changed.has(element)) {
       key.push(
-        style.cssText.replace(MOTION, ''),
+        stillOf(element),
         whole
           ? element.innerHTML
           : texts(element)
@@ -109,5 +112,5 @@ export function addLooks(): void {
     return [red, green!, blue!, Math.round(alpha * 255)]
   }
 
-  window.looks = { keyOf, reachOf, colourOf }
+  window.looks = { stillOf, keyOf, reachOf, colourOf }
 }
