@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises'
+import { inflateRawSync } from 'node:zlib'
 import { type RenderHost, type RenderPage, within } from '../render-host.ts'
 import { type Drawing, kernelFile, type Surface } from './drawing.ts'
 import { openEasel } from './page/easel.ts'
@@ -10,6 +11,7 @@ const AHEAD = 100 // frames
 const LIMIT = 8000 // milliseconds for a frame
 const PLAYERS = 2 // an artwork answers sixty times a second at most
 const EASELS = 3
+const NOTHING = Buffer.alloc(0)
 
 /** A page that plays the artworks, and what runs in their frames. */
 interface Player {
@@ -70,7 +72,9 @@ export class Studio {
     const draw = async (turn: number) => {
       const text = await written[turn]!
       const drawn = this.#easels[turn % EASELS]!.run(picture => window.easel.draw(picture), text)
-      settle[turn]!(drawn.then(changes => Buffer.from(changes, 'base64'), unreadable))
+      settle[turn]!(
+        drawn.then(changes => (changes ? inflateRawSync(Buffer.from(changes, 'base64')) : NOTHING), unreadable),
+      )
     }
     const play = async () => {
       for (const [turn, { artwork, frame }] of wanted.entries()) {

@@ -57,7 +57,19 @@ export async function openEasel(kernelFile: string, width: number, height: numbe
       images.set(name, isOpaque ? canvas.toDataURL('image/jpeg', 0.93) : source)
     }
   }
-  async function draw(picture: string): Promise<string> {
+  /** All that leaves the page does so as text, which is dear: deflated, it is an eighth as long. */
+  async function textOf(bytes: Uint8Array): Promise<string> {
+    const { readable, writable } = new CompressionStream('deflate-raw')
+    const writer = writable.getWriter()
+    writer.write(bytes.slice()) // no stream takes memory that is shared
+    writer.close()
+    const deflated = new Uint8Array(await new Response(readable).arrayBuffer())
+    let text = ''
+    for (let from = 0; from < deflated.length; from += 0x6000)
+      text += btoa(String.fromCharCode(...deflated.subarray(from, from + 0x6000)))
+    return text
+  }
+  async function drawNext(picture: string): Promise<string> {
     if (picture === shown) return ''
     const whole = picture.replace(/"asset:([^"]*)"/g, (_, name) => `"${images.get(name)}"`)
     const image = await load(`data:image/svg+xml;charset=utf-8,${encodeURIComponent(whole)}`)
@@ -70,10 +82,13 @@ export async function openEasel(kernelFile: string, width: number, height: numbe
     planes(pixels, width, height, pitch, ...at)
     const changes = new Uint8Array(memory.buffer, packed, pack(now, last, 2.75 * size, packed))
     ;[now, last, shown] = [last, now, picture]
-    let text = ''
-    for (let from = 0; from < changes.length; from += 0x6000)
-      text += btoa(String.fromCharCode(...changes.subarray(from, from + 0x6000)))
-    return text
+    return textOf(changes)
+  }
+  let drawn: Promise<unknown> = Promise.resolve()
+  function draw(picture: string): Promise<string> {
+    const next = drawn.then(() => drawNext(picture)) // each tells what differs from the one before
+    drawn = next
+    return next
   }
   window.easel = { keep, draw }
 }

@@ -57,6 +57,7 @@ declare global {
 /** Before the document's own scripts: a video becomes a picture that is set from outside, a sound is never loaded. */
 export function takeMedia(): void {
   if (window !== top) return
+  window.requestAnimationFrame = () => 0 // the timeline's own clock stands still
   new MutationObserver(() => {
     for (const video of document.querySelectorAll('video')) {
       const image = document.createElement('img')
