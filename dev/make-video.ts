@@ -51,7 +51,7 @@ export async function makeVideo(wish: VideoWish): Promise<{ video: TaskResult; f
       style: 'elements',
       visualElements: createDefaultVisualElements(),
       subtitleMode: 'burned',
-      subtitlePreset: 'classic-white',
+      subtitlePreset: 'lemon-bold',
       soundMode: 'light',
       musicId: music[0]?.id,
     })

@@ -16,6 +16,7 @@ import { artifacts, inspect, lastsAsLong } from './checks/quality.ts'
 import { cuesFromAlignment } from './composition/render-composition.ts'
 import { usable } from './materials.ts'
 import { planRender, SUBTITLE_VERSION } from './planning/planning.ts'
+import { presenterHead } from './presenter-head.ts'
 import { candidate, commit } from './render-receipt.ts'
 import { ArtworkFailure, type RenderProgress, render } from './run-renderer.ts'
 import { findSpeech, MISSING_MATERIALS, presentPlan } from './sources.ts'
@@ -57,7 +58,8 @@ async function steps(engine: Engine, task: Task<'render'>, { talk, planOnly, ...
     await planRender(engine, task, { cues, script, duration, materials }, options)
   }
   const { width, height } = payload.outputFrame
-  await ensureArtwork(engine, task, { script, width, height, materials }, options)
+  const head = await presenterHead(engine, talk)
+  await ensureArtwork(engine, task, { script, width, height, materials, head }, options)
   refreshSubtitles(task.plan!, script)
   if (planOnly) {
     await engine.notify(task, 'planned', { stage: 'planned' })

@@ -35,6 +35,7 @@ test('any text fits its place, and its lines hold all of it', () => {
 test('names, figures and what counts a thing stay whole', () => {
   const whole = {
     误区一: ['误区一'],
+    一句话讲清睡不着的时候: ['讲清', '睡不着的'],
     用一句话说说: ['一句话', '说说'],
     工资到手先存再花: ['到手', '先存', '再花'],
     换一张不绑支付的卡: ['一张', '不绑'],

@@ -6,6 +6,7 @@ const LEANS_BACK = /^[的地得了着过们吗呢吧啊]$/
 const LEANS_FORWARD = /^[一二两三四五六七八九十几每第不没很太最全都]$/
 const BEFORE_VERBS = /^[不别就再先才只也还]+$/
 const UNFINISHED = /[不没把被]$/ // 讲不, 就没: what they are about follows
+const COMPLEMENT = /^[不得][着了到起住动清完出上下掉开懂见]/ // 睡不着, 听得懂: one with its verb
 const OPENS = /^[“‘「『（《【([¥￥$€£#@]+$/
 const FIGURE = /[\d一二三四五六七八九十百千万][米块元斤度点]?$/
 const MORE_FIGURE = /^[\d一二三四五六七八九十百千万半米块元斤度点%℃]/
@@ -21,6 +22,7 @@ function belongTogether(before: string, next: string): boolean {
     LEANS_FORWARD.test(last) ||
     BEFORE_VERBS.test(last) ||
     UNFINISHED.test(last) ||
+    COMPLEMENT.test(next) ||
     OPENS.test(last) ||
     last.at(-1) === next[0] ||
     (FIGURE.test(last) && MORE_FIGURE.test(next)) ||

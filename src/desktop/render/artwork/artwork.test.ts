@@ -4,18 +4,22 @@ import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import type { Head } from '../../../shared/face/head.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
+import type { Artwork } from '../../../shared/video/generated-artwork.ts'
 import type { RenderInput } from '../../../shared/video/render-config.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
 import { createDefaultVisualElements } from '../../../shared/video/visual-elements.ts'
 import { Engine } from '../../tasks/engine.ts'
+import { compositionHTML } from '../composition/render-composition.ts'
 import { RenderHost } from '../render-host.ts'
 import { CHECKS } from './in-frame/checks.ts'
 import { ensureArtwork } from './make-artwork.ts'
 import { sampleTimes } from './preflight.ts'
 import { scenesForArtwork } from './room.ts'
 import { splitScenes } from './scene-parts.ts'
+import { windowsOf } from './zones.ts'
 
 const scene = (id: string, start: number, end: number, more: Partial<StoryboardScene> = {}): StoryboardScene => ({
   ...{ id, start, end, type: 'features', goal: '', heading: '标题', items: ['一'], itemStarts: [start] },
@@ -27,13 +31,15 @@ test('the moments that are looked at, the room of a scene, and its parts', () =>
   assert.ok(sampleTimes(400, []).length >= 600 && sampleTimes(4000, []).length < 612)
 
   const film = scene('c', 8, 9, { presenter: 'full', kind: 'video' })
-  const room = scenesForArtwork([scene('a', 1, 3), scene('b', 4, 5, { presenter: 'full' }), film], 10)
+  const first = scene('first', 0.4, 1, { presenter: 'full' })
+  const room = scenesForArtwork([first, scene('a', 1, 3), scene('b', 4, 5, { presenter: 'full' }), film], 10)
   assert.deepEqual(
-    room.map(({ end, presenter }) => [end, presenter]),
+    room.map(({ start, end, presenter }) => [start, end, presenter]),
     [
-      [4, 'circle'], // the presenter waits in the window for the next scene
-      [5, 'full'],
-      [10, 'circle'],
+      [0, 1, 'full'], // the first picture of a video is complete
+      [1, 4, 'circle'], // the presenter waits in the window for the next scene
+      [4, 5, 'full'],
+      [8, 10, 'circle'],
     ],
   )
 
@@ -50,6 +56,31 @@ test('the moments that are looked at, the room of a scene, and its parts', () =>
       ['b', ['一'], undefined],
     ],
   )
+})
+
+test('over a low or large face the strips that keep clear of it stand, and no artwork', () => {
+  const scenes = [scene('talk', 2, 4, { presenter: 'full', heading: '先看这里' }), scene('round', 5, 9)]
+  const compose = (head: Head) => {
+    const room = scenesForArtwork(scenes, 10, head)
+    const artwork: Artwork = { version: 1, concept: '', html: '', css: '', js: '', assetIds: [] }
+    const plan = {
+      scenes: room,
+      duration: 10,
+      cues: [],
+      inserts: [],
+      emphasis: [],
+      title: '',
+      style: 'elements',
+    } as const
+    const visualElements = createDefaultVisualElements()
+    const html = compositionHTML({
+      plan: { ...plan, visualElements, generatedArtwork: artwork },
+      ...{ width: 1080, height: 1920, head },
+    })
+    return [/先看这里/.test(html), windowsOf(room).map(({ id }) => id)]
+  }
+  assert.deepEqual(compose({ x: 0.5, y: 0.41, width: 0.36, height: 0.3 }), [false, ['talk', 'round']])
+  assert.deepEqual(compose({ x: 0.5, y: 0.5, width: 0.5, height: 0.36 }), [true, ['round']])
 })
 
 test('texts that can not be read are found, and small ones are raised', async t => {

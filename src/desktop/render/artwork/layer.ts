@@ -7,7 +7,7 @@ import type { Size } from '../composition/geometry.ts'
 import { element } from '../composition/markup.ts'
 import { childHTML } from './frame-document.ts'
 import { type ArtworkFrame, playArtwork } from './in-page/play-artwork.ts'
-import { type Window, windowsOf } from './zones.ts'
+import { FACE, type Window, windowsOf } from './zones.ts'
 
 export interface ArtworkRequest {
   artwork: GeneratedArtwork
@@ -33,8 +33,12 @@ function castOf({ artwork, duration, scenes }: ArtworkRequest): { id: string; ar
  * Around a presenter who fills the frame only the head and foot of an artwork show; one in the window stands on it.
  * Subtitles are never covered.
  */
+const [above, below] = [FACE.top, FACE.bottom].map(part => `${100 * part}%`)
 const LOOKS = {
-  full: { clipPath: 'polygon(0% 0%,100% 0%,100% 15%,0% 15%,0% 55%,100% 55%,100% 84%,0% 84%)', zIndex: 4 },
+  full: {
+    clipPath: `polygon(0% 0%,100% 0%,100% ${above},0% ${above},0% ${below},100% ${below},100% 84%,0% 84%)`,
+    zIndex: 4,
+  },
   circle: { clipPath: 'polygon(0% 0%,100% 0%,100% 84%,0% 84%,0% 84%,0% 84%,0% 84%,0% 84%)', zIndex: 1 },
 }
 

@@ -13,6 +13,7 @@ import { messages, type Narration } from './prompts/design.ts'
 import { repairMessages } from './prompts/repair.ts'
 import { scenesForArtwork } from './room.ts'
 import { makeSceneBySceneArtwork } from './scene-by-scene.ts'
+import { drawnOf } from './zones.ts'
 
 // Has the language model design the graphics of one narration: a design, then at most one repair, then the storyboard's
 // own components. Each step is on disk before the next, so that a run goes on where the last one stood.
@@ -31,7 +32,8 @@ export async function ensureArtwork(
   const { payload, artworkAttempt: attempt } = task
   const plan = task.plan!
   if (!payload.generatedMotion || plan.generatedArtwork?.validated || plan.generatedArtworkFallback) return
-  if (!attempt) plan.scenes = scenesForArtwork(plan.scenes ?? [], plan.duration)
+  if (!attempt) plan.scenes = scenesForArtwork(plan.scenes ?? [], plan.duration, narration.head)
+  if (plan.scenes?.length && !drawnOf(plan.scenes).length) return // the storyboard's own components tell it all
   if (payload.executionMode === 'local' && !attempt?.content) return makeSceneBySceneArtwork(engine, task, narration)
   if (attempt?.state === 'submitted' || attempt?.state === 'unknown') {
     if (!retryUnsubmitted) throw new Error('专属动效的响应待确认，请在任务详情中明确重新制作')

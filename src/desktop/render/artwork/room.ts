@@ -1,16 +1,32 @@
+import type { Head } from '../../../shared/face/head.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
 import type { StoryboardScene } from '../../../shared/video/render-plan.ts'
-import { CLOSING, PAUSE } from '../composition/scene-plot.ts'
+import { HAIR } from '../composition/grid.ts'
+import { CLOSING, OPENING, PAUSE } from '../composition/scene-plot.ts'
+import { FACE } from './zones.ts'
+
+const CLOSE = 0.035 // of the frame's height: a chin may come so near
+
+/** Is the face, without its hair, where artwork never shows? */
+const isFree = ({ y, height }: Head): boolean =>
+  y - height / 2 + HAIR * height >= FACE.top - CLOSE && y + height / 2 <= FACE.bottom + CLOSE
 
 /**
  * The scenes as artwork is designed for them. While the presenter waits in the window for the next scene, the last one
  * stays, as that of the whole video does until the end; and a video needs the middle of the frame, where a presenter who fills it has the face.
  */
-export const scenesForArtwork = (scenes: StoryboardScene[], duration: number): StoryboardScene[] =>
+export const scenesForArtwork = (scenes: StoryboardScene[], duration: number, head?: Head): StoryboardScene[] =>
   scenes.map((scene, i) => {
     const presenter = scene.kind === 'video' ? 'circle' : scene.presenter
     const next = scenes[i + 1]?.start ?? duration
     const waits = inMilliseconds(next - scene.end) < (scenes[i + 1] ? PAUSE : CLOSING)
     const stays = waits && (presenter === 'circle' || i === scenes.length - 1)
-    return { ...scene, presenter, end: stays ? Math.max(scene.end, next) : scene.end }
+    const opens = !i && presenter === 'full' && scene.start < OPENING
+    return {
+      ...scene,
+      ...(presenter === 'full' && head && !isFree(head) && { plain: true as const }),
+      presenter,
+      start: opens ? 0 : scene.start,
+      end: stays ? Math.max(scene.end, next) : scene.end,
+    }
   })

@@ -11,6 +11,7 @@ import { useStoryboardFallback } from './fallback.ts'
 import type { Narration } from './prompts/design.ts'
 import { sceneMessages } from './prompts/one-scene.ts'
 import { dataOf, splitScenes } from './scene-parts.ts'
+import { drawnOf } from './zones.ts'
 
 // On this machine each part of a scene gets a drawing of its own, or keeps the storyboard's. Whatever came is kept.
 
@@ -42,7 +43,7 @@ export async function makeSceneBySceneArtwork(engine: Engine, task: Render, narr
     plan.inserts = parts.flatMap(({ materialId, start, end, sourceStart = 0, kind, heading }) =>
       materialId ? [{ materialId, start, end, sourceStart, kind, layout: 'cover' as const, heading }] : [],
     )
-    const rows = parts.map((scene): SceneRow => {
+    const rows = drawnOf(parts).map((scene): SceneRow => {
       return { scene, fingerprint: fingerprintOf(scene, plan, narration), state: 'new', attempts: [] }
     })
     task.localArtworkScenes = { version: 1, rows }
@@ -65,7 +66,7 @@ export async function makeSceneBySceneArtwork(engine: Engine, task: Render, narr
 
 /** The rows of a render that the user wants made anew: what is finished and still fits is kept. */
 const refit = (rows: SceneRow[], plan: RenderPlan, narration: Narration): SceneRow[] =>
-  plan.scenes!.map(scene => {
+  drawnOf(plan.scenes).map(scene => {
     const fingerprint = fingerprintOf(scene, plan, narration)
     const row = rows.find(one => one.scene.id === scene.id)
     if (row?.state === 'succeeded' && row.fingerprint === fingerprint) return row

@@ -1,3 +1,6 @@
+/** Over a presenter who fills the frame artwork shows above and below this part of it, from the top in fractions. */
+export const FACE = { top: 0.15, bottom: 0.55 }
+
 /** Smaller texts can't be read on a phone, in pixels. */
 export const smallestText = (width: number): number => Math.ceil(0.035 * width)
 
@@ -9,8 +12,11 @@ export interface Window {
   presenter: 'full' | 'circle'
 }
 
-export const windowsOf = (scenes: Window[] = []): Window[] =>
-  scenes.map(({ id, start, end, presenter }) => ({ id, start, end, presenter }))
+/** The scenes that artwork is made for. */
+export const drawnOf = <S extends { plain?: true }>(scenes: S[] = []): S[] => scenes.filter(({ plain }) => !plain)
+
+export const windowsOf = (scenes?: (Window & { plain?: true })[]): Window[] =>
+  drawnOf(scenes).map(({ id, start, end, presenter }) => ({ id, start, end, presenter }))
 
 export const windowAt = (windows: Window[], time: number): Window | undefined =>
   windows.find(({ start, end }) => start <= time && time < end)

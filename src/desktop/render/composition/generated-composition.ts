@@ -1,5 +1,7 @@
-import type { MaterialInsert } from '../../../shared/video/render-plan.ts'
+import type { GeneratedArtwork } from '../../../shared/video/generated-artwork.ts'
+import type { MaterialInsert, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import { artworkLayer } from '../artwork/layer.ts'
+import { drawnOf } from '../artwork/zones.ts'
 import type { CompositionPlan, CompositionRequest } from './composition-plan.ts'
 import { type Block, type Composition, silentVideo } from './document.ts'
 import { elementComposition } from './element-composition.ts'
@@ -11,7 +13,7 @@ const PLACE = { position: 'absolute', left: '6%', top: '18%', width: '88%', heig
 export function generatedComposition(request: CompositionRequest): Composition {
   const { width, height, plan } = request
   const { generatedArtwork: artwork, generatedAssets: images = {}, duration, scenes = [], ...rest } = plan
-  const drawn = artwork!.version === 2 ? artwork!.parts.map(({ sceneId }) => sceneId) : undefined
+  const drawn = drawnIn(artwork!, scenes)
   const composition = elementComposition({
     ...request,
     plan: {
@@ -33,6 +35,13 @@ export function generatedComposition(request: CompositionRequest): Composition {
     steps: [...composition.steps, ...layer.steps],
     layer,
   }
+}
+
+/** The scenes that have artwork; nothing when all do. */
+function drawnIn(artwork: GeneratedArtwork, scenes: StoryboardScene[]): string[] | undefined {
+  if (artwork.version === 2) return artwork.parts.map(({ sceneId }) => sceneId)
+  const drawn = drawnOf(scenes)
+  return drawn.length < scenes.length ? drawn.map(({ id }) => id) : undefined
 }
 
 /** Videos of the user's own stand over the artwork, except where a scene without artwork shows its own. */

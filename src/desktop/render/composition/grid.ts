@@ -35,7 +35,7 @@ const USUAL: Record<Shape, Head> = {
 export const NEARER = 1.1
 
 /** So much of a head is hair and air, over which a strip may lie. */
-const HAIR = 0.12
+export const HAIR = 0.12
 
 const shapeOf = ({ width, height }: Size): Shape =>
   height > 1.2 * width ? 'upright' : width > 1.2 * height ? 'wide' : 'square'

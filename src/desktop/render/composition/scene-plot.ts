@@ -41,6 +41,8 @@ export interface PlottedScene {
 /** After a shorter pause than this the presenter waits where they are, and the scene stays, until the next. */
 export const PAUSE = 2.2
 export const CLOSING = 1.5
+/** What the presenter says first stands in the very first picture, even when it is said a little later. */
+export const OPENING = 1
 const READ = 0.8 // seconds in which a sentence can be read
 
 export const usualPresenter = ({ presenter, presenterMode }: VisualElementSelection): Presenter =>

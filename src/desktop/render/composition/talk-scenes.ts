@@ -4,7 +4,7 @@ import { countsOf } from './figure.ts'
 import { divide } from './geometry.ts'
 import type { Place } from './grid.ts'
 import type { Message } from './message.ts'
-import type { PlottedScene } from './scene-plot.ts'
+import { OPENING, type PlottedScene } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
 import { drawStrips, type Strips } from './strips.ts'
 
@@ -12,7 +12,6 @@ import { drawStrips, type Strips } from './strips.ts'
 
 const SHORTEST = 0.9 // seconds in which a text can be read
 const READ = 1.5 // and in which it is a picture of its own
-const OPENING = 1
 
 /** Things that are said too quickly after each other are shown together. */
 function inTime(items: Message['items'], end: number): { text: string; start: number; end: number }[] {

@@ -35,7 +35,7 @@ const marks = /^[\s\p{P}]+$/u
 const wordsOf = text => {
   const words = []
   for (const { segment } of segmenter.segment(text)) {
-    const last = words[words.length - 1]
+    const last = words[words.length - 1]?.trimEnd()
     const joins =
       last &&
       (marks.test(segment) ||

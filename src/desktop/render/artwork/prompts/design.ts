@@ -1,7 +1,8 @@
+import type { Head } from '../../../../shared/face/head.ts'
 import type { Material } from '../../../../shared/library/library.ts'
 import type { RenderPlan } from '../../../../shared/video/render-plan.ts'
 import type { ChatRequest } from '../../../../shared/video/storyboard-chunks.ts'
-import { smallestText } from '../zones.ts'
+import { drawnOf, smallestText } from '../zones.ts'
 
 // What the language model is told before it designs the graphics of one narration.
 
@@ -34,11 +35,13 @@ const rules = ({ width, height }: Canvas): string =>
 export interface Narration extends Canvas {
   script: string
   materials: Material[]
+  head?: Head // where the talk has the presenter's
 }
 
 export function messages(plan: RenderPlan, narration: Narration): ChatRequest['messages'] {
   const { script, width, height, materials } = narration
-  const { duration, visualTheme: theme, visualElements: selection, scenes } = plan
+  const { duration, visualTheme: theme, visualElements: selection } = plan
+  const scenes = drawnOf(plan.scenes)
   const shown = materials.map(({ id, title, name, kind, width, height, description }) => {
     return { id, name: title || name, kind, width, height, description }
   })

@@ -1,7 +1,7 @@
 import type { RenderPlan } from '../../../../shared/video/render-plan.ts'
 import type { ChatRequest } from '../../../../shared/video/storyboard-chunks.ts'
 import { parseContent } from '../candidate.ts'
-import { smallestText } from '../zones.ts'
+import { drawnOf, smallestText } from '../zones.ts'
 import type { Canvas } from './design.ts'
 
 // What the language model is told when its design has faults: to change only the places that cause them.
@@ -27,5 +27,5 @@ export const repairMessages = (
   canvas: Canvas,
 ): ChatRequest['messages'] => [
   { role: 'system', content: rules(canvas) },
-  { role: 'user', content: JSON.stringify({ original: parseContent(content), problems, scenes }) },
+  { role: 'user', content: JSON.stringify({ original: parseContent(content), problems, scenes: drawnOf(scenes) }) },
 ]
