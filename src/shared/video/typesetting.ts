@@ -6,6 +6,7 @@ const LEANS_BACK = /^[的地得了着过们吗呢吧啊]$/
 const LEANS_FORWARD = /^[一二两三四五六七八九十几每第不没很太最全都]$/
 const BEFORE_VERBS = /^[不别就再先才只也还]+$/
 const UNFINISHED = /[不没把被]$/ // 讲不, 就没: what they are about follows
+const BEFORE_FIGURES = /^[早晚多少满约近]$/ // 早十分钟
 const COMPLEMENT = /^[不得][着了到起住动清完出上下掉开懂见]/ // 睡不着, 听得懂: one with its verb
 const OPENS = /^[“‘「『（《【([¥￥$€£#@]+$/
 const FIGURE = /[\d一二三四五六七八九十百千万][米块元斤度点]?$/
@@ -23,6 +24,7 @@ function belongTogether(before: string, next: string): boolean {
     BEFORE_VERBS.test(last) ||
     UNFINISHED.test(last) ||
     COMPLEMENT.test(next) ||
+    (BEFORE_FIGURES.test(last) && MORE_FIGURE.test(next)) ||
     OPENS.test(last) ||
     last.at(-1) === next[0] ||
     (FIGURE.test(last) && MORE_FIGURE.test(next)) ||

@@ -8,10 +8,11 @@ import type { Head } from '../../../shared/face/head.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import type { Artwork } from '../../../shared/video/generated-artwork.ts'
 import type { RenderInput } from '../../../shared/video/render-config.ts'
-import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
+import type { RenderPlan, StoryboardScene, VisualAsset } from '../../../shared/video/render-plan.ts'
 import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
 import { createDefaultVisualElements } from '../../../shared/video/visual-elements.ts'
 import { Engine } from '../../tasks/engine.ts'
+import type { CompositionPlan } from '../composition/composition-plan.ts'
 import { compositionHTML } from '../composition/render-composition.ts'
 import { RenderHost } from '../render-host.ts'
 import { CHECKS } from './in-frame/checks.ts'
@@ -30,16 +31,20 @@ test('the moments that are looked at, the room of a scene, and its parts', () =>
   assert.deepEqual(sampleTimes(10, [], { start: 2, end: 6 }), [1.99, 2.15, 4, 5.85, 6.01, 2, 2.5, 3, 3.5, 4.5, 5, 5.5])
   assert.ok(sampleTimes(400, []).length >= 600 && sampleTimes(4000, []).length < 612)
 
-  const film = scene('c', 8, 9, { presenter: 'full', kind: 'video' })
+  const film = scene('c', 8, 9, { presenter: 'full', kind: 'video', materialId: 'film', sourceStart: 2 })
   const first = scene('first', 0.4, 1, { presenter: 'full' })
-  const room = scenesForArtwork([first, scene('a', 1, 3), scene('b', 4, 5, { presenter: 'full' }), film], 10)
+  const room = scenesForArtwork({
+    scenes: [first, scene('a', 1, 3), scene('b', 4, 5, { presenter: 'full' }), film],
+    duration: 10,
+    visualAssets: { film: { duration: 3.5 } as VisualAsset },
+  })
   assert.deepEqual(
     room.map(({ start, end, presenter }) => [start, end, presenter]),
     [
       [0, 1, 'full'], // the first picture of a video is complete
       [1, 4, 'circle'], // the presenter waits in the window for the next scene
       [4, 5, 'full'],
-      [8, 10, 'circle'],
+      [8, 9.5, 'circle'], // a video stays as long as there is something of it
     ],
   )
 
@@ -61,22 +66,13 @@ test('the moments that are looked at, the room of a scene, and its parts', () =>
 test('over a low or large face the strips that keep clear of it stand, and no artwork', () => {
   const scenes = [scene('talk', 2, 4, { presenter: 'full', heading: '先看这里' }), scene('round', 5, 9)]
   const compose = (head: Head) => {
-    const room = scenesForArtwork(scenes, 10, head)
+    const room = scenesForArtwork({ scenes, duration: 10 }, head)
     const artwork: Artwork = { version: 1, concept: '', html: '', css: '', js: '', assetIds: [] }
     const plan = {
-      scenes: room,
-      duration: 10,
-      cues: [],
-      inserts: [],
-      emphasis: [],
-      title: '',
-      style: 'elements',
-    } as const
-    const visualElements = createDefaultVisualElements()
-    const html = compositionHTML({
-      plan: { ...plan, visualElements, generatedArtwork: artwork },
-      ...{ width: 1080, height: 1920, head },
-    })
+      ...{ scenes: room, duration: 10, cues: [], inserts: [], emphasis: [], title: '', style: 'elements' },
+      ...{ visualElements: createDefaultVisualElements(), generatedArtwork: artwork },
+    } as unknown as CompositionPlan
+    const html = compositionHTML({ plan, width: 1080, height: 1920, head })
     return [/先看这里/.test(html), windowsOf(room).map(({ id }) => id)]
   }
   assert.deepEqual(compose({ x: 0.5, y: 0.41, width: 0.36, height: 0.3 }), [false, ['talk', 'round']])

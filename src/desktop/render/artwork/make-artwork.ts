@@ -4,6 +4,7 @@ import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
 import { chatRequest } from '../../models/language-model.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import type { ResumeOptions } from '../../tasks/kinds.ts'
+import { insertsOf } from '../planning/storyboard.ts'
 import { askPlanner } from '../planning/storyboard-chunks.ts'
 import { acceptCandidate } from './accept.ts'
 import { applyRepair, parseContent } from './candidate.ts'
@@ -32,7 +33,10 @@ export async function ensureArtwork(
   const { payload, artworkAttempt: attempt } = task
   const plan = task.plan!
   if (!payload.generatedMotion || plan.generatedArtwork?.validated || plan.generatedArtworkFallback) return
-  if (!attempt) plan.scenes = scenesForArtwork(plan.scenes ?? [], plan.duration, narration.head)
+  if (!attempt && plan.scenes?.length) {
+    plan.scenes = scenesForArtwork(plan, narration.head)
+    plan.inserts = insertsOf(plan.scenes)
+  }
   if (plan.scenes?.length && !drawnOf(plan.scenes).length) return // the storyboard's own components tell it all
   if (payload.executionMode === 'local' && !attempt?.content) return makeSceneBySceneArtwork(engine, task, narration)
   if (attempt?.state === 'submitted' || attempt?.state === 'unknown') {

@@ -1,6 +1,6 @@
 import type { Head } from '../../../shared/face/head.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
-import type { StoryboardScene } from '../../../shared/video/render-plan.ts'
+import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import { HAIR } from '../composition/grid.ts'
 import { CLOSING, OPENING, PAUSE } from '../composition/scene-plot.ts'
 import { FACE } from './zones.ts'
@@ -15,18 +15,24 @@ const isFree = ({ y, height }: Head): boolean =>
  * The scenes as artwork is designed for them. While the presenter waits in the window for the next scene, the last one
  * stays, as that of the whole video does until the end; and a video needs the middle of the frame, where a presenter who fills it has the face.
  */
-export const scenesForArtwork = (scenes: StoryboardScene[], duration: number, head?: Head): StoryboardScene[] =>
-  scenes.map((scene, i) => {
+export function scenesForArtwork(
+  { scenes = [], duration, visualAssets = {} }: Pick<RenderPlan, 'scenes' | 'duration' | 'visualAssets'>,
+  head?: Head,
+): StoryboardScene[] {
+  return scenes.map((scene, i) => {
     const presenter = scene.kind === 'video' ? 'circle' : scene.presenter
     const next = scenes[i + 1]?.start ?? duration
     const waits = inMilliseconds(next - scene.end) < (scenes[i + 1] ? PAUSE : CLOSING)
     const stays = waits && (presenter === 'circle' || i === scenes.length - 1)
+    const { duration: lasts } = visualAssets[scene.materialId ?? ''] ?? {}
+    const played = scene.kind === 'video' && lasts ? scene.start + lasts - (scene.sourceStart ?? 0) : next
     const opens = !i && presenter === 'full' && scene.start < OPENING
     return {
       ...scene,
       ...(presenter === 'full' && head && !isFree(head) && { plain: true as const }),
       presenter,
       start: opens ? 0 : scene.start,
-      end: stays ? Math.max(scene.end, next) : scene.end,
+      end: stays ? Math.max(scene.end, Math.min(next, played)) : scene.end,
     }
   })
+}

@@ -5,6 +5,7 @@ import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
 import { hash } from '../../base/digest.ts'
 import { chatRequest } from '../../models/language-model.ts'
 import type { Engine } from '../../tasks/engine.ts'
+import { insertsOf } from '../planning/storyboard.ts'
 import { askPlanner } from '../planning/storyboard-chunks.ts'
 import { acceptCandidate } from './accept.ts'
 import { useStoryboardFallback } from './fallback.ts'
@@ -40,9 +41,7 @@ export async function makeSceneBySceneArtwork(engine: Engine, task: Render, narr
     const parts = splitScenes(plan.scenes ?? [])
     if (!parts.length) return useStoryboardFallback(engine, task, new Error('未生成可用图形场景，保留口播和分镜'))
     plan.scenes = parts
-    plan.inserts = parts.flatMap(({ materialId, start, end, sourceStart = 0, kind, heading }) =>
-      materialId ? [{ materialId, start, end, sourceStart, kind, layout: 'cover' as const, heading }] : [],
-    )
+    plan.inserts = insertsOf(parts)
     const rows = drawnOf(parts).map((scene): SceneRow => {
       return { scene, fingerprint: fingerprintOf(scene, plan, narration), state: 'new', attempts: [] }
     })

@@ -15,7 +15,7 @@ import { visualAssets } from '../sources.ts'
 import * as localStoryboard from './local-storyboard.ts'
 import * as longStoryboard from './long-storyboard.ts'
 import { anchorNamedMaterials } from './material-anchors.ts'
-import { messages, validate } from './storyboard.ts'
+import { insertsOf, messages, validate } from './storyboard.ts'
 import { askPlanner } from './storyboard-chunks.ts'
 
 // Has the language model plan the pictures of a narration. A question whose answer got lost is asked again at the user's
@@ -131,7 +131,5 @@ const withScenes = (plan: RenderPlan): RenderPlan => ({
   title: '',
   emphasis: [],
   graphics: [],
-  inserts: plan.scenes!.flatMap(({ materialId, start, end, sourceStart = 0, kind, heading }) =>
-    materialId ? [{ materialId, start, end, sourceStart, kind, layout: 'cover' as const, heading }] : [],
-  ),
+  inserts: insertsOf(plan.scenes!),
 })

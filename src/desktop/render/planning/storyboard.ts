@@ -1,7 +1,7 @@
 import type { Material } from '../../../shared/library/library.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
 import { enabled } from '../../../shared/video/generated-motion.ts'
-import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
+import type { MaterialInsert, RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
 import { fromCues } from '../../../shared/video/subtitle-track.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
@@ -191,6 +191,12 @@ function itemTimes(
     return inMilliseconds(Math.max(start, Math.min(time + 0.25, end - 0.6)))
   })
 }
+
+/** What the scenes show of the user's materials. */
+export const insertsOf = (scenes: StoryboardScene[]): MaterialInsert[] =>
+  scenes.flatMap(({ materialId, start, end, sourceStart = 0, kind, heading }) =>
+    materialId ? [{ materialId, start, end, sourceStart, kind, layout: 'cover' as const, heading }] : [],
+  )
 
 /** Brings scenes that were timed in another way to their spoken moments; each keeps its id and its end. */
 export function refreshTiming(
