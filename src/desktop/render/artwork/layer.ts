@@ -29,11 +29,12 @@ function castOf({ artwork, duration, scenes }: ArtworkRequest): { id: string; ar
     .map((part, i) => ({ id: `generated-artwork-${i}`, ...part }))
 }
 
+const [above, below] = [FACE.top, FACE.bottom].map(part => `${100 * part}%`)
+
 /**
  * Around a presenter who fills the frame only the head and foot of an artwork show; one in the window stands on it.
  * Subtitles are never covered.
  */
-const [above, below] = [FACE.top, FACE.bottom].map(part => `${100 * part}%`)
 const LOOKS = {
   full: {
     clipPath: `polygon(0% 0%,100% 0%,100% ${above},0% ${above},0% ${below},100% ${below},100% 84%,0% 84%)`,
