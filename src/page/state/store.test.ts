@@ -64,6 +64,13 @@ test('changes made while a save runs are in the next one, and only the newest sa
   await Promise.all(rest)
   assert.deepEqual(written, ['一', '三'])
   assert.deepEqual(outcomes, [false])
+
+  const late = rename('四')
+  await asked(3)
+  store.saveLast()
+  answers[2]!()
+  await late
+  assert.deepEqual(outcomes, [false], 'the window has been told how its last save ended')
 })
 
 test('a full local storage is a failure only where it is the only copy', async () => {

@@ -102,6 +102,7 @@ export class PageStore {
 
   /** The save of a closing window, which must stay open when this fails. */
   saveLast(): void {
+    this.#newest++ // an earlier save that ends only now doesn't tell how this one did
     const text = serialize(this.state)
     try {
       localStorage.setItem(KEY, text)

@@ -7,8 +7,8 @@ import { chosenAccounts } from './accounts.ts'
 import type { WorkForm } from './drafts.ts'
 import { formatPublishTime, pickSchedule } from './schedule-picker.ts'
 
-/** A time that every platform still takes when the user has looked at it for a minute. */
-const usualTime = () => new Date(Date.now() + 2 * 3_600_000 + 60_000).toISOString()
+/** A time that every platform still takes when the work has been uploaded: two hours ahead, counted from then. */
+const usualTime = () => new Date(Date.now() + 2.5 * 3_600_000).toISOString()
 
 /** The one time at which a work goes out, wherever it goes. */
 export function scheduleSection({ draft }: WorkForm, changed: () => void): TemplateResult {

@@ -40,5 +40,13 @@ const price = scene => {
   }
   tl.to(node, { scale: 1.04, transformOrigin: '0 50%', duration: end - told[0] - 1, ease: 'none' }, told[0] + 0.95)
   const list = beside ? { x: place.w, y, w: W - place.w, h } : { x: 0, y: y + place.h, w: W, h: h - place.h }
-  if (notes.length) tell({ ...room, items: notes, told: told.slice(-notes.length) }, list)
+  if (!notes.length) return
+  const said = told.slice(-notes.length)
+  if (round) {
+    // Until there is something to add, the figure has all of the frame.
+    const under = ground(layer, list, 'loud')
+    paint(under, 'loud')
+    come(under, told[0], 'bottom', 0.5)
+  }
+  tell({ ...room, start: said[0], items: notes, told: said }, list)
 }
