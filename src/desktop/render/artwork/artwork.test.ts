@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -13,11 +13,12 @@ import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
 import { createDefaultVisualElements } from '../../../shared/video/visual-elements.ts'
 import { Engine } from '../../tasks/engine.ts'
 import type { CompositionPlan } from '../composition/composition-plan.ts'
+import { animationLibrary, posterFont } from '../composition/document.ts'
 import { compositionHTML } from '../composition/render-composition.ts'
 import { RenderHost } from '../render-host.ts'
 import { CHECKS } from './in-frame/checks.ts'
 import { ensureArtwork } from './make-artwork.ts'
-import { sampleTimes } from './preflight.ts'
+import { preflight, sampleTimes } from './preflight.ts'
 import { scenesForArtwork } from './room.ts'
 import { splitScenes } from './scene-parts.ts'
 import { windowsOf } from './zones.ts'
@@ -26,6 +27,16 @@ const scene = (id: string, start: number, end: number, more: Partial<StoryboardS
   ...{ id, start, end, type: 'features', goal: '', heading: '标题', items: ['一'], itemStarts: [start] },
   ...{ presenter: 'circle', layout: '', animation: '', ...more },
 })
+
+/** A document with scenes and an artwork for them. */
+function write(scenes: StoryboardScene[], design: Partial<Artwork>, head?: Head): string {
+  const artwork: Artwork = { version: 1, concept: '', html: '', css: '', js: '', assetIds: [], ...design }
+  const plan = {
+    ...{ scenes, duration: 10, cues: [], inserts: [], emphasis: [], title: '', style: 'elements' },
+    ...{ visualElements: createDefaultVisualElements(), generatedArtwork: artwork },
+  } as unknown as CompositionPlan
+  return compositionHTML({ plan, width: 1080, height: 1920, head })
+}
 
 test('the moments that are looked at, the room of a scene, and its parts', () => {
   assert.deepEqual(sampleTimes(10, [], { start: 2, end: 6 }), [1.99, 2.15, 4, 5.85, 6.01, 2, 2.5, 3, 3.5, 4.5, 5, 5.5])
@@ -67,16 +78,27 @@ test('over a low or large face the strips that keep clear of it stand, and no ar
   const scenes = [scene('talk', 2, 4, { presenter: 'full', heading: '先看这里' }), scene('round', 5, 9)]
   const compose = (head: Head) => {
     const room = scenesForArtwork({ scenes, duration: 10 }, head)
-    const artwork: Artwork = { version: 1, concept: '', html: '', css: '', js: '', assetIds: [] }
-    const plan = {
-      ...{ scenes: room, duration: 10, cues: [], inserts: [], emphasis: [], title: '', style: 'elements' },
-      ...{ visualElements: createDefaultVisualElements(), generatedArtwork: artwork },
-    } as unknown as CompositionPlan
-    const html = compositionHTML({ plan, width: 1080, height: 1920, head })
-    return [/先看这里/.test(html), windowsOf(room).map(({ id }) => id)]
+    return [/先看这里/.test(write(room, {}, head)), windowsOf(room).map(({ id }) => id)]
   }
   assert.deepEqual(compose({ x: 0.5, y: 0.41, width: 0.36, height: 0.3 }), [false, ['talk', 'round']])
   assert.deepEqual(compose({ x: 0.5, y: 0.5, width: 0.5, height: 0.36 }), [true, ['round']])
+})
+
+test('artwork for the first scene stands in the first picture', async t => {
+  const folder = mkdtempSync(join(tmpdir(), 'artwork-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const scenes = scenesForArtwork({ scenes: [scene('a', 0.4, 4, { presenter: 'full' })], duration: 10 })
+  const html = '<div id="a"><p style="position:absolute;left:60px;top:60px;margin:0;font-size:90px">先看这里</p></div>'
+  const js = "tl.set('#a p',{color:'#000'},0).to('#a p',{x:50,duration:3},.5)"
+  const file = join(folder, 'index.html')
+  writeFileSync(
+    file,
+    write(scenes, { html, css: '#a{position:absolute;inset:0;opacity:0}', js: `tl.set('#a',{opacity:1},0);${js}` }),
+  )
+  for (const { file, name } of [animationLibrary, posterFont]) copyFileSync(file, join(folder, name))
+  const windows = windowsOf(scenes)
+  const { samples } = await preflight({ file, width: 1080, height: 1920, duration: 10, windows })
+  assert.deepEqual([samples[0]!.time, samples[0]!.visible > 0], [0, true])
 })
 
 test('texts that can not be read are found, and small ones are raised', async t => {

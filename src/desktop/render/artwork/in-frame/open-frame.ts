@@ -86,7 +86,7 @@ export function openFrame(
     if (source !== page || data?.token !== token || data.type !== 'seek' || !Number.isFinite(data.time)) return
     const { sequence } = data
     try {
-      timeline.pause().seek(Math.max(0, data.time), false)
+      timeline.pause().seek(Math.max(0.001, data.time), false) // at its very beginning it has made no step yet
       gsap.ticker.sleep()
     } catch (error) {
       fail(error)
