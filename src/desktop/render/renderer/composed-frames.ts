@@ -24,26 +24,17 @@ export const composed: Way = async ({ width, height, films, fps }, pages, projec
   const isDrawn = ({ layer }: Picture) => isArtwork(scene!.layers[layer]!)
   const artworks = plan.pictures.filter(isDrawn)
   const pictures = plan.pictures.filter(picture => !picture.colour && !isDrawn(picture))
-  const begin = async () => {
+  const openedStudio = async () => {
     const studio = await openStudio()
     studio.begin(artworks.map(({ layer, frame }) => ({ frame, artwork: scene!.layers[layer]!.artwork! })))
     return studio
   }
-  let begun: Promise<Studio> | undefined
-  const studio = () => {
-    begun ??= begin()
-    begun.catch(() => {}) // whoever needs it hears of the failure
-    return begun
-  }
+  const studio = artworks.length ? openedStudio() : undefined
+  studio?.catch(() => {}) // whoever needs it hears of the failure
   const supply = new PictureSupply(drawing, pictures, pages)
   const screenOf = (layer: Layer) => new Screen(drawing, projector, films[layer.film!]!, layer, fps)
   return {
-    frames: composedFrames(scene!, drawing, {
-      view: plan.view,
-      supply,
-      studio: artworks.length ? studio : undefined,
-      screenOf,
-    }),
+    frames: composedFrames(scene!, drawing, { view: plan.view, supply, studio, screenOf }),
     format: ['-f', 'rawvideo', '-pix_fmt', 'yuv420p', '-s', `${width}x${height}`],
   }
 }
@@ -67,7 +58,7 @@ async function readScene(page: RenderPage): Promise<Scene> {
 interface Sources {
   view: View
   supply: PictureSupply
-  studio?(): Promise<Studio>
+  studio?: Promise<Studio>
   screenOf(layer: Layer): Screen
 }
 
@@ -81,7 +72,7 @@ async function* composedFrames(
   async function withSurfaces({ layer, state, picture, children }: Seen): Promise<Visible> {
     const surfaceOf = async (picture: Picture) => {
       if (picture.colour) return drawing.plain(picture.colour)
-      return isArtwork(layers[layer]!) ? (await studio!()).next(drawing) : supply.surfaceOf(picture)
+      return isArtwork(layers[layer]!) ? (await studio!).next(drawing) : supply.surfaceOf(picture)
     }
     const own = picture && { surface: await surfaceOf(picture), place: placeOf(picture, state) }
     const surface = screens.get(layer)?.surface
@@ -105,7 +96,6 @@ async function* composedFrames(
     if (page) ground.paint(canvas, page, await withSurfaces(page))
     else drawing.blank(canvas)
     yield drawing.view(canvas)
-    studio?.() // not before the encoder has something to do
     await supply.passed(frame + 1)
     for (const [index, screen] of screens) if (layers[index]!.end === frame + 1) screen.close()
   }
