@@ -49,15 +49,7 @@ const stepsOf = (id: string, windows: Window[]): Step[] =>
     ...(windows.some(next => next.start === end) ? [] : [{ target: `#${id}`, to: { visibility: 'hidden' }, at: end }]),
   ])
 
-const STYLE = 'position:absolute;inset:0;width:100%;height:100%;border:0;pointer-events:none'
-
-/** How a frame stands before anything has moved: a timeline that rests at its beginning has made no step yet. */
-function firstLook(windows: Window[]): string {
-  const opening = windows.find(({ start }) => start === 0)
-  if (!opening) return `${STYLE};visibility:hidden`
-  const { clipPath, zIndex } = LOOKS[opening.presenter]
-  return `${STYLE};clip-path:${clipPath};z-index:${zIndex}`
-}
+const STYLE = 'position:absolute;inset:0;width:100%;height:100%;border:0;pointer-events:none;visibility:hidden'
 
 /** The frames that artworks play in, out of reach of the composition, and what keeps them on its time. */
 export function artworkLayer(request: ArtworkRequest): Layer & { steps: Step[] } {
@@ -69,14 +61,14 @@ export function artworkLayer(request: ArtworkRequest): Layer & { steps: Step[] }
     return { id, token, windows, source: childHTML(art, { token, ...frame, duration, windows, images: own }) }
   })
   return {
-    elements: cast.map(({ id, windows }) =>
+    elements: cast.map(({ id }) =>
       element('iframe', {
         id,
         title: '专属画面',
         sandbox: 'allow-scripts',
         referrerpolicy: 'no-referrer',
         allow: "camera 'none';microphone 'none';geolocation 'none';display-capture 'none'",
-        style: firstLook(windows),
+        style: STYLE,
       }),
     ),
     steps: cast.flatMap(({ id, windows }) => stepsOf(id, windows)),

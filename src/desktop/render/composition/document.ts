@@ -158,6 +158,7 @@ const figures=document.querySelectorAll(target),shown={set value(now){for(const 
 tl.fromTo(shown,{value:0},{value,duration,ease:'power1.out'},at)}
 `
 
+/** The timeline makes its first steps at once: one that rests at its beginning has made none. */
 function timelineScript({ steps, counts = [], duration }: Composition): string {
   const moves = steps.map(({ target, from, to, at, duration = 0, ease, stagger, spread }) => [
     target,
@@ -175,6 +176,7 @@ function timelineScript({ steps, counts = [], duration }: Composition): string {
 const tl=gsap.timeline({paused:true});
 for(const[target,from,to,at]of ${literal(moves)})from?tl.fromTo(target,from,to,at):tl.to(target,to,at);
 ${counts.length ? COUNTING.replace('COUNTS', () => literal(counts)) : ''}tl.set({},{},${rounded(duration)});
+tl.time(.001).time(0);
 window.__timelines.main=tl;`
 }
 
