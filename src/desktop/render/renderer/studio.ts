@@ -11,7 +11,6 @@ const AHEAD = 100 // frames
 const LIMIT = 8000 // milliseconds for a frame
 const PLAYERS = 2 // an artwork answers sixty times a second at most
 const EASELS = 3
-const NOTHING = Buffer.alloc(0)
 
 /** A page that plays the artworks, and what runs in their frames. */
 interface Player {
@@ -72,9 +71,7 @@ export class Studio {
     const draw = async (turn: number) => {
       const text = await written[turn]!
       const drawn = this.#easels[turn % EASELS]!.run(picture => window.easel.draw(picture), text)
-      settle[turn]!(
-        drawn.then(changes => (changes ? inflateRawSync(Buffer.from(changes, 'base64')) : NOTHING), unreadable),
-      )
+      settle[turn]!(drawn.then(bytesOf, unreadable))
     }
     const play = async () => {
       for (const [turn, { artwork, frame }] of wanted.entries()) {
@@ -115,6 +112,12 @@ export class Studio {
     drawing.amend(surface, changes)
     return surface
   }
+}
+
+/** What an easel tells, as the compositor takes it. */
+function bytesOf(text: string): Buffer {
+  const deflated = Buffer.from(text, 'base64')
+  return text ? inflateRawSync(deflated) : deflated
 }
 
 async function seek(time: number, artwork: number): Promise<string> {

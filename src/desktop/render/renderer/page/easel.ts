@@ -84,11 +84,10 @@ export async function openEasel(kernelFile: string, width: number, height: numbe
     ;[now, last, shown] = [last, now, picture]
     return textOf(changes)
   }
-  let drawn: Promise<unknown> = Promise.resolve()
-  function draw(picture: string): Promise<string> {
-    const next = drawn.then(() => drawNext(picture)) // each tells what differs from the one before
-    drawn = next
-    return next
+  let drawn = Promise.resolve('')
+  const draw = (picture: string): Promise<string> => {
+    drawn = drawn.then(() => drawNext(picture)) // each tells what differs from the one before
+    return drawn
   }
   window.easel = { keep, draw }
 }

@@ -131,19 +131,18 @@ export function readLayers(): Scene {
   const begins = new Set(layers.map(({ first }) => first))
   const observer = new MutationObserver(() => {})
   observer.observe(root, { subtree: true, attributes: true, characterData: true, childList: true })
-  let moved = new Set<Node>()
+  let last: MutationRecord[] = []
   for (let frame = 0; frame < frames; frame++) {
     seek(frame)
     const changes = observer.takeRecords()
-    const before = moved // what has come to rest stands still from now on
-    moved = new Set(changes.map(({ target }) => target))
+    // What moved last may have come to rest.
+    const moved = new Set<Node>([...last, ...changes].map(({ target }) => target).concat(...alive))
     if (!changes.every(onlyMoves) || begins.has(frame)) record(page, frame)
-    else if (moved.size || before.size || alive.size)
-      for (const layer of layers) {
-        const { element, parent, read } = layer
-        if (read !== frame && (moved.has(element) || before.has(element) || alive.has(element)) && shows(layer))
-          record(layer, frame, layers[parent!])
-      }
+    else
+      for (const layer of layers)
+        if (moved.has(layer.element) && layer.read !== frame && shows(layer))
+          record(layer, frame, layers[layer.parent!])
+    last = changes
   }
   observer.disconnect()
 
