@@ -59,7 +59,7 @@ async function steps(engine: Engine, task: Task<'render'>, { talk, planOnly, ...
   }
   const { width, height } = payload.outputFrame
   const head = await presenterHead(engine, talk)
-  await ensureArtwork(engine, task, { script, width, height, materials, head }, options)
+  await ensureArtwork(engine, task, { script, width, height, materials }, { ...options, head })
   refreshSubtitles(task.plan!, script)
   if (planOnly) {
     await engine.notify(task, 'planned', { stage: 'planned' })

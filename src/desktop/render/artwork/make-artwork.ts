@@ -1,3 +1,4 @@
+import type { Head } from '../../../shared/face/head.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import type { ArtworkAttempt } from '../../../shared/video/generated-artwork.ts'
 import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
@@ -28,16 +29,16 @@ export async function ensureArtwork(
   engine: Engine,
   task: Render,
   narration: Narration,
-  { retryUnsubmitted }: ResumeOptions = {},
+  { retryUnsubmitted, head }: ResumeOptions & { head?: Head } = {}, // where the talk has the presenter's
 ): Promise<void> {
   const { payload, artworkAttempt: attempt } = task
   const plan = task.plan!
   if (!payload.generatedMotion || plan.generatedArtwork?.validated || plan.generatedArtworkFallback) return
   if (!attempt && plan.scenes?.length) {
-    plan.scenes = scenesForArtwork(plan, narration.head)
+    plan.scenes = scenesForArtwork(plan, head)
     plan.inserts = insertsOf(plan.scenes)
+    if (!drawnOf(plan.scenes).length) return // the storyboard's own components tell it all
   }
-  if (plan.scenes?.length && !drawnOf(plan.scenes).length) return // the storyboard's own components tell it all
   if (payload.executionMode === 'local' && !attempt?.content) return makeSceneBySceneArtwork(engine, task, narration)
   if (attempt?.state === 'submitted' || attempt?.state === 'unknown') {
     if (!retryUnsubmitted) throw new Error('专属动效的响应待确认，请在任务详情中明确重新制作')

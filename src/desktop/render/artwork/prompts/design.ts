@@ -1,4 +1,3 @@
-import type { Head } from '../../../../shared/face/head.ts'
 import type { Material } from '../../../../shared/library/library.ts'
 import type { RenderPlan } from '../../../../shared/video/render-plan.ts'
 import type { ChatRequest } from '../../../../shared/video/storyboard-chunks.ts'
@@ -35,7 +34,6 @@ const rules = ({ width, height }: Canvas): string =>
 export interface Narration extends Canvas {
   script: string
   materials: Material[]
-  head?: Head // where the talk has the presenter's
 }
 
 export function messages(plan: RenderPlan, narration: Narration): ChatRequest['messages'] {

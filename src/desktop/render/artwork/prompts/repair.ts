@@ -1,7 +1,7 @@
 import type { RenderPlan } from '../../../../shared/video/render-plan.ts'
 import type { ChatRequest } from '../../../../shared/video/storyboard-chunks.ts'
 import { parseContent } from '../candidate.ts'
-import { drawnOf, smallestText } from '../zones.ts'
+import { drawnOf, FACE, smallestText } from '../zones.ts'
 import type { Canvas } from './design.ts'
 
 // What the language model is told when its design has faults: to change only the places that cause them.
@@ -9,7 +9,7 @@ import type { Canvas } from './design.ts'
 const rules = ({ width, height }: Canvas): string => {
   const x = [Math.floor(width * 0.72), Math.ceil(width * 0.96)]
   const y = [Math.floor(height * 0.65), Math.ceil(height * 0.82)]
-  const [top, from, to] = [Math.floor(height * 0.15), Math.ceil(height * 0.55), Math.floor(height * 0.84)]
+  const [top, from, to] = [Math.floor(height * FACE.top), Math.ceil(height * FACE.bottom), Math.floor(height * 0.84)]
   return [
     '你是动态图形的版面修正程序员。只返回 JSON：{"edits":[{"field":"css","find":"原代码片段","replace":"修正后的片段"}]}。field 为 css、html 或 js；find 是在该代码中恰好出现一次的完整片段；按原文精确替换，最多32处，不得原样返回，也不要重新生成整个作品。',
     '修正列出的每一处冲突，保留内容和视觉创意。',
