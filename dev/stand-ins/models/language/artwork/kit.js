@@ -198,14 +198,14 @@ const tell = ({ start, items, told, end, round, layer }, place, { mark, space = 
     if (waits) {
       paint(waits, 'calm')
       come(waits, start + 0.05 * i)
-    }
-    if (waits && items.length > 1) {
-      // What is still to come shows its number.
-      const high = Math.min(0.6 * h, 26 * u)
-      const place = { x: row.x ? 3 * u : side, y: (row.h - high) / 2, w: 0.4 * w, h: high }
-      const [number] = write(waits, String(i + 1), place, { most: high / HIGH })
-      number.style.opacity = 0.28
-      tl.set(number, { opacity: 0 }, told[i])
+      if (items.length > 1) {
+        // What is still to come shows its number.
+        const high = Math.min(0.6 * h, 26 * u)
+        const place = { x: row.x ? 3 * u : side, y: (row.h - high) / 2, w: 0.4 * w, h: high }
+        const [number] = write(waits, String(i + 1), place, { most: high / HIGH })
+        number.style.opacity = 0.28
+        tl.set(number, { opacity: 0 }, told[i])
+      }
     }
     const node = ground(layer, row, 'loud')
     paint(node, 'loud')
