@@ -1,12 +1,15 @@
 /** The road from an account to a saved work, and the other things that cost. */
 export const STEPS = [
   'sign-in',
+  'analyse',
+  'suggest',
   'write',
   'speech',
   'talk',
   'plan',
   'render',
   'save',
+  'words',
   'music',
   'picture',
   'person',

@@ -6,6 +6,7 @@ import { openBackEnd } from '../../src/desktop/application.ts'
 import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
 import { persistSavedWork } from '../../src/shared/creation/saved-work.ts'
 import type { Operation, TaskResult, TaskView } from '../../src/shared/tasks/task.ts'
+import { createDefaultVisualElements } from '../../src/shared/video/visual-elements.ts'
 import { hostOf } from '../host.ts'
 import { PRICES } from '../stand-ins/account/prices.ts'
 import { DEMO_USER } from '../stand-ins/account/store.ts'
@@ -40,7 +41,7 @@ const isHigh = process.env.FAULTS_QUALITY === 'high'
 const backEnd = await openBackEnd({
   folder: folder!,
   server: server!,
-  dialogs: {} as Dialogs,
+  dialogs: { ask: async () => true } as Partial<Dialogs> as Dialogs,
   url: id => `/media/${encodeURIComponent(id)}`,
 })
 const host = hostOf(backEnd.operations)
@@ -89,7 +90,7 @@ async function press<R>(
       return undefined
     }
   }
-  for (let round = 0; round < 4; round++) {
+  for (let round = 0; round < 6; round++) {
     const done = await attempt('button', () => call(round > 0))
     if (done) return done.value
     if (!backEnd.account.token) await signIn().catch(() => {})
@@ -97,7 +98,8 @@ async function press<R>(
     if (task?.status === 'succeeded') continue
     if (task && round > 0) {
       const resumed = await attempt('resume', () => host.resumeTask(task.id))
-      if (resumed?.value) return resumed.value as R
+      if (resumed?.value && (operation !== 'autopilot-batch' || (await settle(operation, 600))?.status === 'succeeded'))
+        return resumed.value as R
       const next = await settle(operation)
       const isOffered = next?.operation !== 'write' || (next as TaskView<'write'>).needsNewCall
       if (next && next.status !== 'succeeded' && round > 1 && isOffered) {
@@ -136,7 +138,9 @@ const look = () => ({
   ...own,
   mainId: notes.talkId!,
   subtitlePreset: 'clean',
-  style: 'highlight',
+  ...(process.env.FAULTS_ARTWORK
+    ? { style: 'elements' as const, visualElements: createDefaultVisualElements() }
+    : { style: 'highlight' as const }),
   soundMode: 'off',
   soundVolume: 50,
   materials: [],
@@ -228,6 +232,43 @@ const steps: Record<Step, () => Promise<void>> = {
       project: async id => (await host.publishingSnapshot(id)) as never,
     })
     notes.workId = video.id
+  },
+  async analyse() {
+    const mine = () =>
+      backEnd.engine.state.materials.find(({ kind, projectId }) => kind === '视频' && projectId === 'p')
+    for (let round = 0; round < 8; round++) {
+      if (!backEnd.account.token) await signIn().catch(() => {})
+      try {
+        if (!mine()) await host.importMaterials('p', 'video', [process.env.FAULTS_PRESENTER!] as never)
+        else if (mine()!.analysisStatus === 'failed') await host.analyzeMaterial(mine()!.id)
+      } catch (error) {
+        tell({ step: 'analyse', message: (error as Error).message })
+      }
+      for (let n = 0; n < 100 && ['pending', 'running'].includes(mine()?.analysisStatus ?? ''); n++)
+        await setTimeout(200)
+      if (mine()?.analysisStatus === 'success') return
+      tell({ step: 'analyse', status: mine()?.analysisStatus, message: mine()?.analysisError })
+    }
+    throw new Error('never analysed')
+  },
+  async suggest() {
+    const order = () =>
+      orderOnce('avatar-profile', () =>
+        host.avatarSuggest({ projectId: 'p', priceVersion: PRICES.version, configVersion: 1 } as never),
+      )
+    await press('avatar-profile', order, order)
+  },
+  async words() {
+    for (let round = 0; round < 6; round++)
+      try {
+        if (!backEnd.account.token) await signIn().catch(() => {})
+        await host.publishingCall('generatePublishDraft', [notes.workId!, null, { overwriteManual: true }])
+        return
+      } catch (error) {
+        tell({ step: 'words', message: (error as Error).message })
+        await setTimeout(300)
+      }
+    throw new Error('no words')
   },
   async music() {
     const wish = { name: '晨光', prompt: '轻快的钢琴', duration: 30 }
