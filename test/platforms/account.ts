@@ -7,8 +7,8 @@ import type { Platform, Scenario } from '../../dev/stand-ins/platforms/scenario.
 import { startPlatforms } from '../../dev/stand-ins/platforms/server/start.ts'
 import { AccountBrowser } from '../../src/desktop/browser/account-browser.ts'
 import { addresses, isTrusted } from '../../src/desktop/platforms/addresses.ts'
-import { pageScripts } from '../../src/desktop/platforms/page-scripts.ts'
-import { readPlatformSettings } from '../../src/desktop/platforms/settings.ts'
+import { pageScripts } from '../../src/desktop/platforms/engine/page-scripts.ts'
+import { readPlatformSettings } from '../../src/desktop/platforms/engine/settings.ts'
 
 // Browsers of accounts on the stand-in platforms.
 
@@ -31,8 +31,8 @@ export async function openPlatforms(scenario: Partial<Record<Platform, Partial<S
   const pages = addresses(settings)
 
   /** A browser in which nobody is logged in. */
-  function account(name = `account-${browsers.length}`): AccountBrowser {
-    const scripts = pageScripts(settings)
+  function account(platform: Platform, name = `account-${browsers.length}`): AccountBrowser {
+    const scripts = pageScripts(settings, platform)
     const args = settings.browserArguments
     const browser = new AccountBrowser({ profile: join(folder, name), headless: true, args, scripts: () => scripts })
     browsers.push(browser)
@@ -41,7 +41,7 @@ export async function openPlatforms(scenario: Partial<Record<Platform, Partial<S
 
   /** A browser logged in on a platform, and its unseen window on the platform's home. */
   async function loggedIn(platform: Platform, person: string = PEOPLE[0]) {
-    const browser = account()
+    const browser = account(platform)
     const trusts = (url: string) => isTrusted(settings, platform, url)
     const window = await browser.open(pages[platform].login, { shown: false, trusts })
     await window.navigate(pages[platform].login)

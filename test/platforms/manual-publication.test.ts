@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { AccountBrowser } from '../../src/desktop/browser/account-browser.ts'
-import { watchManualPublication } from '../../src/desktop/platforms/manual-publication.ts'
-import { pageScripts } from '../../src/desktop/platforms/page-scripts.ts'
+import { watchManualPublication } from '../../src/desktop/platforms/engine/manual-publication.ts'
+import { pageScripts } from '../../src/desktop/platforms/engine/page-scripts.ts'
 import { DeliveryWindows } from '../../src/desktop/publishing/run/delivery-windows.ts'
 import { Run } from '../../src/desktop/publishing/run/run.ts'
 import type { DeliveryStatus } from '../../src/shared/publishing/delivery.ts'
@@ -67,7 +67,7 @@ test('what the user publishes by hand on a filled page is known, and never sent 
   for (const platform of ['channels', 'xiaohongshu'] as const) {
     const { upload, uid, input, fill, button } = pages[platform]
     const profile = join(folder, `by-hand-${platform}`)
-    const scripts = `({ ...${pageScripts(settings)}, fill: ({ id, uid }) => (${fill})(id, uid), press: ${press} })`
+    const scripts = `({ ...${pageScripts(settings, platform)}, fill: ({ id, uid }) => (${fill})(id, uid), press: ${press} })`
     const args = settings.browserArguments
     const own = new AccountBrowser({ profile, headless: true, args, scripts: () => scripts })
     browsers.push(own)

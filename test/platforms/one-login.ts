@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { Account } from '../../src/desktop/account/account.ts'
 import { createCredentialStorage } from '../../src/desktop/account/credential-store.ts'
 import { openPlatformAccounts } from '../../src/desktop/platforms/accounts/service.ts'
-import { readPlatformSettings } from '../../src/desktop/platforms/settings.ts'
+import { readPlatformSettings } from '../../src/desktop/platforms/engine/settings.ts'
 
 // An application of its own that opens one login and waits: somebody is about to kill it.
 

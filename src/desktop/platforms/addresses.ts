@@ -1,5 +1,5 @@
 import type { PlatformId } from '../../shared/publishing/platforms.ts'
-import type { PlatformSettings } from './settings.ts'
+import type { PlatformSettings } from './engine/settings.ts'
 
 // Where each platform's pages are, and which addresses are its own.
 

@@ -1,10 +1,10 @@
-import { type ApiRoute, checkByApi, publishByApi } from './api-publisher.ts'
-import { apiMode } from './api-records.ts'
 import { douyinServices } from './douyin/api-route.ts'
 import { douyinForm } from './douyin/page-flow.ts'
-import { checkByPage, type PageFlow, publishByPage, type UploadPageState } from './page-publisher.ts'
-import { canUseApiPublication, hasSentPublication, prepareNativeReview } from './publish-review.ts'
-import type { Publisher, Publishers } from './publish-run.ts'
+import { type ApiRoute, checkByApi, publishByApi } from './engine/api-publisher.ts'
+import { apiMode } from './engine/api-records.ts'
+import { checkByPage, type PageFlow, publishByPage, type UploadPageState } from './engine/page-publisher.ts'
+import type { Publisher, Publishers } from './engine/publish-run.ts'
+import { canUseApiPublication, hasSentPublication, prepareNativeReview } from './engine/review.ts'
 
 /** A platform with both ways: by its page's own services, or by its form when the user wants to look at that first. */
 const publisher = <Media, State extends UploadPageState>(

@@ -9,7 +9,7 @@ import { fakePlatforms } from '../../../test/publishing/fake-platforms.ts'
 import type { PublishingOperations } from '../../shared/publishing/operations.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { writePageState } from '../library/page-state.ts'
-import type { Publisher } from '../platforms/publish-run.ts'
+import type { Publisher } from '../platforms/engine/publish-run.ts'
 import { openPublishing } from './runtime.ts'
 
 const options = { billingQuote: { unitPrice: 2, priceVersion: 1 } }

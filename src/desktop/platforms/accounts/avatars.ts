@@ -7,7 +7,7 @@ import { hash } from '../../base/digest.ts'
 import { rename, rm } from '../../base/files.ts'
 import { command, ffmpeg } from '../../base/media.ts'
 import type { SessionResponse } from '../../browser/session-request.ts'
-import type { PlatformSettings } from '../settings.ts'
+import type { PlatformSettings } from '../engine/settings.ts'
 import { isBounded, rasterKind } from './raster.ts'
 import type { PlatformAccounts, StoredAccount } from './store.ts'
 

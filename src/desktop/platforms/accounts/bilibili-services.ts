@@ -1,5 +1,5 @@
 import type { SessionResponse } from '../../browser/session-request.ts'
-import type { PlatformSettings } from '../settings.ts'
+import type { PlatformSettings } from '../engine/settings.ts'
 
 // What 哔哩哔哩's own services say of an account. Only the account's browser asks them, under its own name.
 

@@ -1,5 +1,5 @@
 import type { PlatformId } from '../../../shared/publishing/platforms.ts'
-import type { AccountProbeState } from '../in-page/account-state.ts'
+import type { AccountProbeState } from '../engine/in-page/account-state.ts'
 
 /** Who is logged in, as all pages of a window say together. */
 export interface AccountIdentity extends AccountProbeState {

@@ -1,20 +1,9 @@
-import type { PlatformId } from '../../../shared/publishing/platforms.ts'
 import { stillTrue } from '../../base/still-true.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
-import type { AccountProbeState } from '../in-page/account-state.ts'
-import type { PageScripts } from '../page-scripts.ts'
+import type { AccountProbeState } from '../engine/in-page/account-state.ts'
+import type { Totals } from '../engine/in-page/totals.ts'
 import { type AccountIdentity, identityIn, NOBODY, type SeenDocument } from './identity.ts'
 import type { StoredAccount } from './store.ts'
-
-const probes: Record<PlatformId, keyof PageScripts> = {
-  douyin: 'accountProbe',
-  kuaishou: 'kuaishouAccountProbe',
-  channels: 'creatorAccountProbe',
-  xiaohongshu: 'creatorAccountProbe',
-  bilibili: 'bilibiliAccountProbe',
-}
-
-type Totals = ReturnType<PageScripts['totals']>
 
 /** What an identity was read from; it counts only while that is unchanged. */
 const evidence = new WeakMap<AccountIdentity, () => boolean>()
@@ -43,7 +32,7 @@ export async function inspect(window: PlatformWindow, inspection: Inspection): P
   let incomplete = false
   for (const one of window.family.filter(({ url }) => isTrusted(url))) {
     try {
-      const state = await one.call<AccountProbeState>(probes[platform], platform, { readOnly: true })
+      const state = await one.call<AccountProbeState>('accountProbe', undefined, { readOnly: true })
       documents.push({ ...state, window: one, atHome: atHome(one), first: one === window })
     } catch {
       incomplete = true
@@ -56,7 +45,7 @@ export async function inspect(window: PlatformWindow, inspection: Inspection): P
 
   const speaks = (one: SeenDocument) => one.atHome && (platform === 'kuaishou' ? one.loggedIn : one.first)
   const source = documents.find(speaks)?.window
-  const totals = await source?.call<Totals>('totals', platform, { readOnly: true }).catch(() => undefined)
+  const totals = await source?.call<Totals>('totals', undefined, { readOnly: true }).catch(() => undefined)
   if (!same()) return NOBODY
   const { fans, works } = totals ?? {}
   if (fans && isSamePerson(account(), identity))

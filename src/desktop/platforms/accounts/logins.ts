@@ -2,8 +2,10 @@ import type { PlatformId } from '../../../shared/publishing/platforms.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
 import type { SessionResponse } from '../../browser/session-request.ts'
 import { addresses } from '../addresses.ts'
-import type { PageScripts } from '../page-scripts.ts'
-import type { PlatformSettings } from '../settings.ts'
+import type * as bilibili from '../bilibili/in-page/main.ts'
+import { caller } from '../engine/page-scripts.ts'
+import type { PlatformSettings } from '../engine/settings.ts'
+import type * as kuaishou from '../kuaishou/in-page/main.ts'
 import { isBilibiliSession } from './bilibili-services.ts'
 import type { AccountIdentity } from './identity.ts'
 
@@ -31,7 +33,7 @@ interface Login {
   /** So many looks in a row have to find the same person. */
   looks: 1 | 2
   /** Makes the login page show its code. */
-  prepare?: keyof PageScripts
+  prepare?: string
   rescue?: Rescue
 }
 
@@ -58,7 +60,7 @@ export const logins: Record<PlatformId, Login> = {
         const stage = /^\/(rest\/infra\/sts|profile\/?)?$/.exec(pathname)?.[0]
         const arrived = origin === new URL(check).origin && stage !== undefined
         const page = arrived
-          ? await window.call<ReturnType<PageScripts['kuaishouPage']>>('kuaishouPage', null, { readOnly: true })
+          ? await caller<typeof kuaishou>()(window, 'loginPage', undefined, { readOnly: true })
           : undefined
         const free = !identity.issue && !identity.verificationRequired && !page?.verificationRequired
         const blank = page?.blank && page.ready && !page.redirectRejected && free
@@ -85,9 +87,7 @@ export const logins: Record<PlatformId, Login> = {
       message: '正在进入B站创作中心并同步账号资料',
       async address(look) {
         const { window, identity, settings, memory, now } = look
-        const page = await window.call<ReturnType<PageScripts['bilibiliLoginPage']>>('bilibiliLoginPage', null, {
-          readOnly: true,
-        })
+        const page = await caller<typeof bilibili>()(window, 'loginPage', undefined, { readOnly: true })
         const checked = page?.verificationRequired || identity.verificationRequired
         const free = !identity.issue || identity.issue === 'scan_failed'
         if (!page || checked || !free) return void hangs(look, undefined)

@@ -3,7 +3,8 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { PlatformId } from '../../../shared/publishing/platforms.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
 import { addresses } from '../addresses.ts'
-import type { PageScripts } from '../page-scripts.ts'
+import { caller } from '../engine/page-scripts.ts'
+import type * as kuaishou from '../kuaishou/in-page/main.ts'
 import { type Decision, decide, signature, type WatchMode } from './decide.ts'
 import type { AccountHub } from './hub.ts'
 import type { AccountIdentity } from './identity.ts'
@@ -206,8 +207,9 @@ export class Watches {
     const atProfile = window.url.startsWith(addresses(this.#hub.settings).kuaishou.check)
     if (done.has('patience') || !atProfile || identity.loggedIn || identity.loggedOut) return
     if (identity.issue || identity.verificationRequired || window.broken) return
-    type Page = ReturnType<PageScripts['kuaishouPage']>
-    const page = await window.call<Page>('kuaishouPage', null, { readOnly: true }).catch(() => undefined)
+    const page = await caller<typeof kuaishou>()(window, 'loginPage', undefined, { readOnly: true }).catch(
+      () => undefined,
+    )
     if (!page || page.loaded || !watch.current()) return
     done.add('patience')
     watch.end = watch.began + SLOW_PAGE

@@ -3,8 +3,8 @@ import { AccountBrowser } from '../../browser/account-browser.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
 import type { RequestOptions, SessionResponse } from '../../browser/session-request.ts'
 import { isTrusted } from '../addresses.ts'
-import { pageScripts } from '../page-scripts.ts'
-import type { PlatformSettings } from '../settings.ts'
+import { pageScripts } from '../engine/page-scripts.ts'
+import type { PlatformSettings } from '../engine/settings.ts'
 import type { PlatformAccounts } from './store.ts'
 
 export interface AccountWindowsOptions {
@@ -34,11 +34,12 @@ export class AccountWindows {
     const known = this.#browsers.get(partition)
     if (known) return known
     const { profiles, settings, headless } = this.#options
+    const { platform } = this.#accounts.row(id)
     const browser = new AccountBrowser({
       profile: join(profiles, partition),
       headless,
       args: settings.browserArguments,
-      scripts: () => pageScripts(settings),
+      scripts: () => pageScripts(settings, platform),
     })
     this.#browsers.set(partition, browser)
     return browser

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
-import type { ApiPage, ApiRoute } from '../api-publisher.ts'
-import { requestedCovers } from '../draft-covers.ts'
+import type { ApiPage, ApiRoute } from '../engine/api-publisher.ts'
+import { requestedCovers } from '../engine/draft-covers.ts'
 import type { BuiltPost, DouyinMedia, ImageReceipt, MediaKind, VideoReceipt } from './api-records.ts'
 import { apiDraftIssues } from './draft.ts'
 import { probe } from './page-calls.ts'
@@ -57,7 +57,7 @@ const kinds: Record<MediaKind, string> = { video: '视频', portrait: '封面', 
 export const douyinServices: ApiRoute<DouyinMedia> = {
   label: platformMetadata.douyin.name,
   uploadPage: '/creator-micro/content/upload',
-  bridge: 'douyinApiBridge',
+  bridge: 'apiBridge',
   ready: { limit: 60_000, every: 500 },
   messages: {
     preparing: '正在初始化抖音网页接口',

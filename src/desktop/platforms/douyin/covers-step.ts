@@ -1,8 +1,8 @@
 import { basename } from 'node:path'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
-import { requestedCovers } from '../draft-covers.ts'
-import type { PublishPage, PublishRun } from '../publish-run.ts'
-import { waitFor } from '../waiting.ts'
+import { requestedCovers } from '../engine/draft-covers.ts'
+import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
+import { waitFor } from '../engine/waiting.ts'
 import { call, probe } from './page-calls.ts'
 import type { CoverKind, DouyinPageState } from './page-state.ts'
 

@@ -1,6 +1,6 @@
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
-import type { LoginStop, PageFlow } from '../page-publisher.ts'
-import type { PublishRun, SeenIdentity } from '../publish-run.ts'
+import type { LoginStop, PageFlow } from '../engine/page-publisher.ts'
+import type { PublishRun, SeenIdentity } from '../engine/publish-run.ts'
 import { applyCovers, coverIssues } from './covers-step.ts'
 import { call, probe } from './page-calls.ts'
 import type { DouyinPageState } from './page-state.ts'

@@ -1,5 +1,5 @@
-import type { PublishPage, PublishRun } from '../publish-run.ts'
-import { pause } from '../waiting.ts'
+import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
+import { pause } from '../engine/waiting.ts'
 import { call, probe } from './page-calls.ts'
 import { menuLabels, settingsIssues, wantedSettings } from './settings.ts'
 

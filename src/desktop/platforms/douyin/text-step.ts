@@ -1,8 +1,8 @@
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
-import type { TopicChoice } from '../in-page/douyin/text.ts'
-import type { PublishPage, PublishRun } from '../publish-run.ts'
-import { pause } from '../waiting.ts'
+import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
+import { pause } from '../engine/waiting.ts'
 import { bodyOf, expectedText, mostTopics, publishText, topicsOf } from './draft.ts'
+import type { TopicChoice } from './in-page/text.ts'
 import { call, probe } from './page-calls.ts'
 import type { DouyinPageState } from './page-state.ts'
 

@@ -1,6 +1,6 @@
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import { statusRule } from '../../../shared/publishing/status.ts'
-import { apiPublicationSent, isNativeReviewPrepared } from '../../platforms/publish-review.ts'
+import { apiPublicationSent, isNativeReviewPrepared } from '../../platforms/engine/review.ts'
 import { type Intent, isFinal, type LedgerItem } from './ledger.ts'
 
 /** What becomes of a delivery's credits as it stands; nothing as long as that is open. */

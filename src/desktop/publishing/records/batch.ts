@@ -3,7 +3,7 @@ import type { Delivery, DeliveryBilling } from '../../../shared/publishing/deliv
 import type { PublishDraft } from '../../../shared/publishing/draft.ts'
 import { accountDrafts } from '../../../shared/publishing/issues.ts'
 import { isRecord } from '../../../shared/publishing/platform-settings.ts'
-import { checkedPublishOptions } from '../../platforms/publish-review.ts'
+import { checkedPublishOptions } from '../../platforms/engine/review.ts'
 import { hasCovers } from './covers.ts'
 import { checkedDraft } from './draft.ts'
 import type { Publishing } from './publishing.ts'

@@ -1,5 +1,5 @@
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
-import { type Approval, approvePublishReview } from '../../platforms/publish-review.ts'
+import { type Approval, approvePublishReview } from '../../platforms/engine/review.ts'
 import { reconcile } from '../records/outcome.ts'
 import type { Publishing } from '../records/publishing.ts'
 import type { PublishHost } from './host.ts'

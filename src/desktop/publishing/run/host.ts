@@ -3,7 +3,7 @@ import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import type { CoverAspect } from '../../../shared/publishing/draft.ts'
 import type { PlatformId } from '../../../shared/publishing/platforms.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
-import type { PlatformSite, Publishers, PublishRun, SeenIdentity } from '../../platforms/publish-run.ts'
+import type { PlatformSite, Publishers, PublishRun, SeenIdentity } from '../../platforms/engine/publish-run.ts'
 
 // What running deliveries stands on: the records, the accounts with their browsers, credits and the platforms.
 

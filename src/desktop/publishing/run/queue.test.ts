@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { fakeHost, until } from '../../../../test/publishing/fake-host.ts'
-import type { Publisher, PublishRun } from '../../platforms/publish-run.ts'
+import type { Publisher, PublishRun } from '../../platforms/engine/publish-run.ts'
 import { PublishQueue } from './queue.ts'
 import { Recovery } from './recovery.ts'
 

@@ -6,7 +6,7 @@ import type { CoverAspect } from '../../../shared/publishing/draft.ts'
 import { statusRule } from '../../../shared/publishing/status.ts'
 import { turns } from '../../base/turns.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
-import type { PlatformSite, PublishPage, PublishRun, SeenIdentity } from '../../platforms/publish-run.ts'
+import type { PlatformSite, PublishPage, PublishRun, SeenIdentity } from '../../platforms/engine/publish-run.ts'
 import type { DeliveryWindows } from './delivery-windows.ts'
 import type { PublishHost } from './host.ts'
 

@@ -1,0 +1,10 @@
+// Everything that can be called in 抖音's pages, by these names.
+export * from '../../engine/in-page/main.ts'
+export { accountProbe } from './account.ts'
+export { clickCoverControl } from './covers.ts'
+export { pageProbe } from './probe.ts'
+export { clickPublish } from './publish.ts'
+export { apiBridge } from './services.ts'
+export { choosePageOption, fillPageSetting } from './settings.ts'
+export { choosePageTopic, focusPageDescription, setPageTitle } from './text.ts'
+export { totals } from './totals.ts'

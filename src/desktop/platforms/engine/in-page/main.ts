@@ -1,0 +1,3 @@
+// What every platform's page gets besides the platform's own scripts.
+export { fileInput } from './file-input.ts'
+export { fillLogin } from './saved-login.ts'

@@ -1,0 +1,96 @@
+import { randomUUID } from 'node:crypto'
+import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import { platformMetadata } from '../../../shared/publishing/platforms.ts'
+import { apiKeys } from './api-records.ts'
+import type { PublishPage, PublishRun } from './publish-run.ts'
+
+// While a delivery waits for its user, the user may publish it by hand, on the platform's own filled page. What that page
+// tells of it keeps the delivery truthful: sent, it is never sent again; answered, it is published.
+
+const PREFIX = 'KESTO_MANUAL_PUBLISH_RECEIPT:'
+const LONGEST = 1024 - PREFIX.length
+const PLATFORMS: readonly string[] = ['channels', 'xiaohongshu']
+
+interface Receipt {
+  phase: 'sent' | 'published'
+  id: string
+  token: string
+  uid: string
+  platform: string
+  startedAt: number
+  completedAt: number
+  objectId?: string
+}
+
+const watches = new Map<string, () => void>()
+
+/** Somebody else works on the delivery from here on. */
+export function endManualWatch(deliveryId: string): void {
+  watches.get(deliveryId)?.()
+  watches.delete(deliveryId)
+}
+
+/** Watches the page of a delivery that rests in review. False when there is nothing to watch. */
+export async function watchManualPublication(run: PublishRun, page: PublishPage, uid: string): Promise<boolean> {
+  const { id, platform, status, uploadSession } = run.delivery
+  endManualWatch(id)
+  if (!PLATFORMS.includes(platform) || status !== 'review' || !uid || page.id !== uploadSession) return false
+  const watch = { platform, id, uid, token: randomUUID(), startedAt: Date.now() }
+  const stop = page.onReceipt(PREFIX, line => {
+    const receipt = line.length <= LONGEST ? read(line) : undefined
+    const holds = receipt && isOf(receipt, watch) && isHere(run, page, uid)
+    const values = holds ? outcome(run.delivery, receipt) : undefined
+    if (!values) return
+    run.update(values)
+    if (values.status !== 'published') return
+    endManualWatch(id)
+    run.closePage().catch(() => {}) // the delivery says so itself
+  })
+  watches.set(id, stop)
+  const answer = await page
+    .call<{ armed: boolean }>('manualPublicationObserver', watch, { readOnly: true })
+    .catch(() => undefined)
+  if (!answer?.armed && watches.get(id) === stop) endManualWatch(id)
+  return answer?.armed === true
+}
+
+function read(line: string): Receipt | undefined {
+  try {
+    return JSON.parse(line)
+  } catch {} // the page may say anything
+}
+
+function isOf(receipt: Receipt, watch: Omit<Receipt, 'phase' | 'completedAt'>): boolean {
+  const { id, token, uid, platform, startedAt, completedAt } = receipt
+  const same = id === watch.id && token === watch.token && uid === watch.uid && platform === watch.platform
+  return same && startedAt === watch.startedAt && completedAt >= startedAt && completedAt <= Date.now() + 1000
+}
+
+function isHere({ stopped, page: own, delivery, account }: PublishRun, page: PublishPage, uid: string): boolean {
+  const known = account.platformUserId
+  return !stopped && own?.id === page.id && delivery.uploadSession === page.id && (!known || known === uid)
+}
+
+/** What a receipt makes of the delivery, if it comes when it should. */
+function outcome(
+  delivery: Delivery,
+  { phase, token, uid, completedAt, objectId }: Receipt,
+): Partial<Delivery> | undefined {
+  const keys = apiKeys(delivery.platform)
+  if (phase === 'sent' && delivery.status === 'review')
+    return {
+      status: 'unknown',
+      manualPublicationSubmission: { token, startedAt: completedAt },
+      [keys.submission]: { attemptId: token, uid, startedAt: completedAt, manual: true },
+      message: '平台正在处理手动发布，请勿重复提交，正在等待官方结果',
+    }
+  const awaited = delivery.status === 'unknown' && delivery.manualPublicationSubmission?.token === token
+  if (phase !== 'published' || !awaited || typeof objectId !== 'string' || !objectId || objectId.length > 128) return
+  const receipt = { objectId, uid, verification: 'fresh-official-response', confirmedAt: Date.now() }
+  return {
+    status: 'published',
+    manualPublicationReceipt: receipt,
+    [keys.receipt]: { ...receipt, attemptId: token },
+    message: `${platformMetadata[delivery.platform].name}已确认手动发布，展示以平台审核结果为准`,
+  }
+}

@@ -1,0 +1,255 @@
+import { createHash } from 'node:crypto'
+import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import type { PlatformId } from '../../../shared/publishing/platforms.ts'
+import { apiKeys, apiMode, apiReceipt, apiSubmission } from './api-records.ts'
+
+// Does a delivery stop for the user before it is sent, on which page does the user look at it, and what has been
+// approved? Pure: what changes is answered as values, which the caller writes.
+
+/** Their page shows the filled form, whichever way the post goes out. */
+const mounted: ReadonlySet<PlatformId> = new Set(['channels', 'bilibili', 'xiaohongshu'])
+
+interface ReviewBinding {
+  owner: string
+  accountId: string
+  workId: string
+  surfaceSession: string
+  draftSnapshot: string
+  pageToken: string
+}
+
+export interface Approval {
+  confirm: true
+  /** The user has also looked at cover, topics and settings on the platform's page. */
+  platformReviewed: boolean
+  reviewPageToken?: string
+  reviewDraftSnapshot?: string
+}
+
+/** The publish options as the page sends them. */
+export function checkedPublishOptions(options: unknown = {}): { reviewBeforePublish: boolean } {
+  const record = options !== null && typeof options === 'object' && !Array.isArray(options) ? options : undefined
+  const { reviewBeforePublish = false, ...others } = (record ?? { none: true }) as Record<string, unknown>
+  if (Object.keys(others).length || typeof reviewBeforePublish !== 'boolean') throw new Error('发布方式无效')
+  return { reviewBeforePublish }
+}
+
+/** What the user approves: another account, text, file or derived cover is another content. */
+export function reviewDraftSnapshot(delivery: Delivery): string {
+  const { owner = '', accountId = '', workId = '', draft = null, source = null, derivedCoverIds } = delivery
+  const content = { owner, accountId, workId, draft, source, ...('derivedCoverIds' in delivery && { derivedCoverIds }) }
+  return createHash('sha256').update(JSON.stringify(content)).digest('hex')
+}
+
+export const wantsPublishReview = (delivery: Delivery): boolean =>
+  delivery.checkOnly === true ||
+  delivery.reviewBeforePublish === true ||
+  (delivery.status === 'review' && delivery.reviewReason === 'user')
+
+/** The user looks at the platform's full form, so that form has to be filled. */
+export const requiresNativeReview = (delivery: Delivery): boolean =>
+  !mounted.has(delivery.platform) && (wantsPublishReview(delivery) || delivery.reviewTransport === 'native')
+
+export const apiPublicationSent = (delivery: Delivery): boolean =>
+  apiSubmission(delivery) !== undefined || apiReceipt(delivery) !== undefined
+
+/** An attempt that was sent is followed up on the way it went. */
+export const canUseApiPublication = (delivery: Delivery): boolean =>
+  mounted.has(delivery.platform) || !requiresNativeReview(delivery) || apiPublicationSent(delivery)
+
+const sentStatuses: ReadonlySet<string> = new Set(['published', 'submitting', 'unknown', 'verification_required'])
+
+/** The platform may have the post. */
+export function hasSentPublication(delivery: Delivery): boolean {
+  const clicks = [delivery.channelsSubmission, delivery.bilibiliSubmission, delivery.xhsSubmission]
+  return (
+    sentStatuses.has(delivery.status) ||
+    apiPublicationSent(delivery) ||
+    clicks.some(click => click && !(click as { guardRejected?: boolean }).guardRejected)
+  )
+}
+
+/** Asked right before each send. */
+export function needsPublishReview(delivery: Delivery): boolean {
+  if (delivery.checkOnly) return true
+  if (!delivery.reviewBeforePublish) return false
+  const { reviewApprovedSession, uploadSession, reviewDraftSnapshot: looked } = delivery
+  return (
+    !reviewApprovedSession ||
+    reviewApprovedSession !== uploadSession ||
+    (!!looked && looked !== reviewDraftSnapshot(delivery)) ||
+    (mounted.has(delivery.platform) && apiMode(delivery) === 'api' && !approvedApiBindingMatches(delivery))
+  )
+}
+
+/** A page prepared by an earlier run can't be approved any more; the wish to look at it stays. */
+export function invalidatePublishReview(delivery: Delivery): Partial<Delivery> | undefined {
+  if (delivery.status === 'canceled' || hasSentPublication(delivery)) return
+  return { preparedForReview: false, reviewSurfaceSession: '', reviewBeforePublish: wishesReview(delivery) }
+}
+
+const wishesReview = ({ reviewBeforePublish, status, reviewReason }: Delivery): boolean =>
+  reviewBeforePublish === true || (status === 'review' && reviewReason === 'user')
+
+/** What a delivery becomes that goes through the platform's form from here on; nothing when it does already. */
+export function prepareNativeReview(delivery: Delivery): Partial<Delivery> | undefined {
+  const fromApi = apiMode(delivery) === 'api'
+  if (!wantsPublishReview(delivery) && delivery.reviewTransport !== 'native' && !fromApi) return
+  if (hasSentPublication(delivery)) throw new Error('请先核对该发布结果，不能切换发布方式或重复发送')
+  const native = {
+    reviewTransport: 'native' as const,
+    reviewBeforePublish: delivery.reviewBeforePublish === true || delivery.reviewReason === 'user',
+    preparedForReview: false,
+    reviewSurfaceSession: '',
+  }
+  if (!fromApi) return native
+  const { mode, media, stage } = apiKeys(delivery.platform)
+  return {
+    ...native,
+    ...(delivery.status === 'interrupted' && { status: 'queued' }),
+    [mode]: 'dom',
+    [media]: null,
+    [stage]: '',
+    uploadSession: undefined,
+    uploadWorkId: undefined,
+    reviewApprovedSession: '',
+    reviewApprovedPageToken: '',
+    platformReviewedSession: '',
+    reviewSurfaceWorkId: '',
+    reviewSurfaceAccountId: '',
+    reviewSurfaceKind: undefined,
+    reviewPageToken: '',
+    ...coverChecks[delivery.platform],
+    message: '正在准备完整发布页面，请完成后检查',
+  }
+}
+
+const coverChecks: Partial<Record<PlatformId, Partial<Delivery>>> = {
+  channels: { channelsUploadContext: null },
+  bilibili: { bilibiliCoverCheck: null },
+  xiaohongshu: { xhsCoverCheck: null },
+}
+
+/** Goes with the status "review" once the platform's form stands as it would be sent. */
+export const nativeReviewReady = (delivery: Delivery): Partial<Delivery> => ({
+  preparedForReview: true,
+  reviewReason: 'user',
+  reviewTransport: 'native',
+  reviewSurfaceKind: 'native',
+  reviewDraftSnapshot: reviewDraftSnapshot(delivery),
+  reviewPageToken: '',
+  reviewSurfaceSession: delivery.uploadSession ?? '',
+  reviewSurfaceWorkId: delivery.workId,
+  reviewSurfaceAccountId: delivery.accountId,
+  reviewSurfaceOwner: delivery.owner ?? '',
+})
+
+/** The same for a form that the page's own services filled; the token stands for exactly that form. */
+export function mountedApiReviewReady(delivery: Delivery, token: string): Partial<Delivery> {
+  if (!mounted.has(delivery.platform) || typeof token !== 'string' || token.length < 8 || token.length > 128)
+    throw new Error('发布页面检查凭证无效，请重新准备')
+  const surface = { reviewTransport: 'mounted-api', reviewSurfaceKind: 'mounted-api' } as const
+  return { ...nativeReviewReady(delivery), ...surface, reviewPageToken: token }
+}
+
+export function isNativeReviewPrepared(delivery: Delivery): boolean {
+  const { platform, reviewSurfaceKind, reviewPageToken = '', uploadSession, workId } = delivery
+  const surface =
+    apiMode(delivery) === 'api'
+      ? mounted.has(platform) && reviewSurfaceKind === 'mounted-api' && reviewPageToken.length >= 8
+      : reviewSurfaceKind === 'native'
+  return (
+    surface &&
+    delivery.preparedForReview === true &&
+    !!uploadSession &&
+    delivery.reviewSurfaceSession === uploadSession &&
+    delivery.uploadWorkId === workId &&
+    delivery.reviewSurfaceWorkId === workId &&
+    delivery.reviewSurfaceAccountId === delivery.accountId &&
+    delivery.reviewSurfaceOwner === (delivery.owner ?? '') &&
+    delivery.reviewDraftSnapshot === reviewDraftSnapshot(delivery)
+  )
+}
+
+export function approvedApiBindingMatches(delivery: Delivery): boolean {
+  const binding = delivery.reviewApprovedBinding as ReviewBinding | null | undefined
+  if (!binding) return false
+  const { owner = '', accountId, workId } = delivery
+  return (
+    same(binding.owner, owner, delivery.reviewSurfaceOwner) &&
+    same(binding.accountId, accountId, delivery.reviewSurfaceAccountId) &&
+    same(binding.workId, workId, delivery.reviewSurfaceWorkId) &&
+    same(binding.surfaceSession, delivery.uploadSession, delivery.reviewApprovedSession) &&
+    same(binding.pageToken, delivery.reviewPageToken, delivery.reviewApprovedPageToken) &&
+    binding.draftSnapshot === reviewDraftSnapshot(delivery)
+  )
+}
+
+const same = (first: unknown, ...others: unknown[]) => others.every(other => other === first)
+
+/** The token with which an approved form may be sent from this window; empty when it has to be approved anew. */
+export function approvedApiReviewToken(delivery: Delivery, session: string): string {
+  const { reviewApprovedPageToken: token = '', reviewApprovedSession, uploadSession, uploadWorkId, workId } = delivery
+  const here = same(session, reviewApprovedSession, uploadSession) && uploadWorkId === workId
+  const approved = apiMode(delivery) === 'api' && mounted.has(delivery.platform) && approvedApiBindingMatches(delivery)
+  return here && approved && token.length >= 8 ? token : ''
+}
+
+/** What the user's word changes: it holds for this window, this content and this form only. */
+export function approvePublishReview(delivery: Delivery, approval: Partial<Approval> | undefined): Partial<Delivery> {
+  if (delivery.status !== 'review' || hasSentPublication(delivery) || !isNativeReviewPrepared(delivery))
+    throw new Error('发布页面尚未完成准备，请先继续准备并检查')
+  if (approval?.confirm !== true || typeof approval.platformReviewed !== 'boolean')
+    throw new Error('请确认本次发布内容')
+  const onMounted = delivery.reviewSurfaceKind === 'mounted-api'
+  const { uploadSession: session = '', reviewPageToken = '', reviewDraftSnapshot: snapshot = '' } = delivery
+  const stale =
+    (onMounted && approval.reviewPageToken !== reviewPageToken) ||
+    (approval.reviewDraftSnapshot !== undefined && approval.reviewDraftSnapshot !== snapshot)
+  if (stale) throw new Error('发布检查画面已更新，请重新检查后确认')
+  const { owner = '', accountId, workId } = delivery
+  const binding: ReviewBinding = {
+    owner,
+    accountId,
+    workId,
+    surfaceSession: session,
+    draftSnapshot: snapshot,
+    pageToken: reviewPageToken,
+  }
+  return {
+    checkOnly: false,
+    reviewBeforePublish: delivery.reviewBeforePublish === true || delivery.checkOnly === true,
+    reviewTransport: onMounted ? 'mounted-api' : 'native',
+    reviewApprovedPageToken: onMounted ? reviewPageToken : '',
+    reviewApprovedSession: session,
+    reviewApprovedBinding: onMounted ? { ...binding } : null,
+    reviewApprovedAt: Date.now(),
+    platformReviewedSession: approval.platformReviewed ? session : '',
+  }
+}
+
+interface FilledPage {
+  content: boolean
+  media: boolean
+  publishReady: boolean
+  login: boolean
+  verificationRequired: boolean
+  remoteError: unknown
+  blockingDialog?: boolean
+}
+
+/** What a filled page still lacks before it can be sent, and whether waiting is of no use. */
+export function reviewReadiness(page: FilledPage): { ready: boolean; pending: string[]; terminal: boolean } {
+  const { login, verificationRequired, remoteError } = page
+  const lacks = {
+    content: !page.content,
+    media: !page.media,
+    publish_button: !page.publishReady,
+    login,
+    verification: verificationRequired,
+    platform_error: remoteError,
+    dialog: page.blockingDialog,
+  }
+  const pending = Object.entries(lacks).flatMap(([name, lacking]) => (lacking ? [name] : []))
+  return { ready: !pending.length, pending, terminal: login || verificationRequired || !!remoteError }
+}

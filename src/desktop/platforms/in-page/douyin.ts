@@ -1,7 +1,0 @@
-export { accountProbe } from './douyin/account.ts'
-export { clickCoverControl } from './douyin/covers.ts'
-export { pageProbe } from './douyin/probe.ts'
-export { clickPublish } from './douyin/publish.ts'
-export { douyinApiBridge } from './douyin/services.ts'
-export { choosePageOption, fillPageSetting } from './douyin/settings.ts'
-export { choosePageTopic, focusPageDescription, setPageTitle } from './douyin/text.ts'
