@@ -38,11 +38,23 @@ const page: Record<string, string> = {
   state: '',
   kit: 'lit-html lucide-static',
 }
+/** Only these may use src/earlier: nothing in the shipped application does, and nothing there imports them. */
+const earlier: Record<string, string> = {
+  'earlier/shared': '',
+  'earlier/desktop': 'earlier/shared node undici desktop/works desktop/models desktop/window desktop/base',
+  'earlier/page': 'earlier/shared page/screens page/frame page/state',
+  'page/screens/studio': 'earlier/shared lit-html page/kit',
+}
 const lines: Record<string, string> = { 'src/shared': '' }
 for (const [name, allowed] of Object.entries(desktop)) lines[`src/desktop/${name}`] = allowed
 for (const [name, allowed] of Object.entries(page)) lines[`src/page/${name}`] = allowed
+for (const [name, allowed] of Object.entries(earlier)) lines[`src/${name}`] = allowed
 
-const folderOf = (file: string) => Object.keys(lines).find(name => file === name || file.startsWith(`${name}/`))
+/** The longest that matches: a folder in a folder may have a line of its own. */
+const folderOf = (file: string) =>
+  Object.keys(lines)
+    .filter(name => file === name || file.startsWith(`${name}/`))
+    .sort((a, b) => b.length - a.length)[0]
 
 /** What an import is called in the table. */
 function nameOf(file: string, from: string): string {
@@ -63,7 +75,7 @@ for (const name of readdirSync('src', { recursive: true, encoding: 'utf8' })) {
     faults.push(`${file}: give its folder a line in dev/check-imports.ts`)
     continue
   }
-  const side = own.startsWith('src/page/') ? 'src/page/' : 'src/desktop/'
+  const side = own.replace('src/', '') in earlier ? 'src/' : own.startsWith('src/page/') ? 'src/page/' : 'src/desktop/'
   const allowed = lines[own]!.split(' ').filter(Boolean)
   for (const [, from] of readFileSync(file, 'utf8').matchAll(IMPORTS)) {
     const used = nameOf(file, from!)

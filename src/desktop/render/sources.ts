@@ -1,5 +1,4 @@
-import type { OutputFrame } from '../../shared/creation/output-frame.ts'
-import { deriveOutputFrame } from '../../shared/creation/single-creation-model.ts'
+import { deriveOutputFrame, type OutputFrame } from '../../shared/creation/output-frame.ts'
 import type { Material } from '../../shared/library/library.ts'
 import { mediaFrame } from '../../shared/narration/talk-format.ts'
 import type { Task } from '../../shared/tasks/task.ts'

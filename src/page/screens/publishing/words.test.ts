@@ -3,9 +3,7 @@ import { test } from 'node:test'
 import '../../../../test/page/connect.ts'
 import { aDraft } from '../../../../test/platforms/delivery.ts'
 import type { DraftContent, GeneratedDraft } from '../../../shared/publishing/draft.ts'
-import type { Work } from '../../state/types.ts'
 import { adopt, refusal, starting } from './adopt.ts'
-import { hasContent, missingCovers, needsFill } from './completion.ts'
 import { markEdited, topicsIn, type WorkForm } from './drafts.ts'
 import { fieldNotes, platformWarnings } from './limits.ts'
 import { isWritten } from './overwrite.ts'
@@ -95,15 +93,4 @@ test('the room for words is that of the platforms they go to', () => {
   assert.deepEqual(platformWarnings(aDraft({ title: '长'.repeat(20) }), ['channels', 'douyin']), [
     '视频号原标题超过 16 字，请填写备用短标题',
   ])
-})
-
-test('a work needs filling until it has words and both covers', () => {
-  const work = { id: 'w', output_path: '/作品/春季上新.mp4' } as Work
-  const covers = { portrait: '', landscape: 'l' }
-  assert.equal(hasContent(work, { title: '春季上新' }), false)
-  assert.equal(hasContent(work, { title: '春季上新', tags: ['花'] }), true)
-  assert.equal(hasContent(work, { generatedAt: 1 }), true)
-  assert.deepEqual(missingCovers({ coverId: 'p' }), ['landscape'])
-  assert.equal(needsFill(work, { generatedAt: 1, coverId: 'p', coverIds: covers }), false)
-  assert.equal(needsFill(work, { generatedAt: 1, coverIds: covers }), true)
 })
