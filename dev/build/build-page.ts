@@ -1,4 +1,4 @@
-// Puts the user interface together in build/page: one script, one style sheet, the page and its pictures.
+// Puts a page together, the application's in build/page: one script, one style sheet, the document and its pictures.
 import { cp, mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -10,14 +10,27 @@ import { buildInPage } from './build-in-page.ts'
 
 const root = fileURLToPath(new URL('../..', import.meta.url))
 
-export async function buildPage(folder = join(root, 'build/page'), entry = 'src/page/main.ts') {
+interface Page {
+  script: string
+  style?: string // the application's unless said
+}
+
+/** The pages that have a name. Only the application's is shipped; `dev/open-page.ts` opens each of the others. */
+export const pages: Record<string, Page> = {
+  application: { script: 'src/page/main.ts' },
+  studio: { script: 'dev/studio/page.ts' },
+}
+
+/** Builds a page by its name, or one that is only a script. */
+export async function buildPage(folder = join(root, 'build/page'), page = 'application') {
+  const { script, style = 'src/page/styles/page.css' } = pages[page] ?? { script: page }
   await mkdir(folder, { recursive: true })
   await buildInPage()
   await build({
     absWorkingDir: root,
     entryPoints: {
-      page: entry,
-      style: 'src/page/styles/page.css',
+      page: script,
+      style,
       'face-worker': 'src/page/screens/library/people/face-worker.ts',
     },
     outdir: folder,

@@ -18,7 +18,7 @@ const views: Record<string, (page: Page) => unknown> = {
   },
 }
 
-const { url, browser, close } = await openBrowser('dev/studio/page.ts')
+const { url, browser, close } = await openBrowser('studio')
 const page = await browser.newPage({ viewport: { width: 1180, height: 900 } })
 for (const [name, use] of Object.entries(views)) {
   await page.goto(`${url}?${name}`)

@@ -1,6 +1,6 @@
 // The studio's views with somebody who answers them, one by one: `?mascot`, `?storage`, `?personas`, `?wizard`.
 import '../../test/page/in-page.ts'
-import { startKit } from '../../src/page/kit/start.ts'
+import { startPage } from '../../src/page/kit/start.ts'
 import { mountMascot } from '../../src/page/screens/studio/mascot.ts'
 import { mountPersonas, type Persona } from '../../src/page/screens/studio/personas.ts'
 import { mountStorage } from '../../src/page/screens/studio/storage-panel.ts'
@@ -11,13 +11,8 @@ const voices = [
   { id: 'morning', name: '清晨女声' },
   { id: 'xiaoman', name: '小满的声音' },
 ]
-const place = Object.assign(document.createElement('main'), { className: 'dialog-body' })
-document.body.dataset.startup = 'ready'
-document.body.replaceChildren(
-  place,
-  Object.assign(document.createElement('div'), { id: 'status', className: 'notice', popover: 'manual' }),
-)
-startKit()
+const place = startPage('岚音工作室')
+place.className = 'dialog-body'
 
 const GB = 1024 ** 3
 const PERSONAS: Persona[] = [
@@ -36,7 +31,7 @@ const views: Record<string, () => unknown> = {
   mascot() {
     place.innerHTML = '<label class="field">邮箱<input></label><label class="field">密码<input type="password"></label>'
     const [email, password] = place.querySelectorAll('input')
-    mountMascot(place, { email: email!, password: password! }, poses())
+    mountMascot(place, { email: email!, password: password!, sheet: poses() })
   },
   storage() {
     const record = { root: 'D:\\岚音口播', progress: { completed: 40, total: 120 } }
@@ -50,20 +45,17 @@ const views: Record<string, () => unknown> = {
     })
   },
   personas() {
-    mountPersonas(
-      place,
-      {
-        voices,
-        generate: async () => ({ name: '园艺爱好者', position: '阳台种了三十盆花', tone: '像朋友聊天' }),
-        save: async persona => [
-          ...PERSONAS.filter(({ id }) => id !== persona.id),
-          { ...persona, id: persona.id ?? 'new' },
-        ],
-        select: async () => {},
-        create: () => {},
-      },
-      PERSONAS,
-    )
+    mountPersonas(place, {
+      voices,
+      personas: PERSONAS,
+      generate: async () => ({ name: '园艺爱好者', position: '阳台种了三十盆花', tone: '像朋友聊天' }),
+      save: async persona => [
+        ...PERSONAS.filter(({ id }) => id !== persona.id),
+        { ...persona, id: persona.id ?? 'new' },
+      ],
+      select: async () => {},
+      create: () => {},
+    })
   },
   wizard() {
     const shots: Shot[] = ['先剪根，再换水。', '避开阳光直射。', '三天换一次水。'].map((text, index) => ({

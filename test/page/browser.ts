@@ -25,10 +25,10 @@ const SHOWN: Record<string, string> = {
   'output-preview': 'finished.mp4',
 }
 
-/** Builds the page from one entry and serves it to a browser without the application around it. */
-export async function openBrowser(entry?: string) {
+/** Builds a page and serves it to a browser without the application around it; at any free port unless one is named. */
+export async function openBrowser(name?: string, port = 0) {
   const folder = await mkdtemp(join(tmpdir(), 'lanyin-page-'))
-  await buildPage(folder, entry)
+  await buildPage(folder, name)
   const browser: Browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] })
   let media: Promise<string> | undefined
   let isOver = false
@@ -55,7 +55,7 @@ export async function openBrowser(entry?: string) {
     const range = { 'content-range': `bytes ${from}-${content.length - 1}/${content.length}`, 'accept-ranges': 'bytes' }
     answer.writeHead(206, { ...type, ...range }).end(content.subarray(Number(from)))
   })
-  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  await new Promise<void>(done => server.listen(port, '127.0.0.1', done))
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
     browser,

@@ -9,7 +9,7 @@ import { status } from '../../src/page/kit/notice.ts'
 import { openPicker } from '../../src/page/kit/picker.ts'
 import { kestoPreviewControls } from '../../src/page/kit/preview-controls.ts'
 import { options, select } from '../../src/page/kit/select.ts'
-import { startKit } from '../../src/page/kit/start.ts'
+import { startPage } from '../../src/page/kit/start.ts'
 import { choice, enhanceUI, filled } from '../../src/page/kit/ui.ts'
 import { field, kestoUI, slider, tabs } from '../../src/page/kit/ui-components.ts'
 import { voicePlayer } from '../../src/page/kit/voice-player.ts'
@@ -193,12 +193,11 @@ async function ask() {
   document.body.dataset.answers = answers.map(({ response }) => response).join()
 }
 
-const draw = () => render(page(), document.getElementById('content')!)
+const place = startPage('控件')
+const draw = () => render(page(), place)
 
 const layout = `
-  .app { display: block; height: auto; overflow: visible }
-  .sidebar, .topbar { display: none }
-  #content { display: block; max-width: 1100px; margin: auto; padding: 32px 24px }
+  main { max-width: 1100px; margin: auto; padding: 32px 24px }
   section { display: grid; grid-template-columns: 120px minmax(0, 1fr); gap: 24px; padding-block: 32px; border-top: 1px solid var(--ui-line) }
   section > div { display: grid; gap: 24px; min-width: 0 }
   .row { display: flex; flex-wrap: wrap; align-items: center; gap: 16px }
@@ -219,9 +218,6 @@ const style = new CSSStyleSheet()
 document.adoptedStyleSheets = [style]
 style.replaceSync((location.hash === '#held' ? heldStates() : '') + layout)
 
-document.body.dataset.startup = 'ready'
-document.getElementById('app-startup')!.hidden = true
-startKit()
 draw()
 document
   .getElementById('plain')!

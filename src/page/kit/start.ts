@@ -18,3 +18,15 @@ export function startKit() {
   keepFilesOut()
   startMotion()
 }
+
+/** Begins a page that stands by itself, without the application's frame. Answers the place for its views. */
+export function startPage(title: string): HTMLElement {
+  const place = document.createElement('main')
+  const notice = document.createElement('div')
+  Object.assign(notice, { id: 'status', className: 'notice', role: 'status', popover: 'manual' })
+  document.title = title
+  document.body.dataset.startup = 'ready'
+  document.body.replaceChildren(place, notice)
+  startKit()
+  return place
+}

@@ -45,13 +45,14 @@ export function createPlayer(draw: (row: number, frame: number) => void): Player
   }
 }
 
-interface Fields {
+export interface MascotServices {
   email: HTMLElement
   password: HTMLElement
+  sheet: string // the picture of its poses
 }
 
 /** Puts the figure into a panel beside a login form; answers how to take it away. */
-export function mountMascot(panel: HTMLElement, { email, password }: Fields, sheet: string): () => void {
+export function mountMascot(panel: HTMLElement, { email, password, sheet }: MascotServices): () => void {
   const figure = document.createElement('button')
   Object.assign(figure, { type: 'button', className: 'mascot', ariaLabel: '银灰色兔子，点击眨眼回应' })
   figure.style.backgroundImage = `url("${sheet}")`

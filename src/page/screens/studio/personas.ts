@@ -31,6 +31,7 @@ export interface Voice {
 
 export interface PersonaServices {
   voices: Voice[]
+  personas: Persona[] // of the project
   generate(prompt: string): Promise<Traits & { name?: string }>
   /** Without an id a new one is made; it answers all of them. */
   save(persona: Omit<Persona, 'id'> & { id?: string }): Promise<Persona[]>
@@ -43,9 +44,9 @@ const names = Object.entries(TRAITS) as [keyof typeof TRAITS, string][]
 const pageSize = () => (innerHeight < 800 ? 6 : 8)
 const initial = ({ name }: Persona) => html`<span class="avatar" aria-hidden="true">${[...name][0]}</span>`
 
-export function mountPersonas(place: HTMLElement, services: PersonaServices, known: Persona[]): void {
-  let personas = known
-  let current = known[0]?.id
+export function mountPersonas(place: HTMLElement, services: PersonaServices): void {
+  let { personas } = services
+  let current = personas[0]?.id
   let page = 0
 
   const voiceOf = ({ voice, voiceName }: Persona) =>
