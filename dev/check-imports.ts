@@ -44,6 +44,7 @@ const earlier: Record<string, string> = {
   'earlier/desktop': 'earlier/shared node undici desktop/works desktop/models desktop/window desktop/base',
   'earlier/page': 'earlier/shared page/screens page/frame page/state',
   'page/screens/studio': 'earlier/shared lit-html page/kit',
+  workbench: 'earlier/shared lit-html page/kit',
 }
 const lines: Record<string, string> = { 'src/shared': '' }
 for (const [name, allowed] of Object.entries(desktop)) lines[`src/desktop/${name}`] = allowed
