@@ -93,7 +93,7 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
     engine,
     account,
     operations: createOperations(services),
-    assertGenerationReady: async () => {}, // no device runs models itself yet
+    assertGenerationReady: () => engine.localManager.assertGenerationReady(),
     mediaFile: id => mediaFile(engine, id),
     kestoMedia: request =>
       publishing
@@ -105,6 +105,7 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
         await publishing.current?.stop()
       } finally {
         background.stop()
+        await engine.localManager.close()
         await libraryReady().catch(() => {}) // whoever waited for it was told
         await engine.close()
       }

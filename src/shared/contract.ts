@@ -21,7 +21,7 @@ import type { HostResources, StoredState } from './page-state.ts'
 import type { ProductSettings } from './product-settings.ts'
 import type { PublishingOperation } from './publishing/operations.ts'
 import type { PublishingSnapshot } from './publishing/snapshot.ts'
-import type { RoutingSnapshot } from './tasks/routing.ts'
+import type { LocalSnapshot } from './tasks/routing.ts'
 import type { TaskResult, TaskView } from './tasks/task.ts'
 import type { PackagingEdit } from './video/packaging-edit.ts'
 import type { OptionPreviewRequest, PlanRequest, RenderConfig, StylePreview } from './video/render-config.ts'
@@ -63,7 +63,7 @@ export interface Contract<Picked> {
   saveState(serialized: string): true
   deleteLocal(request: DeletionRequest & { frontendState: string }): DeletionResult
 
-  localSnapshot(): RoutingSnapshot & { [field: string]: unknown }
+  localSnapshot(): LocalSnapshot
   localMode(mode: string): never
   localResources(request: { action: string; root?: string }): unknown
   localDirectory(): string | null

@@ -3,46 +3,45 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { hash } from '../../src/desktop/base/digest.ts'
-import type { Gateway, ModelCall } from '../../src/desktop/models/gateway.ts'
+import type { Gateway } from '../../src/desktop/models/gateway.ts'
+import { type Answer, type Given, type HttpCall, httpCall, type ModelRoute } from '../../src/desktop/models/routes.ts'
 import { narrationKinds } from '../../src/desktop/narration/kinds.ts'
 import { Engine } from '../../src/desktop/tasks/engine.ts'
 
 // Models without a model: each test says what a route answers, and reads what was asked.
 
-export interface Asked extends Pick<ModelCall, 'method'> {
+export interface Asked extends Pick<HttpCall, 'method'> {
   route: string
   json: Record<string, unknown> // the body, when it is no form
   form: Buffer
 }
-type Answer = (call: Asked) => unknown
+type Reply = (call: Asked) => unknown
 
 export interface FakeModels {
   engine: Engine
   /** The routes that were asked, with their method. */
   asked: string[]
   /** What a route answers from now on; the most particular beginning of a route counts. */
-  answers: Record<string, Answer>
+  answers: Record<string, Reply>
   reopen(): Engine
 }
 
-export function fakeModels(t: TestContext, answers: Record<string, Answer>): FakeModels {
+export function fakeModels(t: TestContext, answers: Record<string, Reply>): FakeModels {
   const root = mkdtempSync(join(tmpdir(), 'narration #%03d-')) // names that FFmpeg has words for
   const asked: string[] = []
-  const request: Gateway['request'] = async (route, call = {}) => {
-    asked.push(`${call.method ?? 'GET'} ${route}`)
+  const call = async <R extends ModelRoute>(name: R, given: Given<R>): Promise<Answer<R>> => {
+    const { method, path: route, type, body } = httpCall(name, given)
+    asked.push(`${method} ${route}`)
     const key = Object.keys(answers)
       .filter(known => route.startsWith(known))
       .sort((a, b) => b.length - a.length)[0]
     if (!key) throw Object.assign(new Error(`no answer for ${route}`), { status: 404 })
-    const isForm = Buffer.isBuffer(call.body)
-    const form = isForm ? (call.body as Buffer) : Buffer.alloc(0)
-    const json = isForm ? {} : (call.body as Asked['json'])
-    const answer = await answers[key]!({ route, method: call.method, json, form })
-    return Buffer.isBuffer(answer) ? answer : Buffer.from(JSON.stringify(answer))
+    const isForm = type !== 'application/json'
+    const json = isForm || !body ? {} : JSON.parse(body.toString())
+    return (await answers[key]!({ route, method, json, form: isForm ? body! : Buffer.alloc(0) })) as Answer<R>
   }
   const gateway: Gateway = {
-    request,
-    json: async (route, call) => JSON.parse((await request(route, call)).toString()),
+    call: call as Gateway['call'],
     isMetered: () => true,
     run: (_task, body) => body(),
     admit: async () => {},

@@ -1,6 +1,7 @@
 import { PRICES, SUMMARY } from '../../dev/stand-ins/account/prices.ts'
 import type { CreatorDraft, HostResources, StoredState, Work } from '../../src/page/state/types.ts'
 import type { AccountSnapshot } from '../../src/shared/account/account.ts'
+import { cloudRouting } from '../../src/shared/tasks/routing.ts'
 import type { TaskView } from '../../src/shared/tasks/task.ts'
 import { fonts, presets } from '../../src/shared/video/subtitle-styles.ts'
 import { createDefaultVisualElements } from '../../src/shared/video/visual-elements.ts'
@@ -208,16 +209,7 @@ const library = (): Omit<HostResources, 'tasks' | 'frontendState'> => ({
     url: '/media/sfx-soft.m4a',
   })),
   executionMode: 'cloud',
-  routing: {
-    version: 1,
-    hardwareSupported: false,
-    hardwareState: 'unsupported',
-    preparationRequired: false,
-    preparationState: 'ready',
-    executionMode: 'cloud',
-    billingMode: 'cloud_metered',
-    capabilityRoutes: {},
-  },
+  routing: cloudRouting,
 })
 
 const account = (): AccountSnapshot => ({

@@ -2,7 +2,6 @@ import type { AutopilotChoices, QualityChoice } from '../../shared/creation/auto
 import { validateTalkFormat } from '../../shared/narration/talk-format.ts'
 import { type HighTalkResolution, validateHighTalkFormat } from '../../shared/narration/talk-quality-plan.ts'
 import type { Task } from '../../shared/tasks/task.ts'
-import { routing } from '../local/cloud-device.ts'
 import { avatarCapabilities, tierFor } from '../narration/talk/talk-capabilities.ts'
 import type { Engine } from '../tasks/engine.ts'
 
@@ -10,10 +9,11 @@ type Wish = Pick<AutopilotChoices, 'quality' | 'resolution' | 'aspectRatio' | 'p
 
 /** Settles, before anything is paid for, in which quality the talking video can be made and at which price. */
 export async function prepare(engine: Engine, input: Wish): Promise<QualityChoice> {
-  const { quality = routing.hardwareState === 'unsupported' ? 'high' : 'standard', aspectRatio } = input
+  const { hardwareState } = await engine.localManager.prepareRouting()
+  const { quality = hardwareState === 'unsupported' ? 'high' : 'standard', aspectRatio } = input
   if (quality === 'high') return highQuality(engine, input)
   if (quality !== 'standard') throw new Error('请选择口播质量')
-  await engine.localManager?.assertStandardTalk(undefined, undefined)
+  await engine.localManager.assertStandardTalk(undefined, undefined)
   const { resolution = '1080p' } = input
   validateTalkFormat(resolution, aspectRatio)
   return { quality, resolution }

@@ -1,7 +1,6 @@
 import { clean } from '../deletion/local-cleanup.ts'
 import { readPageState, saveFrontendState } from '../library/page-state.ts'
 import { libraryResources } from '../library/resources.ts'
-import { localResources, localSnapshot, routing } from '../local/cloud-device.ts'
 import { talkCapabilities } from '../narration/talk/talk-capabilities.ts'
 import { openOutside } from '../window/open-outside.ts'
 import type { HostOperations } from './host-bridge.ts'
@@ -34,19 +33,20 @@ export const applicationOperations = ({ engine, dialogs, version, product, ...se
         await services.libraryReady(firstState)
         const resources = await libraryResources(engine)
         const frontendState = await readPageState(engine)
+        const routing = engine.localManager.routingSnapshot()
         return { ...resources, executionMode: routing.executionMode, routing, frontendState }
       },
     },
     saveState: { run: serialized => saveFrontendState(engine, serialized) },
     deleteLocal: { run: request => clean(engine, request) },
 
-    localSnapshot: { run: async () => localSnapshot() },
+    localSnapshot: { run: () => engine.localManager.snapshot() },
     localMode: {
       async run() {
         throw new Error('创作资源由设备能力自动安排，无需选择执行方式')
       },
     },
-    localResources: { run: localResources },
+    localResources: { run: request => engine.localManager.resourceAction(request) },
     localDirectory: { run: async () => (await dialogs.openFolder('选择本地模型资源目录')) ?? null },
     videoCapabilities: { run: () => talkCapabilities(engine) },
   }) satisfies Partial<HostOperations>

@@ -42,7 +42,7 @@ export async function runTask<T>(owner: ChargedOwner, task: ChargedRecord, body:
   const capability = owner.kinds[task.operation]?.capability?.(task.payload)
   if (capability === 'AVATAR_VIDEO') return body()
   const here = current()
-  if (here?.executionMode === 'local' && here.manager)
+  if (here?.executionMode === 'local')
     return here.manager.metering.run(account, task, body, record => readCallContext(owner, record))
   if (!account || !capability || CHARGED_ELSEWHERE.has(capability)) return body()
 

@@ -26,7 +26,9 @@ test('without an account a program of the developer forwards the calls', async t
     delete process.env.VOCARET_GATEWAY_HELPER
     rmSync(folder, { recursive: true })
   })
-  const asked = JSON.parse((await developerTransport('/v1/audio/tasks', { method: 'POST', body: { a: 1 } })).toString())
+  const type = 'application/json'
+  const order = { path: '/v1/audio/tasks', method: 'POST', type, body: Buffer.from('{"a":1}') } as const
+  const asked = JSON.parse((await developerTransport(order)).toString())
   assert.deepEqual(asked, { path: '/v1/audio/tasks', method: 'POST', type: 'application/json', body: 'eyJhIjoxfQ==' })
 
   const failures: [string, object][] = [
@@ -37,6 +39,6 @@ test('without an account a program of the developer forwards the calls', async t
     ['/musetalk/tasks/../secret', { message: '模型请求路径无效' }],
     ['/music/tasks', { message: '模型请求路径无效' }],
   ]
-  for (const [route, error] of failures)
-    await assert.rejects(developerTransport(route, { timeout: 2000 }), error, route)
+  for (const [path, error] of failures)
+    await assert.rejects(developerTransport({ path, method: 'GET', type, timeout: 2000 }), error, path)
 })

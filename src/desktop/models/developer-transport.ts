@@ -1,22 +1,26 @@
 import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { bodyBytes, MODEL_TIMEOUT, type ModelCall } from './model-call.ts'
+import type { HttpCall } from './routes.ts'
 
 // Without an account, a program of the developer's own forwards each model call: one JSON object in, one out.
 
 const EXACT = new Set(['/v1/models', '/v1/chat/completions', '/musetalk/health', '/tts/voices', '/tts/audio/speech'])
 const TASKS = /^\/(v1\/audio|musetalk)\/tasks(\/[^?#]*)?$/
+const MODEL_TIMEOUT = 930_000
 const LARGEST_ANSWER = 360 * 1024 * 1024
 
 export const helper = (): string => process.env.VOCARET_GATEWAY_HELPER ?? join(homedir(), '.lanyin', 'model-gateway.py')
 
-export async function developerTransport(
-  route: string,
-  { method = 'GET', body, type = 'application/json', timeout = MODEL_TIMEOUT }: ModelCall,
-): Promise<Buffer> {
-  if ((!EXACT.has(route) && !TASKS.test(route)) || route.includes('..')) throw new Error('模型请求路径无效')
-  const envelope = { path: route, method, type, body: bodyBytes(body)?.toString('base64') ?? null }
+export async function developerTransport({
+  path,
+  method,
+  body,
+  type,
+  timeout = MODEL_TIMEOUT,
+}: HttpCall): Promise<Buffer> {
+  if ((!EXACT.has(path) && !TASKS.test(path)) || path.includes('..')) throw new Error('模型请求路径无效')
+  const envelope = { path, method, type, body: body?.toString('base64') ?? null }
   return answer(await exchange(JSON.stringify(envelope), timeout))
 }
 

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto'
 import test from 'node:test'
 import { openWorkshop } from '../../../dev/stand-ins/account/workshop.ts'
 import type { TaskKinds } from '../tasks/kinds.ts'
+import { chatRequest } from './language-model.ts'
 import { multipart } from './multipart.ts'
 import { requestKey } from './request-key.ts'
 
@@ -12,14 +13,12 @@ const kinds: TaskKinds = {
   'avatar-image': { capability: () => 'AVATAR_IMAGE' },
 }
 
-const CHAT = '/v1/chat/completions'
-const question = (direction = '散步') => ({
-  method: 'POST' as const,
-  body: {
-    model: 'm',
+const question = (direction = '散步') =>
+  chatRequest({
     messages: [{ role: 'user', content: JSON.stringify({ 创作描述: direction, 正文字数: '45到60字' }) }],
-  },
-})
+    temperature: 1,
+    max_tokens: 1000,
+  })
 
 async function open(t: test.TestContext) {
   const workshop = await openWorkshop(t, kinds)
@@ -43,7 +42,7 @@ test('a paid run is admitted once, pending on disk before it is sent, and settle
     return request(endpoint, body, authenticated)
   }
   const texts = await gateway.run(task, () =>
-    Promise.all([gateway.json(CHAT, question()), gateway.json(CHAT, question('咖啡'))]),
+    Promise.all([gateway.call('chat', question()), gateway.call('chat', question('咖啡'))]),
   )
   assert.equal(texts.length, 2)
   assert.deepEqual(stored, [{ pending: true }, { pending: true }])
@@ -61,14 +60,14 @@ test('a paid run is admitted once, pending on disk before it is sent, and settle
 test('no model is called outside a charge', async t => {
   const { gateway, calls, engine } = await open(t)
   const refused = { message: '缺少创作计费上下文，已阻止模型调用' }
-  await assert.rejects(gateway.request(CHAT, question()), refused)
+  await assert.rejects(gateway.call('chat', question()), refused)
   const picture = await engine.task('avatar-profile', { projectId: 'p', priceVersion: 1, configVersion: 1 })
   await assert.rejects(
-    gateway.run(picture, () => gateway.request(CHAT, question())),
+    gateway.run(picture, () => gateway.call('chat', question())),
     refused,
   )
   assert.equal(await calls('/transport'), 0)
-  assert.equal((await gateway.json<{ ready: boolean }>('/musetalk/health')).ready, true)
+  assert.equal((await gateway.call('talkHealth')).ready, true)
 })
 
 test('a refusal for credits leaves the task unsubmitted; recharged, the same task goes on', async t => {
@@ -76,7 +75,7 @@ test('a refusal for credits leaves the task unsubmitted; recharged, the same tas
   const write = () =>
     gateway.run(task, async () => {
       task.submitted = true
-      return gateway.json(CHAT, question())
+      return gateway.call('chat', question())
     })
   await setBalance(4)
   await assert.rejects(write(), { code: 'INSUFFICIENT_BALANCE', balance: 4, required: 5 })
@@ -91,10 +90,10 @@ test('an id that came back is kept when a later call of the run is refused', asy
   const poor = { status: 402, body: { code: 'INSUFFICIENT_BALANCE' } }
   const run = gateway.run(task, async () => {
     task.submitted = true
-    await gateway.json(CHAT, question())
+    await gateway.call('chat', question())
     task.remoteId = 'job'
     await fault({ endpoint: '/api/vocaret/transport', how: poor })
-    await gateway.request('/v1/audio/tasks/job')
+    await gateway.call('audioJob', 'job')
   })
   await assert.rejects(run, { code: 'INSUFFICIENT_BALANCE' })
   assert.deepEqual([task.submitted, task.remoteId], [true, 'job'])
@@ -102,7 +101,7 @@ test('an id that came back is kept when a later call of the run is refused', asy
 
 test('new prices are asked for anew once nothing was admitted, and told alike ever after', async t => {
   const { gateway, task, account, calls } = await open(t)
-  const write = () => gateway.run(task, () => gateway.json(CHAT, question()))
+  const write = () => gateway.run(task, () => gateway.call('chat', question()))
   account.prices = { ...account.prices, version: 1 }
   await assert.rejects(write(), { code: 'VOCARET_PRICE_CONFLICT' })
   assert.ok(!('billingContext' in task))
@@ -117,7 +116,7 @@ test('a failed run is settled all the same and fails with its own error', async 
   const { gateway, task, fault, charges } = await open(t)
   const fail = (how: Parameters<typeof fault>[0]['how']) => fault({ endpoint: '/api/vocaret/transport', how })
   await fail({ status: 503, body: { message: '模型忙' } })
-  const write = () => gateway.run(task, () => gateway.json(CHAT, question()))
+  const write = () => gateway.run(task, () => gateway.call('chat', question()))
   await assert.rejects(write(), { message: '模型忙', status: 503 })
   assert.deepEqual([task.billing?.settled, task.billing?.charge, await charges()], [true, 0, []])
   await write()
@@ -128,7 +127,7 @@ test('a settlement that can not be confirmed stays open and is closed later with
   const { gateway, task, fault, charges, calls } = await open(t)
   await fault({ endpoint: '/api/vocaret/operations/complete', how: 'drop', done: true })
   await assert.rejects(
-    gateway.run(task, () => gateway.json(CHAT, question())),
+    gateway.run(task, () => gateway.call('chat', question())),
     { message: '生成结果已保留，积分结算待核对。请保留原任务，勿重复生成' },
   )
   assert.equal(task.billing?.pending, true)
@@ -139,7 +138,7 @@ test('a settlement that can not be confirmed stays open and is closed later with
 test('a balance that can not be read does not put a settled charge in doubt', async t => {
   const { gateway, task, fault } = await open(t)
   await fault({ endpoint: '/api/vocaret/account', how: 'drop' })
-  await gateway.run(task, () => gateway.json(CHAT, question()))
+  await gateway.run(task, () => gateway.call('chat', question()))
   assert.equal(task.billing?.charge, 5)
 })
 
@@ -148,9 +147,9 @@ test('nested work of the same kind shares the charge, other work has its own', a
   const piece = await engine.task('write', { direction: '散步', projectId: 'p', segmentOf: task.id })
   const other = await engine.task('align', { projectId: 'p', speechId: 's', text: '一', alignmentVersion: 2 })
   const keys = await gateway.run(task, async () => {
-    await gateway.run(piece, () => gateway.json(CHAT, question('一')))
-    await gateway.run(other, () => gateway.json(CHAT, question('二')))
-    await Promise.all(['m1', 'm2'].map(id => gateway.material(id, () => gateway.json(CHAT, question('三')))))
+    await gateway.run(piece, () => gateway.call('chat', question('一')))
+    await gateway.run(other, () => gateway.call('chat', question('二')))
+    await Promise.all(['m1', 'm2'].map(id => gateway.material(id, () => gateway.call('chat', question('三')))))
     return calls('/operations')
   })
   assert.equal(keys, 2)
@@ -164,9 +163,9 @@ test('a change of account in the middle stops the run without effect', async t =
   const { gateway, task, account, calls } = await open(t)
   const changed = { message: '账号已变化，请使用原账号继续任务' }
   const run = gateway.run(task, async () => {
-    await gateway.json(CHAT, question())
+    await gateway.call('chat', question())
     account.revision++
-    await gateway.json(CHAT, question('二'))
+    await gateway.call('chat', question('二'))
   })
   await assert.rejects(run, changed)
   assert.deepEqual([await calls('/transport'), await calls('/complete'), task.billing?.pending], [1, 0, true])
@@ -186,15 +185,18 @@ test('only work that never reached a model can be cancelled', async t => {
   await gateway.run(task, () => gateway.admit())
   await gateway.cancelUnsubmitted(task)
   const sent = await engine.task('write', { direction: '散步', projectId: 'q' })
-  await gateway.run(sent, () => gateway.json(CHAT, question()))
+  await gateway.run(sent, () => gateway.call('chat', question()))
   await assert.rejects(gateway.cancelUnsubmitted(sent), { message: '原任务仍待核对，没有重新提交' })
 })
 
 test('the same call has the same key, whatever boundary its form drew', () => {
   const form = (content: string) =>
-    multipart({ mode: 'video' }, [{ name: 'a', ext: 'wav', mime: 'audio/wav', bytes: Buffer.from(content, 'latin1') }])
+    multipart({
+      fields: { mode: 'video' },
+      files: [{ name: 'a', ext: 'wav', mime: 'audio/wav', bytes: Buffer.from(content, 'latin1') }],
+    })
   const key = (content: string, materialKey?: string) =>
-    requestKey({ method: 'POST', route: '/musetalk/tasks', materialKey, ...form(content) })
+    requestKey({ method: 'POST', path: '/musetalk/tasks', materialKey, ...form(content) })
   assert.equal(key('\xff sound'), key('\xff sound'))
   assert.notEqual(key('\xff sound'), key('\xfe sound'))
   assert.notEqual(key('sound', 'm1'), key('sound', 'm2'))
@@ -204,5 +206,5 @@ test('the same call has the same key, whatever boundary its form drew', () => {
   const sha = (content: string | Buffer) => createHash('sha256').update(content).digest('hex')
   const length = 4 * Math.ceil(body.length / 3)
   assert.equal(key('\xff'), sha(`POST/musetalk/tasks${length}:${sha(plain)}`))
-  assert.equal(requestKey({ method: 'GET', route: '/musetalk/tasks/1' }), sha('GET/musetalk/tasks/1'))
+  assert.equal(requestKey({ method: 'GET', path: '/musetalk/tasks/1' }), sha('GET/musetalk/tasks/1'))
 })

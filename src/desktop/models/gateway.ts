@@ -2,16 +2,14 @@ import type { Account } from '../account/account.ts'
 import { BINARY_TRANSPORT, TRANSPORT } from '../account/wire.ts'
 import { type ChargedOwner, cancelUnsubmitted, runTask } from './charging.ts'
 import { developerTransport } from './developer-transport.ts'
-import { bodyBytes, type ModelCall } from './model-call.ts'
 import { requestKey } from './request-key.ts'
+import { type Answer, type Given, type HttpCall, httpCall, type ModelRoute, routes } from './routes.ts'
 import { type ChargedRecord, current, currentCharge, mode, request as requestHere, runCharged } from './scope.ts'
-
-export type { ModelCall }
 
 /** The one door to the model services, with the charge of the task that is running. */
 export interface Gateway {
-  request(route: string, call?: ModelCall): Promise<Buffer>
-  json<T>(route: string, call?: ModelCall): Promise<T>
+  /** Asks a route of the models, wherever the running task has its work done. */
+  call<R extends ModelRoute>(route: R, ...given: Given<R> extends void ? [] : [Given<R>]): Promise<Answer<R>>
   /** Is a call made now charged by the account server as cloud work? */
   isMetered(): boolean
   run<T>(task: ChargedRecord, body: () => Promise<T>): Promise<T>
@@ -24,15 +22,16 @@ export interface Gateway {
 }
 
 export function createGateway(owner: ChargedOwner): Gateway {
-  async function request(route: string, call: ModelCall = {}): Promise<Buffer> {
-    if (mode() === 'local') return requestHere(route, call)
-    return owner.account ? relay(owner.account, route, call) : developerTransport(route, call)
+  async function call<R extends ModelRoute>(route: R, given: Given<R>): Promise<Answer<R>> {
+    if (mode() === 'local') return requestHere(route, given)
+    const question = httpCall(route, given)
+    const answer = await (owner.account ? relay(owner.account, question) : developerTransport(question))
+    return 'bytes' in routes[route] ? (answer as Answer<R>) : JSON.parse(answer.toString())
   }
   const metering = () => current()?.manager?.metering
 
   return {
-    request,
-    json: async (route, call) => JSON.parse((await request(route, call)).toString()),
+    call: call as Gateway['call'],
     isMetered: () => !!owner.account && mode() !== 'local',
     run: (task, body) => runTask(owner, task, body),
     async admit() {
@@ -48,30 +47,28 @@ export function createGateway(owner: ChargedOwner): Gateway {
 }
 
 /** Sends a model call through the account server, under the charge of the running task. */
-async function relay(account: Account, route: string, call: ModelCall): Promise<Buffer> {
-  if (route.endsWith('/health')) return health(account, route)
+async function relay(account: Account, { method, path, type, body }: HttpCall): Promise<Buffer> {
+  if (path.endsWith('/health')) return health(account, path)
   const charge = currentCharge()
   if (!charge) throw new Error('缺少创作计费上下文，已阻止模型调用')
   await charge.begin()
-  const { method = 'GET', type = 'application/json' } = call
-  const body = bodyBytes(call.body)
   const { key, materialKey } = charge
-  const keys = { operation_key: key, request_key: requestKey({ method, route, materialKey, body, type }) }
+  const keys = { operation_key: key, request_key: requestKey({ method, path, materialKey, body, type }) }
   await charge.markUsed()
   charge.assertCurrent()
-  if (method === 'POST' && route === '/musetalk/tasks' && body && type.startsWith('multipart/'))
-    return account.request(BINARY_TRANSPORT, { ...keys, bytes: body, path: route, method, content_type: type })
+  if (path === routes.talkOrder.path)
+    return account.request(BINARY_TRANSPORT, { ...keys, bytes: body, path, method, content_type: type })
   return account.request(TRANSPORT, {
     ...keys,
     method,
-    path: route,
+    path,
     content_type: type,
     body: body ? body.toString('base64') : null,
     material_key: materialKey,
   })
 }
 
-async function health(account: Account, route: string): Promise<Buffer> {
-  const capability = route.startsWith('/musetalk/') ? 'VIDEO' : 'TTS'
+async function health(account: Account, path: string): Promise<Buffer> {
+  const capability = path === routes.talkHealth.path ? 'VIDEO' : 'TTS'
   return Buffer.from(JSON.stringify(await account.request(`/api/vocaret/health?capability=${capability}`)))
 }

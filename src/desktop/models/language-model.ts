@@ -19,6 +19,12 @@ export interface Question<M extends ChatMessage = ChatMessage> {
   max_tokens: number
 }
 
+/** A whole question, as it goes to the model. */
+export interface ChatQuestion extends Question {
+  model: string
+  [option: string]: unknown
+}
+
 export interface ModelAnswer {
   model?: string
   usage?: unknown
@@ -40,9 +46,24 @@ export const chatRequest = <M extends ChatMessage>({
   enable_thinking: false,
 })
 
+/** A question about pictures, which are given as data addresses. */
+export const pictureQuestion = (
+  text: string,
+  pictures: string[],
+  { model, max_tokens }: Pick<ChatQuestion, 'model' | 'max_tokens'>,
+): ChatQuestion => {
+  const shown = pictures.map(url => ({ type: 'image_url', image_url: { url } }) as const)
+  return {
+    model,
+    messages: [{ role: 'user', content: [{ type: 'text', text }, ...shown] }],
+    temperature: 0.1,
+    max_tokens,
+  }
+}
+
 /** Asks under the charge of the running task. */
 export const askLanguageModel = (gateway: Gateway, question: Question): Promise<ModelAnswer> =>
-  gateway.json('/v1/chat/completions', { method: 'POST', body: chatRequest(question) })
+  gateway.call('chat', chatRequest(question))
 
 /** The text of an answer that came to its own end, trimmed; nothing when it was cut off or holds none. */
 export function answerText(answer: ModelAnswer): string | undefined {

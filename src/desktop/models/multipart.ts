@@ -7,8 +7,13 @@ export interface FilePart {
   bytes: Uint8Array
 }
 
+export interface Form {
+  fields: Record<string, string>
+  files: FilePart[]
+}
+
 /** A form with files, as the model services read it. */
-export function multipart(fields: Record<string, string>, files: FilePart[]): { body: Buffer; type: string } {
+export function multipart({ fields, files }: Form): { body: Buffer; type: string } {
   const boundary = `vocaret-${randomUUID()}`
   const part = (description: string, content: string | Uint8Array) => [
     Buffer.from(`--${boundary}\r\nContent-Disposition: form-data; ${description}\r\n\r\n`),

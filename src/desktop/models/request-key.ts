@@ -2,15 +2,15 @@ import { createHash } from 'node:crypto'
 
 export interface KeyedCall {
   method: string
-  route: string
+  path: string
   materialKey?: string
   body?: Uint8Array
   type?: string
 }
 
 /** Identifies one model call: sent twice, it has the same key, and the account server answers it from its record. */
-export function requestKey({ method, route, materialKey = '', body, type = '' }: KeyedCall): string {
-  const digest = createHash('sha256').update(method + route + materialKey)
+export function requestKey({ method, path, materialKey = '', body, type = '' }: KeyedCall): string {
+  const digest = createHash('sha256').update(method + path + materialKey)
   if (body) digest.update(/^multipart\//i.test(type) ? canonicalForm(body, type) : body)
   return digest.digest('hex')
 }

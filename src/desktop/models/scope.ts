@@ -1,8 +1,9 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import type { CallContext, ExecutionRoute, Task } from '../../shared/tasks/task.ts'
+import type { ExecutionRoute, Task } from '../../shared/tasks/task.ts'
 import type { Account } from '../account/account.ts'
 import type { Charge } from './charging.ts'
-import type { ModelCall } from './model-call.ts'
+import type { LocalExecution } from './local-execution.ts'
+import type { Answer, Given, ModelRoute } from './routes.ts'
 
 // Where the task whose body is running was routed to and what it is charged as, known through every wait of that body.
 
@@ -29,33 +30,8 @@ export type ChargedRecord = Pick<
   plan?: { generatedArtworkFallback?: unknown }
 }
 
-/** What runs models on this machine, and says which work may run here. */
-export interface LocalExecution {
-  routeFor(operation: string, payload: object, scope: ExecutionScope | undefined): ExecutionRoute
-  assertGenerationReady(): Promise<void>
-  /** Refuses a new talk of standard quality that this device can't have; one that was begun goes on. */
-  assertStandardTalk(known: Task | undefined, segmentOf: string | undefined): Promise<void>
-  request(task: ChargedRecord, route: string, call: ModelCall): Promise<Buffer>
-  authorized<T>(run: () => Promise<T>, owner: { task: ChargedRecord }): Promise<T>
-  metering: LocalMetering
-  /** The jobs at work on this machine, by task. */
-  jobs: ReadonlyMap<string, unknown>
-}
-
-/** Charges runs on this machine, each admitted before its first model call and completed after its body. */
-export interface LocalMetering {
-  run<T>(
-    account: Account | undefined,
-    task: ChargedRecord,
-    body: () => Promise<T>,
-    callContext: (task: ChargedRecord) => Promise<CallContext>,
-  ): Promise<T>
-  current(): { begin(): Promise<unknown> } | undefined
-  inScope(): boolean
-}
-
 export interface ExecutionScope extends Pick<ExecutionRoute, 'executionMode' | 'billingMode'> {
-  manager?: LocalExecution
+  manager: LocalExecution
   task: ChargedRecord
 }
 
@@ -79,7 +55,7 @@ export function frozen({ payload }: { payload?: Partial<ExecutionRoute> }): Exec
 }
 
 interface Owner {
-  localManager?: LocalExecution
+  localManager: LocalExecution
   account?: Pick<Account, 'user'>
   save(): Promise<void>
 }
@@ -89,7 +65,6 @@ export async function run<T>(engine: Owner, task: ChargedRecord, body: () => Pro
   const { executionMode, billingMode } = frozen(task)
   const scope = { executionMode, billingMode, manager: engine.localManager, task }
   if (executionMode === 'cloud') return execute(scope, body)
-  if (!engine.localManager) throw new Error('本机尚未安装创作资源，无法继续这条本地任务')
   return engine.localManager.authorized(
     async () => {
       const user = engine.account?.user?.id
@@ -105,8 +80,8 @@ export async function run<T>(engine: Owner, task: ChargedRecord, body: () => Pro
 }
 
 /** Answers a model route on this machine for the task that is running. */
-export async function request(route: string, call: ModelCall): Promise<Buffer> {
+export async function request<R extends ModelRoute>(route: R, given: Given<R>): Promise<Answer<R>> {
   const scope = current()
-  if (scope?.executionMode !== 'local' || !scope.manager) throw new Error('缺少本地任务上下文')
-  return scope.manager.request(scope.task, route, call)
+  if (scope?.executionMode !== 'local') throw new Error('缺少本地任务上下文')
+  return scope.manager.request(scope.task, route, given)
 }

@@ -3,25 +3,18 @@ import type { ServerResult, Task, TaskStatus } from '../../shared/tasks/task.ts'
 import { hash } from '../base/digest.ts'
 import { rename } from '../base/files.ts'
 import { Waiting } from '../base/waiting.ts'
-import type { ModelCall } from '../models/gateway.ts'
+import type { Given, JobAnswer } from '../models/routes.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { makeOutputFolder, outputFile, validDownload } from '../tasks/execution.ts'
 import { kindOf } from '../tasks/kinds.ts'
 import { acceptPart, writePart } from './outputs.ts'
 import { tellWhole } from './part-progress.ts'
-import { type ProgressAnswer, progressSnapshot } from './task-progress.ts'
+import { progressSnapshot } from './task-progress.ts'
 
 // Work that a model service does for a task. It is sent once; from then on it is only asked for.
 
 const ASK_EVERY = 2_500
 const ASK_FOR = 15 * 60_000
-
-/** What the service says of a job. */
-interface ModelTaskStatus extends ProgressAnswer {
-  status: string
-  download_available?: boolean
-  result?: ServerResult
-}
 
 /** The service made a result and no longer has it: only new work brings another one. */
 export class ResultGone extends Error {
@@ -52,23 +45,22 @@ export async function runAudio(engine: Engine, task: Task, send: () => Promise<u
 export async function submitAudio(
   engine: Engine,
   task: Task,
-  call: Pick<ModelCall, 'body' | 'type'>,
+  order: Given<'audioOrder'>,
   { status = 'queued', ...extra }: Partial<Task> = {},
 ): Promise<{ task_id?: string }> {
   await engine.gateway.admit() // a refusal must come before the task counts as sent
   await engine.notify(task, status, { ...extra, submitted: true, remoteId: task.id })
-  return engine.gateway.json('/v1/audio/tasks', { method: 'POST', ...call })
+  return engine.gateway.call('audioOrder', order)
 }
 
 /** Waits until the task holds what its job made. */
 export async function poll(engine: Engine, task: Task): Promise<void> {
   if (!task.remoteId) throw new Error('缺少原任务编号，不能重新提交')
-  const route = engine.kinds[task.operation]!.statusRoute + task.remoteId
   const late = '查询超时，任务编号已保存，请继续查询原任务'
   const waiting = new Waiting({ limit: ASK_FOR, late, signal: engine.signal })
   while (true) {
-    const answer = await ask(engine, task, route)
-    if (answer.status === 'succeeded') return fetchOutput(engine, task, route, answer)
+    const answer = await ask(engine, task)
+    if (answer.status === 'succeeded') return fetchOutput(engine, task, answer)
     if (['failed', 'interrupted', 'expired', 'downloaded'].includes(answer.status)) {
       await engine.notify(task, 'failed', { message: `模型任务 ${answer.status}` })
       throw new Error(`模型任务未完成：${answer.status}`)
@@ -82,12 +74,14 @@ export async function poll(engine: Engine, task: Task): Promise<void> {
 
 const isOpen = (status: string): status is TaskStatus => ['queued', 'running', 'downloading'].includes(status)
 
+const serviceOf = (engine: Engine, task: Task) => kindOf(engine.kinds, task).service!
+
 /** A result that is known and was only lost on its way is not asked for again. */
-async function ask(engine: Engine, task: Task, route: string): Promise<ModelTaskStatus> {
+async function ask(engine: Engine, task: Task): Promise<JobAnswer> {
   const known = task.status === 'download-lost' && task.serverResult?.bytes
   if (known) return { status: 'succeeded', download_available: true, result: task.serverResult }
   try {
-    return await engine.gateway.json<ModelTaskStatus>(route)
+    return await engine.gateway.call(`${serviceOf(engine, task)}Job`, task.remoteId!)
   } catch (error) {
     if (isUnheardOf(error)) await engine.notify(task, 'failed', { message: (error as Error).message })
     throw error
@@ -113,7 +107,7 @@ export async function orAnew<T>(known: () => Task | undefined, work: (fresh: boo
   }
 }
 
-async function fetchOutput(engine: Engine, task: Task, route: string, answer: ModelTaskStatus): Promise<void> {
+async function fetchOutput(engine: Engine, task: Task, answer: JobAnswer): Promise<void> {
   const { download_available, result = {} } = answer
   const giveUp = async (gone: ResultGone) => {
     await engine.notify(task, 'failed', { message: gone.message })
@@ -123,7 +117,7 @@ async function fetchOutput(engine: Engine, task: Task, route: string, answer: Mo
   const progress = { stage: 'downloading', progress: null, generationStartedAt: task.createdAt }
   await engine.notify(task, 'downloading', { serverResult: result, ...progress })
   try {
-    await takeOutput(engine, task, route, result)
+    await takeOutput(engine, task, result)
   } catch (error) {
     if (isGone(error)) return giveUp(new ResultGone(error))
     const { message, status, code } = error as Error & { status?: number; code?: string }
@@ -134,9 +128,9 @@ async function fetchOutput(engine: Engine, task: Task, route: string, answer: Mo
   }
 }
 
-async function takeOutput(engine: Engine, task: Task, route: string, told: ServerResult): Promise<void> {
+async function takeOutput(engine: Engine, task: Task, told: ServerResult): Promise<void> {
   const kind = kindOf(engine.kinds, task)
-  const bytes = await engine.gateway.request(route + kind.resultPath)
+  const bytes = await engine.gateway.call(`${kind.service!}Result`, task.remoteId!)
   await makeOutputFolder(engine)
   const target = outputFile(engine, task)
   const part = `${target}.part`

@@ -89,9 +89,9 @@ test('the user may repeat an open request, once, as a task of its own', async t 
 test('a script that came while the disk was full is there when it has room again', async t => {
   const { engine, modelCalls } = await open(t)
   const full = join(engine.root, 'media-tasks.json.tmp')
-  const { json } = engine.gateway
-  engine.gateway.json = async (...call) => {
-    const answer = await json<never>(...call)
+  const { call } = engine.gateway
+  engine.gateway.call = async (...question) => {
+    const answer = await call(...question)
     mkdirSync(full) // nothing can be written there
     return answer
   }

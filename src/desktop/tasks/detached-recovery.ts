@@ -3,6 +3,7 @@ import type { Task } from '../../shared/tasks/task.ts'
 import type { Account } from '../account/account.ts'
 import { TRANSPORT } from '../account/wire.ts'
 import { requestKey } from '../models/request-key.ts'
+import { pathOf } from '../models/routes.ts'
 import type { Engine } from './engine.ts'
 import { kindOf } from './kinds.ts'
 
@@ -44,27 +45,30 @@ async function findOutcome(engine: Engine, account: Account, task: Task): Promis
     for (const { route, id, submitted, status: known } of requests) {
       if (!submitted || hasEnded(known)) continue
       if (!isId(id)) return 'archived'
-      if (!hasEnded(await ask(account, task.id, route + id))) return undefined
+      if (!hasEnded(await askAccount(account, route + id))) return undefined
     }
     return 'archived'
   }
-  const route = kind.statusRoute
-  if (!route || !isId(remoteId)) return 'archived'
-  const state = await ask(account, task.id, route + remoteId)
+  const { service, accountRoute } = kind
+  if ((!service && !accountRoute) || !isId(remoteId)) return 'archived'
+  const state = await (service
+    ? askService(account, task.id, pathOf(`${service}Job`, remoteId))
+    : askAccount(account, accountRoute + remoteId))
   return hasEnded(state) ? state : undefined
 }
 
+async function askAccount(account: Account, route: string): Promise<string | undefined> {
+  const answer = await account.request<{ status?: string; state?: string } | undefined>(route)
+  return answer?.status ?? answer?.state
+}
+
 /** Reads a state without a charge of its own: the question belongs to an operation that is over for the user. */
-async function ask(account: Account, task: string, route: string): Promise<string | undefined> {
-  if (route.startsWith('/api/')) {
-    const answer = await account.request<{ status?: string; state?: string } | undefined>(route)
-    return answer?.status ?? answer?.state
-  }
+async function askService(account: Account, task: string, path: string): Promise<string | undefined> {
   const bytes = await account.request<Buffer>(TRANSPORT, {
     operation_key: task,
-    request_key: requestKey({ method: 'GET', route }),
+    request_key: requestKey({ method: 'GET', path }),
     method: 'GET',
-    path: route,
+    path,
     content_type: 'application/json',
     body: null,
   })
@@ -76,7 +80,7 @@ export type RemoveCreation = (creationId: string) => Promise<unknown>
 
 /** A removed creation whose detached tasks have come to an end, once nothing else is at work. */
 export function finishedCreation(engine: Engine): string | undefined {
-  if (engine.inflight.size || engine.localManager?.jobs.size) return undefined
+  if (engine.inflight.size || engine.localManager.jobs.size) return undefined
   const over = engine.state.tasks.find(isOver)
   return over && creationOf(over.payload)
 }

@@ -19,8 +19,9 @@ import type {
 import type { Account } from '../account/account.ts'
 import { hash, stable } from '../base/digest.ts'
 import { replaceFile, replaceFileSync } from '../base/files.ts'
+import { cloudDevice } from '../models/cloud-device.ts'
 import { createGateway, type Gateway } from '../models/gateway.ts'
-import type { LocalExecution } from '../models/scope.ts'
+import type { LocalExecution } from '../models/local-execution.ts'
 import { analysisKinds } from './analysis.ts'
 import { kindOf, type TaskKinds } from './kinds.ts'
 import { createPayload, fingerprint, reusableTask } from './local-routing.ts'
@@ -50,7 +51,8 @@ export class Engine {
   readonly inflight = new Map<string, Promise<unknown>>()
   account?: Account
   gateway: Gateway
-  localManager?: LocalExecution
+  /** This machine, as a place where models may run. */
+  localManager: LocalExecution = cloudDevice
   libraryPreferences?: PreferencesStore
   /** The state that the page has saved; the names that the user gave are in it. */
   pageState?(): Promise<StoredState | null>

@@ -1,6 +1,7 @@
 import type { BillingCapability } from '../../shared/account/billing.ts'
 import type { MediaInfo } from '../../shared/library/media.ts'
 import type { Operation, ServerResult, Task, TaskResult } from '../../shared/tasks/task.ts'
+import type { JobService } from '../models/routes.ts'
 import type { AnalysisKinds } from './analysis.ts'
 import type { Engine } from './engine.ts'
 
@@ -39,12 +40,12 @@ export interface TaskKind<O extends Operation = Operation> {
 
   /** Is a result made on this machine there and whole, so that its charge can be settled? */
   complete?(engine: Engine, task: Task<O>): boolean
-  /** Where the service tells the state of a remote task: this text and the task's remote id. Under /api/ it is the account server's own. */
-  statusRoute?: string
-  /** The requests of a task that its service knows as several pieces of work. */
+  /** The model service that does its work as a job. */
+  service?: JobService
+  /** Where the account server tells the state of work of its own: this text and the task's remote id. */
+  accountRoute?: string
+  /** The requests of a task that the account server knows as several pieces of work. */
   requests?(task: Task<O>): RemoteRequest[] | undefined
-  /** What follows that address where the finished output is fetched. */
-  resultPath?: string
   /** Ending of the downloaded output. */
   output?: '.wav' | '.json' | '.mp4'
   /** Is a downloaded file what the service said it made? Sound of some length always has to be there. */

@@ -1,4 +1,3 @@
-import type { BillingCapability } from '../../shared/account/billing.ts'
 import type { ExecutionRoute, Operation, Task } from '../../shared/tasks/task.ts'
 import { hash, stable } from '../base/digest.ts'
 import { current, frozen } from '../models/scope.ts'
@@ -6,19 +5,6 @@ import type { Engine } from './engine.ts'
 import type { TaskKinds } from './kinds.ts'
 
 // Which work may run on this machine, and which stored task answers a request that was made before.
-
-export const LOCAL_CAPABILITIES: ReadonlySet<BillingCapability> = new Set([
-  'SCRIPT',
-  'SPEECH',
-  'ASR',
-  'MOTION',
-  'STORYBOARD',
-  'IMAGE_UNDERSTAND',
-  'VIDEO_UNDERSTAND',
-  'TALK_720',
-  'TALK_1080',
-  'AVATAR_PROFILE',
-] as const)
 
 const OPEN = new Set(['new', 'queued', 'running', 'unknown', 'downloading', 'planned', 'interrupted', 'download-lost'])
 
@@ -48,18 +34,12 @@ export function reusableTask<O extends Operation>(
 
 /** Adds the route that a new task keeps for good. */
 export function createPayload<P extends object>(
-  engine: Pick<Engine, 'localManager' | 'kinds'>,
+  engine: Pick<Engine, 'localManager'>,
   operation: keyof TaskKinds,
   payload: P,
 ): P & ExecutionRoute {
   const scope = current()
   const parent = scope && frozen(scope.task)
   if (parent?.routingVersion === 0) return { ...payload, ...parent }
-  if (engine.localManager) return { ...payload, ...engine.localManager.routeFor(operation, payload, scope) }
-  const kind = engine.kinds[operation]
-  const capability = kind?.capability?.(payload as never)
-  const runsHere = capability ? LOCAL_CAPABILITIES.has(capability) : kind !== undefined && 'drivesOthers' in kind
-  return scope?.executionMode === 'local' && runsHere
-    ? { ...payload, executionMode: 'local', billingMode: 'local_metered', routingVersion: 1 }
-    : { ...payload, executionMode: 'cloud', billingMode: 'cloud_metered', routingVersion: 1 }
+  return { ...payload, ...engine.localManager.routeFor(operation, payload, scope) }
 }

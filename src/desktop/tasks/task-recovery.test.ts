@@ -19,7 +19,7 @@ async function open(t: test.TestContext, resume: (task: Task) => Promise<unknown
       resumed.push(task.id)
       return resume(task)
     },
-    statusRoute: '/v1/audio/tasks/',
+    service: 'audio' as const,
   }
   const kinds: TaskKinds = { speech: kind, talk: kind, align: kind }
   const workshop = await openWorkshop(t, kinds)

@@ -1,10 +1,11 @@
 import type { PriceRule } from '../account/pricing.ts'
+import type { RoutingSnapshot } from '../tasks/routing.ts'
 import type { TalkResolution } from './talk-format.ts'
 import type { HighTalkResolution, TalkQuality } from './talk-quality-plan.ts'
 
 /** Which talking-head videos can be made now, as the page offers them. */
 export interface TalkCapabilities extends StandardTalkCapability {
-  routes: Record<string, unknown>
+  routes: RoutingSnapshot['capabilityRoutes']
   qualities: TalkQualities & {
     cloud_standard: boolean // standard quality is made in the cloud for this account
     hardware_supported: boolean

@@ -10,6 +10,81 @@ export interface RoutingSnapshot extends Route {
   hardwareState: 'checking' | 'supported' | 'unsupported' | 'error'
   preparationRequired: boolean
   preparationState: 'checking' | 'error' | 'resources' | 'ready'
-  capabilityRoutes: { [C in BillingCapability]?: Route }
+  capabilityRoutes: Record<BillingCapability, Route>
   message?: string
+}
+
+/** Work that may run on this machine where it can carry the models; all other work is done in the cloud. */
+export const LOCAL_CAPABILITIES: ReadonlySet<BillingCapability> = new Set([
+  'SCRIPT',
+  'SPEECH',
+  'ASR',
+  'MOTION',
+  'STORYBOARD',
+  'IMAGE_UNDERSTAND',
+  'VIDEO_UNDERSTAND',
+  'TALK_720',
+  'TALK_1080',
+  'AVATAR_PROFILE',
+] as const)
+
+export const cloud = { executionMode: 'cloud', billingMode: 'cloud_metered' } as const
+
+const ALWAYS_IN_CLOUD = ['TALK_2K', 'TALK_4K', 'MUSIC', 'AVATAR_IMAGE', 'AVATAR_VIDEO', 'PUBLISH'] as const
+
+/** A route for each kind of work: what may run on this machine goes where the device says, the rest to the cloud. */
+export const routesOf = (routeOf: (capability: BillingCapability) => Route): RoutingSnapshot['capabilityRoutes'] =>
+  Object.fromEntries([
+    ...[...LOCAL_CAPABILITIES].map(capability => [capability, routeOf(capability)]),
+    ...ALWAYS_IN_CLOUD.map(capability => [capability, cloud]),
+  ])
+
+/** A device that runs no models itself. */
+export const cloudRouting: RoutingSnapshot = {
+  version: 1,
+  hardwareSupported: false,
+  hardwareState: 'unsupported',
+  preparationRequired: false,
+  preparationState: 'ready',
+  ...cloud,
+  capabilityRoutes: routesOf(() => cloud),
+}
+
+/** What the panel of local resources shows. */
+export interface LocalSnapshot extends RoutingSnapshot {
+  mode: RoutingSnapshot['executionMode']
+  supported: boolean
+  installationReady: boolean // the disk has room, too
+  checks: { label: string; ok: boolean }[]
+  resources: PublicBundleSnapshot
+}
+
+/** The resource pack, as the page may see it. */
+export interface PublicBundleSnapshot {
+  root: string
+  supported: boolean
+  repairable: boolean
+  hardware: HardwareReport
+  operation: { active: true } | null
+  bundle: {
+    name: string
+    size: number
+    complete: boolean
+    enabled: boolean
+    status: 'idle' | 'running' | 'paused' | 'error' | 'ready' | 'verified'
+    progress: number // from 0 to 1
+    message: string
+  }
+}
+
+export interface HardwareReport {
+  platform: string
+  arch: string
+  ramBytes: number
+  gpus: { name: string; vendor: 'NVIDIA'; vramMB: number; freeMB: number; driver: string }[]
+  gpuError?: string
+  disks: { path: string; freeBytes: number; totalBytes: number }[]
+  freeBytes: number // where the resources are kept
+  maxVramMB?: number
+  recommendation?: string
 }

@@ -5,11 +5,11 @@ import { resume } from './resume.ts'
 const made = { refusal: FOREIGN, resume: (engine, { id }) => resume(engine, id) } satisfies TaskKind
 
 export const avatarKinds = {
-  'avatar-image': { ...made, capability: () => 'AVATAR_IMAGE', statusRoute: '/api/vocaret/avatar/tasks/' },
-  'avatar-video': { ...made, capability: () => 'AVATAR_VIDEO', statusRoute: '/api/vocaret/avatar/tasks/' },
+  'avatar-image': { ...made, capability: () => 'AVATAR_IMAGE', accountRoute: '/api/vocaret/avatar/tasks/' },
+  'avatar-video': { ...made, capability: () => 'AVATAR_VIDEO', accountRoute: '/api/vocaret/avatar/tasks/' },
   'avatar-profile': {
     ...made,
     capability: () => 'AVATAR_PROFILE',
-    statusRoute: '/api/vocaret/avatar/profile-suggestions/',
+    accountRoute: '/api/vocaret/avatar/profile-suggestions/',
   },
 } satisfies TaskKinds

@@ -5,7 +5,7 @@ import type { Material, MaterialAnalysis, MaterialView } from '../../../shared/l
 import { rm } from '../../base/files.ts'
 import { command, ffmpeg } from '../../base/media.ts'
 import { turns } from '../../base/turns.ts'
-import { type ModelAnswer, parseModelJSON, VISION_MODEL } from '../../models/language-model.ts'
+import { parseModelJSON, pictureQuestion, VISION_MODEL } from '../../models/language-model.ts'
 import { run as inScope } from '../../models/scope.ts'
 import type { AnalysisRecord } from '../../tasks/analysis.ts'
 import type { Engine } from '../../tasks/engine.ts'
@@ -122,26 +122,12 @@ async function analyze(engine: Engine, material: Material): Promise<void> {
   try {
     const times = frameTimes(material)
     const frames = await takeFrames(engine, material, times)
-    const reply = await engine.gateway.json<ModelAnswer>('/v1/chat/completions', {
-      method: 'POST',
-      body: {
-        model: VISION_MODEL,
-        messages: [
-          {
-            role: 'user',
-            content: [
-              { type: 'text', text: analysisQuestion(material, times) },
-              ...frames.map(frame => ({
-                type: 'image_url',
-                image_url: { url: `data:image/jpeg;base64,${frame.toString('base64')}` },
-              })),
-            ],
-          },
-        ],
-        temperature: 0.1,
-        max_tokens: 2048,
-      },
+    const pictures = frames.map(frame => `data:image/jpeg;base64,${frame.toString('base64')}`)
+    const question = pictureQuestion(analysisQuestion(material, times), pictures, {
+      model: VISION_MODEL,
+      max_tokens: 2048,
     })
+    const reply = await engine.gateway.call('chat', question)
     const read = readAnalysis(parseModelJSON(reply), material)
     const analysis = { ...read.analysis, sampledFrames: frames.length, frameTimes: times, model: reply.model }
     Object.assign(material, { ...read, analysis, analysisStatus: 'success' })

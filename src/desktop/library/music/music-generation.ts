@@ -14,7 +14,6 @@ import { importMusic } from './music.ts'
 // Instrumental music by a model service. It is ordered once; from then on it is only asked for. An order whose answer got
 // lost is sent again at the user's word: the account server knows it by its content, and answers with the same music.
 
-const ROUTE = '/music/tasks'
 const ASK_EVERY = 2_500
 const ASK_FOR = 15 * 60_000
 
@@ -22,7 +21,7 @@ export const musicKind: TaskKind<'music'> = {
   capability: () => 'MUSIC',
   resume: (engine, task, options) => resumeMusic(engine, task.id, options),
   complete: hasMedia,
-  statusRoute: `${ROUTE}/`,
+  service: 'music',
   output: '.wav',
 }
 
@@ -58,33 +57,24 @@ async function order(engine: Engine, task: Task<'music'>): Promise<void> {
   await engine.gateway.admit() // a refusal must come before the task counts as sent
   await engine.notify(task, 'queued', { submitted: true, stage: 'generating' })
   const { prompt, duration } = task.payload
-  const { id } = await engine.gateway.json<{ id?: unknown }>(ROUTE, {
-    method: 'POST',
-    body: {
-      mode: 'instrumental',
-      prompt: `纯音乐，仅乐器演奏，不含人声。${prompt}`,
-      lyrics: '',
-      duration,
-      instrumental_output: 'no_vocals',
-    },
+  const { id } = await engine.gateway.call('musicOrder', {
+    mode: 'instrumental',
+    prompt: `纯音乐，仅乐器演奏，不含人声。${prompt}`,
+    lyrics: '',
+    duration,
+    instrumental_output: 'no_vocals',
   })
   if (typeof id !== 'string' || !/^[\w-]{1,80}$/.test(id)) throw new Error('音乐服务未返回有效任务编号，请保留原任务')
   task.remoteId = id
   await engine.save()
 }
 
-interface MusicStatus {
-  status: string
-  result?: { instrumental_processing?: { output_sha256?: string } }
-}
-
 async function fetchWhenMade(engine: Engine, task: Task<'music'>): Promise<TaskResult> {
-  const route = `${ROUTE}/${task.remoteId}`
   const late = '音乐仍在处理中，请稍后继续查询原任务'
   const waiting = new Waiting({ limit: ASK_FOR, late, signal: engine.signal })
   while (true) {
-    const { status, result } = await engine.gateway.json<MusicStatus>(route)
-    if (status === 'succeeded') return take(engine, task, route, result?.instrumental_processing?.output_sha256)
+    const { status, result } = await engine.gateway.call('musicJob', task.remoteId!)
+    if (status === 'succeeded') return take(engine, task, result?.instrumental_processing?.output_sha256)
     if (status === 'unknown') throw new Error('原音乐结果待核对，请保留原任务，稍后获取结果')
     if (['failed', 'interrupted', 'expired'].includes(status)) {
       await engine.notify(task, 'failed') // the same order can be placed again
@@ -95,9 +85,9 @@ async function fetchWhenMade(engine: Engine, task: Task<'music'>): Promise<TaskR
   }
 }
 
-async function take(engine: Engine, task: Task<'music'>, route: string, sha256?: string): Promise<TaskResult> {
+async function take(engine: Engine, task: Task<'music'>, sha256?: string): Promise<TaskResult> {
   await engine.notify(task, 'downloading', { stage: 'downloading' })
-  const bytes = await engine.gateway.request(`${route}/audio`)
+  const bytes = await engine.gateway.call('musicResult', task.remoteId!)
   if (!sha256 || hash(bytes) !== sha256) throw new Error('音乐校验不一致，请保留原任务')
   if (bytes.toString('latin1', 0, 4) !== 'RIFF' || bytes.toString('latin1', 8, 12) !== 'WAVE')
     throw new Error('音乐文件校验失败，请保留原任务')

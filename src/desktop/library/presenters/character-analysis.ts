@@ -8,7 +8,7 @@ import type { Task } from '../../../shared/tasks/task.ts'
 import { replaceFile, rm } from '../../base/files.ts'
 import { command, ffmpeg } from '../../base/media.ts'
 import { callContext } from '../../models/call-context.ts'
-import { type ModelAnswer, parseModelJSON } from '../../models/language-model.ts'
+import { type ChatQuestion, type ModelAnswer, parseModelJSON, pictureQuestion } from '../../models/language-model.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { once } from '../../tasks/execution.ts'
 import type { TaskKind } from '../../tasks/kinds.ts'
@@ -74,7 +74,11 @@ export async function analyze(engine: Engine, { id, projectId }: { id: string; p
 
 const folderOf = (engine: Engine, { id }: Task) => join(engine.root, 'character-analysis', id)
 
-async function storedQuestion(engine: Engine, task: Task<'character-analysis'>, character: Character): Promise<Buffer> {
+async function storedQuestion(
+  engine: Engine,
+  task: Task<'character-analysis'>,
+  character: Character,
+): Promise<ChatQuestion> {
   const folder = folderOf(engine, task)
   const file = join(folder, 'request.json')
   const analysisRequest = `character-request-${task.id}`
@@ -82,16 +86,12 @@ async function storedQuestion(engine: Engine, task: Task<'character-analysis'>, 
     if (task.analysisAttempt) throw new Error('原形象理解请求尚待核对，请保留任务记录')
     await mkdir(folder, { recursive: true })
     const pictures = await takeFrames(engine, character, folder)
-    const content = [
-      { type: 'text', text: presenterQuestion },
-      ...pictures.map(url => ({ type: 'image_url', image_url: { url } })),
-    ]
-    const messages = [{ role: 'user', content }]
-    await replaceFile(file, JSON.stringify({ model: 'Qwen3-VL', messages, temperature: 0.1, max_tokens: 1600 }))
+    const question = pictureQuestion(presenterQuestion, pictures, { model: 'Qwen3-VL', max_tokens: 1600 })
+    await replaceFile(file, JSON.stringify(question))
   }
   engine.register(analysisRequest, file)
   task.artifacts = { analysisRequest }
-  return readFile(file)
+  return JSON.parse(await readFile(file, 'utf8'))
 }
 
 async function takeFrames(engine: Engine, { videoId, duration }: Character, folder: string): Promise<string[]> {
@@ -106,14 +106,17 @@ async function takeFrames(engine: Engine, { videoId, duration }: Character, fold
   return pictures
 }
 
-async function ask(engine: Engine, task: Task<'character-analysis'>, key: string, question: Buffer): Promise<void> {
+async function ask(
+  engine: Engine,
+  task: Task<'character-analysis'>,
+  key: string,
+  question: ChatQuestion,
+): Promise<void> {
   const { characterId } = task.payload
   task.analysisAttempt = true
   find(engine, characterId).analysis = { status: 'running', taskId: task.id }
   await engine.notify(task, 'running', { stage: 'character-understanding' })
-  const reply = await engine.gateway.material(key, () =>
-    engine.gateway.json<ModelAnswer>('/v1/chat/completions', { method: 'POST', body: question }),
-  )
+  const reply = await engine.gateway.material(key, () => engine.gateway.call('chat', question))
   const { description, ...seen } = readPresenter(reply)
   const analysis = {
     status: 'succeeded',

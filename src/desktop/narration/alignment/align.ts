@@ -1,7 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import type { AlignmentInput, AlignmentResult } from '../../../shared/narration/alignment.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
-import { multipart } from '../../models/multipart.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { once, resumeRemote } from '../../tasks/execution.ts'
 import type { TaskKind } from '../../tasks/kinds.ts'
@@ -50,9 +49,9 @@ async function time(
 async function submit(engine: Engine, task: Task<'align'>, sound: string): Promise<void> {
   const { text, method } = task.payload
   const script: Record<string, string> = method ? { hotword: text.slice(0, 1000) } : { text }
-  const form = { request_id: task.id, operation: method ?? 'align', ...script }
+  const fields = { request_id: task.id, operation: method ?? 'align', ...script }
   const file = { name: 'file', ext: 'wav', mime: 'audio/wav', bytes: await readFile(sound) }
-  await submitAudio(engine, task, multipart(form, [file]))
+  await submitAudio(engine, task, { fields, files: [file] })
 }
 
 export const alignKind: TaskKind<'align'> = {
@@ -70,8 +69,7 @@ export const alignKind: TaskKind<'align'> = {
   holdsEnough: ({ alignmentSegments }) => (alignmentSegments ? true : undefined),
   answer: ({ alignment }) => alignment,
   complete: (_engine, { status, alignment }) => status === 'succeeded' && !!alignment,
-  statusRoute: '/v1/audio/tasks/',
-  resultPath: '/result',
+  service: 'audio',
   output: '.json',
   adopt: (_engine, task, content) => ({ alignment: normalize(JSON.parse(content), task.payload) }),
 }

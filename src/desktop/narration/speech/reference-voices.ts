@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
 import type { Task } from '../../../shared/tasks/task.ts'
-import { multipart } from '../../models/multipart.ts'
+import type { SpokenWords } from '../../models/routes.ts'
 import { mode } from '../../models/scope.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { makeOutputFolder, outputFile } from '../../tasks/execution.ts'
@@ -19,13 +19,13 @@ export async function synthesize(engine: Engine, task: Task<'speech'>, voice: Vo
   const running = { status: 'running', stage: 'generating' } as const
   if (task.remoteId || engine.gateway.isMetered() || mode() === 'local')
     return runAudio(engine, task, async () => {
-      const order = { request_id: task.id, operation: 'speech', service: 'user-voice' }
-      await submitAudio(engine, task, { body: { ...order, ...(await wording(engine, task, voice)) } }, running)
+      const order = { request_id: task.id, operation: 'speech', service: 'user-voice' } as const
+      await submitAudio(engine, task, { ...order, ...(await wording(engine, task, voice)) }, running)
     })
   // Without an account the service answers with the sound itself, and nothing could be asked for later.
-  const body = await wording(engine, task, voice)
+  const words = await wording(engine, task, voice)
   await engine.notify(task, 'running', { ...running, submitted: true })
-  const bytes = await engine.gateway.request('/tts/audio/speech', { method: 'POST', body })
+  const bytes = await engine.gateway.call('speech', words)
   await makeOutputFolder(engine)
   const target = outputFile(engine, task)
   await writePart(`${target}.part`, bytes)
@@ -34,7 +34,7 @@ export async function synthesize(engine: Engine, task: Task<'speech'>, voice: Vo
 }
 
 /** What to say and how, in the voice of the recording. */
-async function wording(engine: Engine, task: Task<'speech'>, voice: Voice): Promise<object> {
+async function wording(engine: Engine, task: Task<'speech'>, voice: Voice): Promise<SpokenWords> {
   const { text, pronunciationVersion, durationFactor, emotion, emotionStrength } = task.payload
   return {
     model: 'indextts-2.5',
@@ -56,11 +56,8 @@ async function reference(engine: Engine, task: Task<'speech'>, voice: Voice): Pr
   const file = await recording(voice)
   const ext = extname(file).slice(1).toLowerCase()
   const mime = ext === 'wav' ? 'audio/wav' : 'audio/mpeg'
-  const form = multipart({}, [{ name: 'file', ext, mime, bytes: await readFile(file) }])
-  const answer = await engine.gateway.json<{ voice_id?: string; expires_at_epoch?: number }>('/tts/voices', {
-    method: 'POST',
-    ...form,
-  })
+  const sound = { name: 'file', ext, mime, bytes: await readFile(file) }
+  const answer = await engine.gateway.call('voiceReference', { fields: {}, files: [sound] })
   const { voice_id: voiceId = '', expires_at_epoch: expires } = answer
   if (!/^[0-9a-f]{32}$/.test(voiceId) || !Number.isFinite(expires)) throw new Error('音色服务未返回有效参考编号')
   engine.state.referenceVoices = { ...engine.state.referenceVoices, [key]: { voiceId, expiresAt: expires! * 1000 } }

@@ -2,6 +2,7 @@ import { spokenSeconds } from '../../../shared/narration/speech-length.ts'
 import { type SpeechInput, type SpeechRequest, speechInput } from '../../../shared/narration/speech-request.ts'
 import { MAX_DURATION, WRONG_LENGTH } from '../../../shared/narration/talk-cuts.ts'
 import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
+import type { SpeechOrder } from '../../models/routes.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { once, resumeRemote } from '../../tasks/execution.ts'
 import type { TaskKind } from '../../tasks/kinds.ts'
@@ -47,10 +48,10 @@ const speak = (engine: Engine, task: Task<'speech'>, voice: Voice): Promise<void
   isReference(voice) ? imitate(engine, task, voice) : runAudio(engine, task, () => submit(engine, task))
 
 async function submit(engine: Engine, task: Task<'speech'>): Promise<void> {
-  const { ready } = await engine.gateway.json<{ ready?: boolean }>('/v1/audio/tasks/health')
+  const { ready } = await engine.gateway.call('audioHealth')
   if (ready !== true) throw new Error('配音服务暂未就绪')
   const { text, pronunciationVersion, voiceId, durationFactor, emotion = '', emotionStrength = 0.85 } = task.payload
-  const body = {
+  const order: SpeechOrder = {
     request_id: task.id,
     operation: 'speech',
     service: 'preset',
@@ -62,7 +63,7 @@ async function submit(engine: Engine, task: Task<'speech'>): Promise<void> {
     emotion,
     emotion_strength: emotionStrength,
   }
-  const { task_id } = await submitAudio(engine, task, { body })
+  const { task_id } = await submitAudio(engine, task, order)
   if (task_id !== task.id) throw new Error('配音任务编号不一致，请查询原任务')
 }
 
@@ -84,7 +85,6 @@ export const speechKind: TaskKind<'speech'> = {
     return status === 'download-lost' || (active && !!(payload.segmentation ? segments : remoteId))
   },
   complete: hasMedia,
-  statusRoute: '/v1/audio/tasks/',
-  resultPath: '/result',
+  service: 'audio',
   output: '.wav',
 }

@@ -12,9 +12,7 @@ import type { Engine } from '../../tasks/engine.ts'
 
 /** What the lip-sync service can do at this moment. */
 export async function videoCapabilities(engine: Engine): Promise<StandardTalkCapability> {
-  const health = await engine.gateway.json<{ ready?: boolean; supported_resolutions?: string[] }>('/musetalk/health', {
-    timeout: 15_000,
-  })
+  const health = await engine.gateway.call('talkHealth')
   const resolutions = talkResolutions.filter(resolution => health.supported_resolutions?.includes(resolution))
   return { ready: !!health.ready, resolutions }
 }
@@ -51,19 +49,26 @@ export async function capabilities<S extends Partial<StandardTalkCapability>>(
   }
 }
 
-/** The offer to a device that makes no videos itself: the service makes both qualities. */
-export async function talkCapabilities({ account }: Engine): Promise<TalkCapabilities> {
-  const { qualities, ...standard } = await capabilities({ ready: true, resolutions: [...talkResolutions] }, account)
+/** What this device may offer now. While it is still being looked at, nothing is certain. */
+export async function talkCapabilities({ account, localManager }: Engine): Promise<TalkCapabilities> {
+  const { hardwareState, capabilityRoutes: routes } = await localManager.prepareRouting()
+  const { available, inCloud, resourcesReady } = localManager.standardTalk()
+  const resolutions = available ? [...talkResolutions] : []
+  const { qualities } = await capabilities({ ready: available, resolutions }, account)
+  const isKnown = hardwareState === 'supported' || hardwareState === 'unsupported'
+  const high = isKnown ? qualities.high : { ...qualities.high, available: false }
   return {
-    ...standard,
-    routes: {},
+    ready: available || high.available,
+    resolutions,
+    routes,
     qualities: {
       ...qualities,
-      cloud_standard: true,
-      hardware_supported: false,
-      resources_ready: false,
-      hardware_state: 'unsupported',
-      allowed: ['standard', 'high'],
+      high,
+      cloud_standard: inCloud,
+      hardware_supported: hardwareState === 'supported',
+      resources_ready: resourcesReady,
+      hardware_state: hardwareState,
+      allowed: available ? ['standard', 'high'] : isKnown ? ['high'] : [],
     },
   }
 }

@@ -4,7 +4,6 @@ import { join } from 'node:path'
 import type { Character } from '../../../shared/library/library.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import { rm } from '../../base/files.ts'
-import { multipart } from '../../models/multipart.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { estimateRange } from '../task-progress.ts'
 import { prepareCycle } from './reference-cycle.ts'
@@ -33,13 +32,13 @@ export async function submitTalk(
   const upload = uploadOf(engine, task)
   if (!task.submitted) await prepareUpload(engine, task, character, upload)
   else if (!isRepeatable(engine, task)) throw new Error('上次提交结果未知，未重复提交；请核对服务器任务后再操作')
-  const form = multipart({ mode: 'video', ...(resolution && { resolution }) }, [
+  const files = [
     { name: 'visual', ext: 'mp4', mime: 'video/mp4', bytes: await readFile(upload) },
     { name: 'audio', ext: 'wav', mime: 'audio/wav', bytes: await readFile(engine.file(speech.outputId)) },
-  ])
+  ]
+  const fields = { mode: 'video', ...(resolution && { resolution }) }
   await engine.notify(task, 'queued', { submitted: true })
-  const answer = await engine.gateway.json<{ task_id?: string }>('/musetalk/tasks', { method: 'POST', ...form })
-  const { task_id = '' } = answer
+  const { task_id = '' } = await engine.gateway.call('talkOrder', { fields, files })
   if (!/^[0-9a-f]{32}$/.test(task_id)) throw new Error('口播提交未返回有效编号；结果待核对')
   task.remoteId = task_id
   await engine.save()

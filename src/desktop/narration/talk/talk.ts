@@ -30,7 +30,7 @@ export async function talk(engine: Engine, request: TalkRequest, options: Resume
   const fresh = request.fresh || (!!options.retryUnsubmitted && hasFailed(reusableTask(engine, 'talk', input)))
   const known = reusableTask(engine, 'talk', input, { fresh })
   if (known?.status === 'succeeded') return stored(engine, known)
-  await engine.localManager?.assertStandardTalk(known, request.segmentOf)
+  await engine.localManager.assertStandardTalk(known, request.segmentOf)
   if (!known?.submitted && !known?.remoteId) assertSettled(speech)
   const task = await confirmedTalk(engine, await engine.task('talk', input, { fresh }), options)
   return once(engine, task, async () => {
@@ -87,8 +87,7 @@ export const talkKind: TaskKind<'talk'> = {
   accepts: ({ video, duration }, { video_seconds: told }) =>
     video && (told === undefined || Math.abs(duration - told) <= 0.35 + Number.EPSILON * 100),
   result: ({ payload, media }) => (payload.resolution && media ? { outputFrame: mediaFrame(media) } : {}),
-  statusRoute: '/musetalk/tasks/',
-  resultPath: '/download',
+  service: 'talk',
 }
 
 const CAPABILITIES: Record<string, BillingCapability> = {

@@ -75,7 +75,7 @@ export function routeOf(
   payload: object,
 ): ExecutionRoute {
   if (mode === 'cloud') return { executionMode: 'cloud', billingMode: 'cloud_metered', routingVersion: 1 }
-  const route = engine.localManager?.routeFor(operation, payload, undefined)
-  if (route?.executionMode !== 'local') throw new Error('原发布信息需要本机创作资源，请检查资源后继续原任务')
+  const route = engine.localManager.routeFor(operation, payload, undefined)
+  if (route.executionMode !== 'local') throw new Error('原发布信息需要本机创作资源，请检查资源后继续原任务')
   return route
 }

@@ -21,12 +21,12 @@ async function open(t: TestContext, ...answers: (object | string | Error)[]) {
   const asked: ChatRequest[] = []
   engine.gateway = {
     ...engine.gateway,
-    async json<T>(_: string, { body }: { body?: unknown } = {}) {
-      asked.push(body as ChatRequest)
+    async call(_: unknown, question?: unknown) {
+      asked.push(question as ChatRequest)
       const answer = answers.shift()!
       if (answer instanceof Error) throw answer
       const content = typeof answer === 'string' ? answer : JSON.stringify(answer)
-      return { choices: [{ finish_reason: 'stop', message: { content } }] } as T
+      return { choices: [{ finish_reason: 'stop', message: { content } }] } as never
     },
   }
   const visualElements = { ...createDefaultVisualElements(), theme: 'smart' }

@@ -21,7 +21,7 @@ interface ReplyScene {
 }
 
 export const askPlanner = (engine: Engine, request: ChatRequest): Promise<ChatReply> =>
-  engine.gateway.json('/v1/chat/completions', { method: 'POST', body: request })
+  engine.gateway.call('chat', request) as Promise<ChatReply>
 
 export function cut(segments: Pick<SubtitleCue, 'start'>[], duration: number, count: number): Span[] {
   const spans: Span[] = []

@@ -1,0 +1,107 @@
+import type { ServerResult } from '../../shared/tasks/task.ts'
+import type { ChatQuestion, ModelAnswer } from './language-model.ts'
+import { type Form, multipart } from './multipart.ts'
+
+// Every route of the model services: what it is given, and what it answers. The cloud is asked over HTTP; where the models
+// run on this machine, the same routes are answered here.
+
+interface Route<Given, Answer> {
+  method: 'GET' | 'POST'
+  /** ":id" stands for the id that the route is given. */
+  path: string
+  bytes?: true // answers with a file, not with JSON
+  timeout?: number // milliseconds; the account server has a limit of its own
+  readonly types?: (given: Given) => Answer // only told to the compiler
+}
+
+const get = <Answer, Given = string>(path: string, more = {}): Route<Given, Answer> => ({
+  method: 'GET',
+  path,
+  ...more,
+})
+const file = (path: string): Route<string, Buffer> => ({ method: 'GET', path, bytes: true })
+const post = <Given, Answer>(path: string): Route<Given, Answer> => ({ method: 'POST', path })
+
+export const routes = {
+  chat: post<ChatQuestion, ModelAnswer>('/v1/chat/completions'),
+
+  audioHealth: get<{ ready?: boolean }, void>('/v1/audio/tasks/health'),
+  audioOrder: post<SpeechOrder | Form, { task_id?: string }>('/v1/audio/tasks'),
+  audioJob: get<JobAnswer>('/v1/audio/tasks/:id'),
+  audioResult: file('/v1/audio/tasks/:id/result'),
+  voiceReference: post<Form, { voice_id?: string; expires_at_epoch?: number }>('/tts/voices'),
+  speech: { ...post<SpokenWords, Buffer>('/tts/audio/speech'), bytes: true },
+
+  talkHealth: get<{ ready?: boolean; supported_resolutions?: string[] }, void>('/musetalk/health', {
+    timeout: 15_000,
+  }),
+  talkOrder: post<Form, { task_id?: string }>('/musetalk/tasks'),
+  talkJob: get<JobAnswer>('/musetalk/tasks/:id'),
+  talkResult: file('/musetalk/tasks/:id/download'),
+
+  musicOrder: post<MusicOrder, { id?: unknown }>('/music/tasks'),
+  musicJob: get<JobAnswer>('/music/tasks/:id'),
+  musicResult: file('/music/tasks/:id/audio'),
+} satisfies Record<string, Route<never, unknown>>
+
+export type ModelRoute = keyof typeof routes
+export type Given<R extends ModelRoute> = (typeof routes)[R] extends Route<infer G, unknown> ? G : never
+export type Answer<R extends ModelRoute> = (typeof routes)[R] extends Route<never, infer A> ? A : never
+
+/** A service that does long work as jobs, each known by an id. */
+export type JobService = 'audio' | 'talk' | 'music'
+
+/** What a service says of a job. How far it has come is read elsewhere. */
+export interface JobAnswer {
+  status: string
+  download_available?: boolean
+  result?: ServerResult & { instrumental_processing?: { output_sha256?: string } } // of music without its singer
+  [figure: string]: unknown
+}
+
+/** What to say, and how. */
+export interface SpokenWords {
+  model: string
+  input: string
+  voice?: string // that the service knows
+  voice_id?: string // a recording that it was given
+  response_format: 'wav'
+  duration_factor?: number
+  emotion: string
+  emotion_strength: number
+}
+
+export interface SpeechOrder extends SpokenWords {
+  request_id: string
+  operation: 'speech'
+  service: 'preset' | 'user-voice'
+}
+
+export interface MusicOrder {
+  mode: 'instrumental'
+  prompt: string
+  lyrics: string
+  duration: number
+  instrumental_output: 'no_vocals'
+}
+
+/** A question to a route as it goes over the wire. */
+export interface HttpCall {
+  path: string
+  method: 'GET' | 'POST'
+  type: string
+  body?: Buffer
+  timeout?: number
+}
+
+export const pathOf = (route: ModelRoute, id = ''): string => routes[route].path.replace(':id', id)
+
+export function httpCall<R extends ModelRoute>(route: R, given: Given<R>): HttpCall {
+  const { method, timeout }: Route<never, unknown> = routes[route]
+  const [id, content] = typeof given === 'string' ? [given] : ['', given as Form | object | undefined]
+  const call = { path: pathOf(route, id), method, type: 'application/json', timeout }
+  if (!content) return call
+  return 'files' in content
+    ? { ...call, ...multipart(content) }
+    : { ...call, body: Buffer.from(JSON.stringify(content)) }
+}
