@@ -1,5 +1,6 @@
 import type { AutopilotInput, AutopilotRequest, QualityChoice } from '../../shared/creation/autopilot.ts'
 import { writingDurations } from '../../shared/creation/writing-request.ts'
+import { taskRule } from '../../shared/tasks/status.ts'
 import type { Task, TaskResult } from '../../shared/tasks/task.ts'
 import { createDefaultVisualElements } from '../../shared/video/visual-elements.ts'
 import { findVoice } from '../narration/speech/voices.ts'
@@ -123,11 +124,11 @@ export async function resume(
 /** Is a step of the creation still open at a service? */
 const hasOpenStep = ({ state }: Engine, task: Task): boolean =>
   state.tasks.some(
-    ({ id, payload, status, submitted, remoteId }) =>
-      id !== task.id &&
-      payload.creationId === task.payload.creationId &&
-      ['unknown', 'queued', 'running', 'downloading'].includes(status) &&
-      (!!submitted || !!remoteId),
+    other =>
+      other.id !== task.id &&
+      other.payload.creationId === task.payload.creationId &&
+      taskRule(other).atService &&
+      (!!other.submitted || !!other.remoteId),
   )
 
 async function create(engine: Engine, task: Task<'autopilot'>, steps: Steps, options: ResumeOptions): Promise<void> {

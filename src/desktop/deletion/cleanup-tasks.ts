@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { creationOf, wholeOf } from '../../shared/tasks/links.ts'
+import { taskRule } from '../../shared/tasks/status.ts'
 import type { Operation, Task, TaskLinks } from '../../shared/tasks/task.ts'
 import type { DetachedReceipt } from '../tasks/state.ts'
 import type { Draft } from './cleanup-draft.ts'
@@ -72,8 +73,6 @@ const isHeld = ({ request, holders }: Draft, { operation, payload, detached }: T
   holders.has(creationOf(payload)) &&
   (request.kind !== 'creation' || !!payload.creationId || !!detached || MAKING.has(operation))
 
-const PENDING = new Set(['queued', 'running', 'downloading', 'unknown', 'interrupted'])
-
 const canWait = ({ request, around }: Draft, { id, status }: Task): boolean =>
   request.kind === 'creation' &&
   !!request.archivePending &&
@@ -83,7 +82,7 @@ const canWait = ({ request, around }: Draft, { id, status }: Task): boolean =>
 function assertFree(draft: Draft, affected: Task[]): void {
   const { around, state, resources, titles } = draft
   for (const id of resources) if (around.isRunning(`analyze-${id}`)) throw new Error('素材仍在理解中，请完成后再删除')
-  const busy = (task: Task) => around.isRunning(task.id) || PENDING.has(task.status)
+  const busy = (task: Task) => around.isRunning(task.id) || taskRule(task).begun
   const blocks = (task: Task) => busy(task) && !canWait(draft, task) && !(task.detached && !around.isRunning(task.id))
   const blocking = affected.find(blocks) ?? state.tasks.find(task => !task.detached && busy(task) && uses(draft, task))
   if (!blocking) return
@@ -98,12 +97,10 @@ function uses({ request, resources }: Draft, task: Task): boolean {
   return request.kind === 'appearance' && resources.has(payload.characterId!)
 }
 
-const ENDED = new Set(['succeeded', 'failed', 'cancelled'])
-
 /** A task without its creation, kept until its end is known and charged; then only its receipt stays. */
 function detach(draft: Draft, task: Task): [string, Task][] {
   const { state, holders } = draft
-  const outcome = task.detachedOutcome ?? (ENDED.has(task.status) ? task.status : undefined)
+  const outcome = task.detachedOutcome ?? (taskRule(task).over ? task.status : undefined)
   const isCharging = !!task.billing?.pending || task.localBilling?.phase === 'completing'
   const open = task.detached || canWait(draft, task)
   if (!open && !(isCharging && holders.has(creationOf(task.payload)))) return []

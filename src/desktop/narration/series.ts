@@ -1,14 +1,7 @@
-import type { Task, TaskStatus } from '../../shared/tasks/task.ts'
+import { taskRule } from '../../shared/tasks/status.ts'
+import type { Task } from '../../shared/tasks/task.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { orAnew } from './remote-job.ts'
-
-const OPEN: ReadonlySet<TaskStatus | undefined> = new Set([
-  'unknown',
-  'running',
-  'queued',
-  'downloading',
-  'download-lost',
-])
 
 /**
  * Works through the stored parts of a long operation, one after another. Each part has a task of its own, so that a
@@ -26,7 +19,7 @@ export async function series<P extends { taskId?: string }, R>(
     try {
       results.push(await orAnew(child, fresh => work(part, index, fresh)))
     } catch (error) {
-      if (OPEN.has(child()?.status)) await engine.notify(parent, 'unknown', { message: (error as Error).message })
+      if (isAtService(child())) await engine.notify(parent, 'unknown', { message: (error as Error).message })
       throw error
     } finally {
       part.taskId = child()?.id
@@ -35,6 +28,8 @@ export async function series<P extends { taskId?: string }, R>(
   }
   return results
 }
+
+const isAtService = (task: Task | undefined) => !!task && (taskRule(task).atService || task.status === 'download-lost')
 
 const childOf = (engine: Engine, { id, operation }: Task, index: number): Task | undefined =>
   engine.state.tasks.find(

@@ -1,4 +1,5 @@
 import { creationOf, isReplanned } from '../../shared/tasks/links.ts'
+import { taskRule } from '../../shared/tasks/status.ts'
 import type { Task, TaskResult } from '../../shared/tasks/task.ts'
 import { enabled } from '../../shared/video/generated-motion.ts'
 import type { RenderConfig, RenderInput } from '../../shared/video/render-config.ts'
@@ -59,8 +60,6 @@ function findTalk(engine: Engine, { mainId, projectId, creationId }: RenderConfi
   return talk
 }
 
-const OPEN = new Set(['new', 'queued', 'running', 'downloading', 'unknown', 'interrupted'])
-
 /** A full render of the same creation and talk that has not come to an end. */
 function activeRender(engine: Engine, config: RenderConfig): Task<'render'> | undefined {
   const { tasks } = engine.state
@@ -72,7 +71,7 @@ function activeRender(engine: Engine, config: RenderConfig): Task<'render'> | un
       creationOf(task.payload) === creationOf(config) &&
       task.payload.mainId === config.mainId &&
       !task.payload.previewSeconds &&
-      OPEN.has(task.status) &&
+      taskRule(task).open &&
       !isReplanned(task, tasks),
   ) as Task<'render'> | undefined
 }

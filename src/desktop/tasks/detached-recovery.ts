@@ -1,4 +1,5 @@
 import { creationOf } from '../../shared/tasks/links.ts'
+import { taskRule } from '../../shared/tasks/status.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import type { Account } from '../account/account.ts'
 import { TRANSPORT } from '../account/wire.ts'
@@ -10,6 +11,7 @@ import { kindOf } from './kinds.ts'
 // Tasks whose creation was removed while they were open. They are never continued: the service is asked how they ended,
 // and then what is left of the creation goes too.
 
+/** What services call the end of a job. */
 const ENDED = new Set(['succeeded', 'failed', 'cancelled', 'canceled', 'expired', 'interrupted'])
 const hasEnded = (status: string | undefined) => !!status && ENDED.has(status)
 const isId = (id: unknown): id is string => typeof id === 'string' && /^[\w-]{1,80}$/.test(id)
@@ -37,7 +39,7 @@ function forgotten(error: Error & { status?: number }): string {
 /** How the task ended at its service, "archived" when there is nobody to ask, nothing while it is open. */
 async function findOutcome(engine: Engine, account: Account, task: Task): Promise<string | undefined> {
   const { status, payload, remoteId } = task
-  if (['succeeded', 'failed', 'cancelled'].includes(status)) return status
+  if (taskRule(task).over) return status
   if (payload.executionMode === 'local') return task.localBilling?.phase === 'completing' ? undefined : 'archived'
   const kind = kindOf(engine.kinds, task)
   const requests = kind.requests?.(task)
@@ -85,9 +87,9 @@ export function finishedCreation(engine: Engine): string | undefined {
   return over && creationOf(over.payload)
 }
 
-const isOver = ({ detached, detachedShared, detachedOutcome, status, billing, localBilling }: Task): boolean =>
-  !!detached &&
-  !detachedShared &&
-  (!!detachedOutcome || ['succeeded', 'failed', 'cancelled'].includes(status)) &&
-  !billing?.pending &&
-  localBilling?.phase !== 'completing'
+const isOver = (task: Task): boolean =>
+  !!task.detached &&
+  !task.detachedShared &&
+  (!!task.detachedOutcome || !!taskRule(task).over) &&
+  !task.billing?.pending &&
+  task.localBilling?.phase !== 'completing'

@@ -6,6 +6,7 @@ import { latest } from '../../shared/latest.ts'
 import type { PreferencesStore } from '../../shared/library/preferences.ts'
 import type { StoredState } from '../../shared/page-state.ts'
 import { creationOf, wholeOf } from '../../shared/tasks/links.ts'
+import { taskRule } from '../../shared/tasks/status.ts'
 import type {
   Operation,
   Task,
@@ -158,9 +159,9 @@ export class Engine {
   /** Changes a task's status, saves, and then tells the page. */
   async notify<O extends Operation>(task: Task<O>, status: TaskStatus, extra: Partial<Task<O>> = {}): Promise<void> {
     const ended = task.status === 'failed' || task.status === 'download-lost'
-    if (ended && ['new', 'queued', 'running', 'downloading'].includes(status)) startAttempt(task)
+    if (ended && taskRule({ status }).active) startAttempt(task)
     Object.assign(task, { status, updatedAt: Date.now(), eventSequence: (task.eventSequence ?? 0) + 1 }, extra)
-    if (['succeeded', 'failed', 'download-lost'].includes(status)) task.recovering = task.recoveryPaused = false
+    if (taskRule({ status }).ended) task.recovering = task.recoveryPaused = false
     const event = { ...this.taskView(task), projectId: task.payload.projectId, progress: null, ...extra }
     await this.save()
     this.emit(event as TaskView)

@@ -2,6 +2,7 @@ import { existsSync, statSync } from 'node:fs'
 import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { MediaInfo } from '../../shared/library/media.ts'
+import { taskRule } from '../../shared/tasks/status.ts'
 import type { ServerResult, Task, TaskResult, TaskStatus } from '../../shared/tasks/task.ts'
 import { hashFile } from '../base/digest.ts'
 import { rename } from '../base/files.ts'
@@ -39,13 +40,11 @@ export function once<T>(engine: Engine, task: Task, work: () => Promise<T>): Pro
 
 /** What a failed run leaves: "failed" when nothing can have reached a service, else "unknown". */
 function failure(task: Task, { status, message }: Error & { status?: number }): [TaskStatus, Partial<Task>?] {
-  if (SETTLED.has(task.status)) return [task.status]
+  if (taskRule(task).ended || task.status === 'unknown') return [task.status]
   const refused = status === 400 || status === 422
   const unsent = !task.submitted && !task.remoteId
   return [unsent || refused ? 'failed' : 'unknown', { message }]
 }
-
-const SETTLED = new Set(['failed', 'succeeded', 'download-lost', 'unknown'])
 
 /** Goes on with a stored task. What may have been sent is asked for, never sent again by itself. */
 export async function resume(engine: Engine, id: string, options: ResumeOptions = {}): Promise<unknown> {

@@ -1,3 +1,4 @@
+import { taskRule } from '../../shared/tasks/status.ts'
 import type { ExecutionRoute, Operation, Task } from '../../shared/tasks/task.ts'
 import { hash, stable } from '../base/digest.ts'
 import { current, frozen } from '../models/scope.ts'
@@ -5,8 +6,6 @@ import type { Engine } from './engine.ts'
 import type { TaskKinds } from './kinds.ts'
 
 // Which work may run on this machine, and which stored task answers a request that was made before.
-
-const OPEN = new Set(['new', 'queued', 'running', 'unknown', 'downloading', 'planned', 'interrupted', 'download-lost'])
 
 export function businessPayload<P extends object>(payload: P): Omit<P, keyof ExecutionRoute> {
   const { executionMode, billingMode, routingVersion, ...business } = payload as P & Partial<ExecutionRoute>
@@ -28,7 +27,7 @@ export function reusableTask<O extends Operation>(
   const same = engine.state.tasks.filter(
     task => task.operation === operation && (task.businessFingerprint ?? fingerprint(operation, task.payload)) === key,
   ) as Task<O>[]
-  const isOpen = ({ status, retryTaskId }: Task) => OPEN.has(status) && !retryTaskId // a repeat took its place
+  const isOpen = (task: Task) => taskRule(task).reused && !task.retryTaskId // a repeat took its place
   return same.find(isOpen) ?? (fresh ? undefined : same[0])
 }
 

@@ -1,4 +1,5 @@
 import { creationOf, wholeOf } from '../../shared/tasks/links.ts'
+import { taskRule } from '../../shared/tasks/status.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import type { ChargedRecord } from '../models/scope.ts'
 import type { AnalysisRecord } from './analysis.ts'
@@ -31,23 +32,20 @@ export function canRecoverLocalBilling(engine: Engine, record: Task | AnalysisRe
   return phase === 'running' && !!kind?.complete?.(engine, record)
 }
 
-const ACTIVE = new Set(['queued', 'running', 'downloading', 'unknown'])
-
 /** May a task be resumed without the user asking for it? */
 export function canRecover(kinds: TaskKinds, task: Task): boolean {
   if (task.detached || task.recoveryPaused) return false
-  const active = ACTIVE.has(task.status)
+  const active = !!taskRule(task).atService
   const ruled = kindOf(kinds, task).recoverable?.(task, active)
   return ruled ?? (task.status === 'download-lost' || (active && !!task.remoteId))
 }
 
-const isOpen = ({ status }: Task) => status !== 'succeeded' && status !== 'failed'
 const driven = ({ kinds, state }: Driver, task: Task) => kindOf(kinds, task).driven?.(task, state.tasks) ?? []
 type Driver = Pick<Engine, 'kinds' | 'state'>
 
 /** Does another task carry this one on? */
 export const isDriven = (engine: Driver, task: Task): boolean =>
-  !!wholeOf(task) || engine.state.tasks.some(other => isOpen(other) && driven(engine, other).includes(task.id))
+  !!wholeOf(task) || engine.state.tasks.some(other => !taskRule(other).over && driven(engine, other).includes(task.id))
 
 /** Does a task build on a result whose charge is still to be settled? */
 export function dependsOn(engine: Driver, task: Task, record: ChargedRecord): boolean {

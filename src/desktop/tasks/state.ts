@@ -1,4 +1,5 @@
 import type { Character, Material, UserVoice } from '../../shared/library/library.ts'
+import { taskRule } from '../../shared/tasks/status.ts'
 import type { Operation, Task } from '../../shared/tasks/task.ts'
 import { hash, stable } from '../base/digest.ts'
 import type { AnalysisRecord } from './analysis.ts'
@@ -74,7 +75,7 @@ export function repair(state: EngineState, kinds: TaskKinds): EngineState {
   for (const material of state.materials) if (material.analysisStatus === 'running') material.analysisStatus = 'pending'
   for (const task of state.tasks) {
     task.fingerprint = hash(stable({ operation: task.operation, ...task.payload }))
-    const wasRunning = ['queued', 'running', 'downloading'].includes(task.status)
+    const wasRunning = !!taskRule(task).working
     if (wasRunning) Object.assign(task, { status: 'unknown', message: '上次任务尚未确认，请查询原任务' })
     kindOf(kinds, task).repair?.(task, wasRunning)
   }

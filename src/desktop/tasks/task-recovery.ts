@@ -1,3 +1,4 @@
+import { taskRule } from '../../shared/tasks/status.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { run as inScope } from '../models/scope.ts'
 import type { AnalysisRecord } from './analysis.ts'
@@ -12,7 +13,6 @@ const PAUSE_AFTER = 6 // failures in one process
 const CLEANING = 'cleaning'
 const SIGNED_OUT = 401 // says nothing of the task, which goes on after the next login
 const GONE = new Set([403, 404, 410])
-const OPEN = new Set(['unknown', 'interrupted', 'running', 'queued', 'downloading'])
 
 interface Retry {
   failures: number
@@ -168,7 +168,7 @@ export class TaskRecovery {
     const failures = (this.retries.get(task.id)?.failures ?? 0) + 1
     const next = later(Math.min(60_000, 5000 * 2 ** failures), failures)
     const paused = failures >= PAUSE_AFTER
-    if (OPEN.has(task.status))
+    if (taskRule(task).begun)
       await this.engine.notify(task, 'unknown', {
         recovering: !paused,
         recoveryPaused: paused,

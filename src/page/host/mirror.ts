@@ -1,3 +1,4 @@
+import { taskRule } from '../../shared/tasks/status.ts'
 import type { TaskLinks, TaskStatus, TaskView } from '../../shared/tasks/task.ts'
 import type { CreationJob, MusicJob } from '../state/types.ts'
 
@@ -53,8 +54,6 @@ function newJob({ id, createdAt, payload }: TaskView, speech: TaskView | undefin
   } as CreationJob
 }
 
-const UNDER_WAY = new Set<TaskStatus>(['queued', 'running', 'downloading', 'new'])
-
 export const mirrorMusic = (tasks: TaskView[]): MusicJob[] =>
   tasks
     .filter(({ operation, detached }) => operation === 'music' && !detached)
@@ -65,7 +64,7 @@ export const mirrorMusic = (tasks: TaskView[]): MusicJob[] =>
         project: projectId,
         name,
         targetDuration: duration,
-        status: task.status === 'succeeded' ? 'success' : UNDER_WAY.has(task.status) ? 'running' : 'paused',
+        status: task.status === 'succeeded' ? 'success' : taskRule(task).active ? 'running' : 'paused',
         error: task.message ?? '',
         assetId: (task as { assetId?: string }).assetId,
       }

@@ -1,8 +1,7 @@
+import { taskRule } from '../../shared/tasks/status.ts'
 import type { TaskView } from '../../shared/tasks/task.ts'
 
 // Task views reach the page by two ways that overtake each other: single events, and whole lists that it asked for.
-
-const ENDED = new Set(['succeeded', 'failed', 'download-lost', 'cancelled'])
 
 /** The copy to keep of two of one task: progress is never undone within an attempt. */
 export function merge(previous: TaskView | undefined, incoming: TaskView): TaskView {
@@ -17,7 +16,7 @@ export function merge(previous: TaskView | undefined, incoming: TaskView): TaskV
 
 function isLate(previous: TaskView, incoming: TaskView): boolean {
   const [before, now] = [previous.eventSequence ?? 0, incoming.eventSequence ?? 0]
-  if (now < before || (ENDED.has(previous.status) && !ENDED.has(incoming.status))) return true
+  if (now < before || (taskRule(previous).ended && !taskRule(incoming).ended)) return true
   return !now && !before && (incoming.updatedAt ?? 0) < (previous.updatedAt ?? 0)
 }
 

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { TalkPlan } from '../../../shared/narration/talk-cuts.ts'
 import { validateHighTalkFormat } from '../../../shared/narration/talk-quality-plan.ts'
 import type { TalkInput, TalkRequest } from '../../../shared/narration/talk-request.ts'
+import { taskRule } from '../../../shared/tasks/status.ts'
 import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
 import { hashFile } from '../../base/digest.ts'
 import type { Engine } from '../../tasks/engine.ts'
@@ -70,7 +71,7 @@ function begun(engine: Engine, input: TalkInput, fresh = false): Task<'talk'> | 
     (task): task is Task<'talk'> =>
       task.operation === 'talk' && fields.every(field => (task as Task<'talk'>).payload[field] === input[field]),
   )
-  const open = same.find(({ status }) => status !== 'succeeded' && status !== 'failed' && status !== 'cancelled')
+  const open = same.find(task => !taskRule(task).over)
   if (open && open.payload.planFingerprint !== input.planFingerprint)
     throw new Error('原口播任务使用已确认的分段计划，请继续原任务，未新建调用')
   const last = same.find(

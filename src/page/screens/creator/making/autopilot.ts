@@ -1,3 +1,4 @@
+import { taskRule } from '../../../../shared/tasks/status.ts'
 import type { TaskView } from '../../../../shared/tasks/task.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import type { CreatorDraft } from '../../../state/types.ts'
@@ -9,7 +10,6 @@ import { ownerOf } from './records.ts'
 
 /** Where a creation stands that makes itself. */
 const STEPS: Record<string, CreatorDraft['step']> = { writing: 0, speech: 0, rendering: 2, complete: 2 }
-const ENDED = ['succeeded', 'failed', 'unknown', 'download-lost']
 
 /** Takes into a draft what one-click creation has got done, so that the user can go on from there by hand. */
 export function followAutopilot(task: TaskView): void {
@@ -27,7 +27,7 @@ export function followAutopilot(task: TaskView): void {
   if (JSON.stringify(choices) !== before) save(owner)
 
   const own = creator.sessions.get(owner)
-  if (ENDED.includes(status)) {
+  if (taskRule(task).ended || status === 'unknown') {
     creator.sessions.delete(owner) // the tasks tell what there is now
     if (isShown(owner) && status !== 'succeeded') session().error ||= message
   } else if (own?.activeTaskId === id) own.busy = autopilotBusy(task)

@@ -1,3 +1,4 @@
+import { taskRule } from '../../../../shared/tasks/status.ts'
 import type { TaskView } from '../../../../shared/tasks/task.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import { vocaretTaskState } from '../../../state/task-state.ts'
@@ -22,9 +23,6 @@ import { resultOf } from './work-records.ts'
 // Work goes on in the back end, whatever becomes of the page. Its events move the session that shows it, and a session
 // that is told anew finds its work again.
 
-const OPEN = ['new', 'queued', 'running', 'downloading', 'unknown', 'interrupted']
-const AUTOPILOT_OPEN = ['new', 'queued', 'running', 'unknown']
-
 /** What a creation is busy with while it makes itself. */
 export const autopilotBusy = ({ stage }: TaskView): Busy =>
   stage === 'rendering' ? 'final' : stage === 'talk' ? 'main' : 'voice'
@@ -48,11 +46,9 @@ export function attachPending(): void {
   if (own.busy) return
   const tasks = liveTasks()
   const isGoing = (task?: TaskView) =>
-    !!task && OPEN.includes(task.status) && !task.detached && !vocaretTaskState.attention(task)
+    !!task && !!taskRule(task).open && !task.detached && !vocaretTaskState.attention(task)
 
-  const autopilot = tasks.find(
-    task => task.operation === 'autopilot' && ownerOf(task) === owner && AUTOPILOT_OPEN.includes(task.status),
-  )
+  const autopilot = tasks.find(task => task.operation === 'autopilot' && ownerOf(task) === owner && taskRule(task).open)
   if (autopilot && isGoing(autopilot)) {
     follow(own, autopilot, autopilotBusy(autopilot))
     return
@@ -76,7 +72,7 @@ export function followTask(task: TaskView): void {
   const own = creator.sessions.get(owner)
   if (!own || !(operation in BUSY) || isSegment(task) || payload.alignmentParent) return
   const awaited = own.busy === 'voice' ? 'speech' : own.busy === 'main' ? 'talk' : 'render'
-  if (own.busy && !own.autoAttached && operation === awaited && OPEN.includes(task.status)) {
+  if (own.busy && !own.autoAttached && operation === awaited && taskRule(task).open) {
     own.activeTaskId = task.id
     if (own.activeJob) {
       nameJob(own.activeJob, task.id)

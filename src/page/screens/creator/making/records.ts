@@ -4,7 +4,8 @@ import type { SpeechInput } from '../../../../shared/narration/speech-request.ts
 import type { TalkCapabilities } from '../../../../shared/narration/talk-capabilities.ts'
 import type { TalkInput } from '../../../../shared/narration/talk-request.ts'
 import { creationOf, isReplanned } from '../../../../shared/tasks/links.ts'
-import type { Operation, TaskLinks, TaskStatus, TaskView } from '../../../../shared/tasks/task.ts'
+import { taskRule } from '../../../../shared/tasks/status.ts'
+import type { Operation, TaskLinks, TaskView } from '../../../../shared/tasks/task.ts'
 import type { RenderInput } from '../../../../shared/video/render-config.ts'
 import { vocaretTaskState } from '../../../state/task-state.ts'
 import type { Creation, CreatorDraft, FrontendState } from '../../../state/types.ts'
@@ -28,8 +29,6 @@ export interface CreationStatus {
 }
 
 const MAKING: Operation[] = ['write', 'speech', 'talk', 'render', 'autopilot']
-const UNDER_WAY: TaskStatus[] = ['queued', 'running', 'downloading', 'unknown', 'interrupted']
-const UNFINISHED: TaskStatus[] = ['new', ...UNDER_WAY]
 const CAPTURING = ['capture', 'encoding', 'assemble', 'checking', 'rendering']
 
 /** Tasks from when a project was one creation name only the project. */
@@ -56,7 +55,7 @@ const pendingRender = (tasks: TaskView[], { creationId, projectId, mainId }: Ren
       task.payload.creationId === creationId &&
       task.payload.projectId === projectId &&
       (!mainId || task.payload.mainId === mainId) &&
-      UNFINISHED.includes(task.status) &&
+      taskRule(task).open &&
       !task.detached &&
       !inputOf(task).previewSeconds &&
       !isReplanned(task, tasks),
@@ -80,7 +79,7 @@ const pendingStandardTalk = (tasks: TaskView[], owner: string): TaskView | undef
       counts(task) &&
       ownerOf(task) === owner &&
       isStandard(task) &&
-      (UNFINISHED.includes(task.status) || task.status === 'download-lost') &&
+      (taskRule(task).open || task.status === 'download-lost') &&
       (task.status !== 'new' || hasBegun(task, tasks)),
   )
 
@@ -199,7 +198,7 @@ function status(record: Creation, state: State, tasks: TaskView[]): CreationStat
   const related = tasks.filter(
     task => ownerOf(task) === record.id && counts(task) && !inputOf(task).previewSeconds && !isReplanned(task, tasks),
   )
-  const running = related.find(task => UNDER_WAY.includes(task.status))
+  const running = related.find(task => taskRule(task).begun)
   if (running) return statusOfRunning(running)
   const waiting = related.find(task => task.operation === 'autopilot' && task.status === 'new')
   if (waiting) return { id: 'running', label: '排队中', task: waiting }

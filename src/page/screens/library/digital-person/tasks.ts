@@ -1,3 +1,4 @@
+import { taskRule } from '../../../../shared/tasks/status.ts'
 import type { TaskView } from '../../../../shared/tasks/task.ts'
 import { vocaretLive } from '../../../host/live.ts'
 import { shell } from '../../../state/shell-state.ts'
@@ -26,8 +27,7 @@ export const findTask = <O extends AvatarTask['operation']>(operation: O, id: st
     | Extract<AvatarTask, { operation: O }>
     | undefined
 
-export const isActive = (task: AvatarTask | undefined): boolean =>
-  !!task && ['new', 'queued', 'running', 'downloading'].includes(task.status)
+export const isActive = (task: AvatarTask | undefined): boolean => !!task && !!taskRule(task).active
 
 export const isDone = (task: AvatarTask | undefined): boolean => task?.status === 'succeeded'
 
