@@ -1,0 +1,248 @@
+import type { BillingCapability } from '../../shared/account/billing.ts'
+
+// The border between what runs models on this machine (device, runtime, workers, pack) and what decides when they run,
+// charges for them and answers the cloud's routes. The manager makes a `LocalRuntime` (runtime.ts) from RuntimeOptions and
+// a `ModelPack` (pack/pack.ts) from PackOptions.
+
+/** The machine that all of it runs on. Tests, and one option of `npm start`, give a simulated one. */
+export interface System {
+  platform: string
+  arch: string
+  memory: number // bytes
+  /** Runs a program; fails with a ProgramError. */
+  run(
+    program: string,
+    args: string[],
+    options?: { timeout?: number; signal?: AbortSignal },
+  ): Promise<{ stdout: string }>
+  /** One request of a download. It follows redirects and has no limit of time but the signal. */
+  fetch(url: string, options: { headers?: Record<string, string>; signal?: AbortSignal }): Promise<Download>
+  /** Its card is only played, so the processor calculates. */
+  simulated?: true
+}
+
+/** What of an answer a download reads. */
+export interface Download {
+  status: number
+  url: string // after all redirects
+  headers: { get(name: string): string | null }
+  body: AsyncIterable<Uint8Array> | null
+}
+
+// ---- one look at the machine (device.ts)
+
+export interface GpuInfo {
+  name: string
+  vendor: 'NVIDIA'
+  vramMB: number
+  freeMB: number
+  driver: string
+}
+
+export interface HardwareReport {
+  platform: string
+  arch: string
+  ramBytes: number
+  gpus: GpuInfo[]
+  gpuError: string // why there is no card
+  freeBytes: number // where the pack's folder is
+  maxVramMB: number
+}
+
+// ---- work with models (runtime.ts)
+
+/** Whose place work takes: the language model's, or that of a worker. Some wait for the card, some don't. */
+export type SlotKind = 'qwen' | 'tts' | 'asr' | 'talk'
+export type WorkerKind = Exclude<SlotKind, 'qwen'>
+
+/** A trouble in the user's words; errors of the runtime carry it as `localFailure`. */
+export interface LocalFailure {
+  reason: string
+  suggestion: string
+}
+
+export interface Runtime {
+  /** Where the language model answers while work of kind "qwen" runs: "/chat/completions" below `baseUrl`,
+   * "/apply-template" and "/tokenize" at its root. The key is another one at every start of the application. */
+  readonly server: { baseUrl: string; apiKey: string }
+  /** Does work when its turn comes. Called off, it fails at once; an empty one of kind "qwen" only starts the server. */
+  run<T>(kind: SlotKind, work: (signal: AbortSignal) => Promise<T>, signal?: AbortSignal): Promise<T>
+  /** Starts a worker for a request on the disk and tells how it ended. Belongs inside `run` of the same kind. */
+  work(kind: WorkerKind, requestFile: string, signal?: AbortSignal): Promise<WorkerAnswer>
+  /** A text as the voice can speak it, with its numbers written out. Fails, with the user's message, when a part of it
+   * would be left out: to be asked before anything is paid. */
+  speakable(text: string): Promise<string>
+  /** Ends the language model's server. */
+  stop(): Promise<void>
+  /** Gives the card back once nothing waits, if the test is still true then. */
+  releaseWhenIdle(idle: () => boolean): Promise<void>
+  /** At the end of the application: ends the server and every worker, and doesn't wait. */
+  close(): void
+}
+
+/**
+ * "done": the result is marked (workers/mark.ts tells it). "again": the machine was in the way, not the request.
+ * "impossible": the worker itself says that this request can't be done.
+ */
+export type WorkerAnswer = { outcome: 'done' } | { outcome: 'again' | 'impossible'; reason: string; log: string } // the reason is the user's, the log isn't
+
+// Requests on the disk. All paths are absolute; where the models are is told at each start and never written down.
+
+export interface TtsJobRequest {
+  referenceAudio: string
+  /** Keeps what the reference says, once that has been heard. */
+  referenceTextCacheFile: string
+  text: string
+  durationFactor: number
+  output: string
+  finalOutput: string
+}
+
+export interface AsrJobRequest {
+  input: string
+  /** A known script wants every character's time, any other sound is told in phrases. */
+  operation: 'align' | 'recognize'
+  text: string
+  workerOutput: string
+  output: string
+}
+
+export interface TalkJobRequest {
+  video: string
+  audio: string
+  resolution: string
+  output: string
+  progress: string // the file of WorkerProgress
+}
+
+export interface WorkerProgress {
+  stage: string
+  progress?: number
+}
+
+/** What a recognition worker writes; times are seconds. */
+export interface RecognitionCues {
+  cues: { start: number; end: number; text: string }[]
+}
+
+/** The proof, beside the request, that a worker has finished it. */
+export interface WorkerCompletionMarker {
+  version: 1
+  kind: WorkerKind
+  request_hash: string
+  file: string
+  bytes: number
+  sha256: string
+}
+
+// ---- the pack of models (pack/)
+
+/**
+ * Whether work can run here. "absent": this build brings no pack. "unusable": its engines don't start on this machine.
+ * Both leave everything to the cloud; "needed" is prepared first.
+ */
+export type PackReadiness = 'absent' | 'needed' | 'ready' | 'unusable'
+
+/** What the panel shows of the pack. */
+export interface PackSnapshot {
+  root: string
+  operation: { active: true } | null
+  bundle: {
+    name: string
+    size: number // bytes of all downloads
+    loaded: number // how many of them are there
+    complete: boolean // every file is there
+    enabled: boolean // the same as the readiness "ready"
+    status: 'idle' | 'running' | 'paused' | 'error' | 'ready'
+    progress: number // 0 to 1
+    message: string
+  }
+}
+
+export interface Pack {
+  /** The one place that says "ready". Cheap: it looks at sizes and times of the files. */
+  readiness(): PackReadiness
+  /** What its models can do on the card that was looked at; everything else belongs in the cloud. */
+  capabilities(report: HardwareReport): ReadonlySet<BillingCapability>
+  /** Where each model is now, whether it is ready or not. */
+  models(): InstalledModels
+  snapshot(): PackSnapshot
+  /** Did the user pause it? That holds until he goes on himself, also after a restart. */
+  readonly paused: boolean
+  /** Downloads, installs, checks and enables in the background; goes on where it ended. */
+  prepare(): void
+  /** The same, but every file is read again. */
+  repair(): void
+  /** True when there was something to pause. */
+  pause(): boolean
+  /** Takes another folder. What it holds already is recognised, the present one changes nothing. */
+  setRoot(root: string): Promise<void>
+  /** Looks at an unusable pack anew. */
+  recheck(): void
+  close(): Promise<void>
+}
+
+export type InstalledModels = { [kind in SlotKind]?: InstalledModel }
+
+export interface InstalledModel {
+  name: string // what usage rows call it
+  folder: string
+  files: string[] // of "qwen": the model, then its eyes
+}
+
+/** What the manager gives the runtime. */
+export interface RuntimeOptions {
+  system: System
+  models(): InstalledModels
+  /** The name of the card that was found suitable; a simulated machine has none that calculates. */
+  card(): string | undefined
+  logs: string // folder
+}
+
+/** What the manager gives the pack. */
+export interface PackOptions {
+  system: System
+  runtime: Runtime
+  catalogue: PackCatalogue
+  folder: string // keeps what is known of the pack
+  defaultRoot: string // until the user chooses another
+  /** Asks the account server where a package is now. */
+  resourceDownload(packageId: string): Promise<PackageAddress>
+  /** Fails while nothing may be prepared: another device, or work that is still running. */
+  assertMayPrepare(): void
+  /** Its snapshot or readiness is another. */
+  onChange?(): void
+}
+
+export interface PackageAddress {
+  url: string
+  size: number
+  sha256: string
+  version: string
+}
+
+/** The shipped list of what a pack consists of: `resources/local-bundle.json`, empty while there is no pack. */
+export interface PackCatalogue {
+  version: string
+  store: string // where all packages lie, https with "/" at its end; then comes the version
+  packages: BundlePackage[]
+  resources: CatalogResource[]
+}
+
+export interface BundlePackage {
+  id: string
+  type: 'file' | 'archive'
+  target?: string // of a file, below the root
+  size: number
+  sha256: string
+  unpackedBytes?: number // of an archive
+}
+
+export interface CatalogResource {
+  id: string
+  kind: SlotKind
+  model: string // what usage rows call it
+  minVramMB?: number
+  folder: string // below the root
+  files: { path: string; size: number; sha256: string }[]
+}
