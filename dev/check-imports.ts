@@ -1,17 +1,23 @@
 // Holds the folders apart: each imports from itself, from src/shared, and from what stands in its line here.
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, resolve } from 'node:path'
+import { platformIds } from '../src/shared/publishing/platforms.ts'
 
 /** Folders and files of src/desktop and src/page, or packages; "node" stands for all that comes with Node. */
 const desktop: Record<string, string> = {
   'launch.ts': 'node config main.ts',
   'main.ts': 'node config application.ts bridge window browser',
-  'application.ts': 'node config bridge task-kinds.ts publishing platforms works opening library tasks account window',
+  'application.ts':
+    'node config bridge task-kinds.ts publishing platforms platforms/accounts platforms/engine works opening library tasks account window',
   bridge:
-    'node ws publishing platforms works opening autopilot deletion library render narration tasks account window browser base',
+    'node ws publishing works opening autopilot deletion library render narration tasks account window browser base',
   'task-kinds.ts': 'publishing autopilot library render narration tasks',
-  publishing: 'node platforms works deletion library tasks models account window browser base',
-  platforms: 'node config account browser base',
+  publishing:
+    'node platforms/accounts platforms/engine works deletion library tasks models account window browser base',
+  platforms: `platforms/engine ${platformIds.map(id => `platforms/${id}`).join(' ')}`,
+  'platforms/accounts': 'node config platforms platforms/engine account browser base',
+  'platforms/engine': 'node config browser base',
+  ...Object.fromEntries(platformIds.map(id => [`platforms/${id}`, 'node platforms/engine browser base'])),
   works: 'node undici @photostructure/sqlite narration models base',
   opening: 'node deletion library tasks base',
   autopilot: 'render narration tasks models base',

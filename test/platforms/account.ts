@@ -6,9 +6,11 @@ import { buildInPage } from '../../dev/build/build-in-page.ts'
 import type { Platform, Scenario } from '../../dev/stand-ins/platforms/scenario.ts'
 import { startPlatforms } from '../../dev/stand-ins/platforms/server/start.ts'
 import { AccountBrowser } from '../../src/desktop/browser/account-browser.ts'
-import { addresses, isTrusted } from '../../src/desktop/platforms/addresses.ts'
 import { pageScripts } from '../../src/desktop/platforms/engine/page-scripts.ts'
+import type { PlatformAddresses } from '../../src/desktop/platforms/engine/platform.ts'
 import { readPlatformSettings } from '../../src/desktop/platforms/engine/settings.ts'
+import { isTrusted, platforms } from '../../src/desktop/platforms/platforms.ts'
+import { platformIds } from '../../src/shared/publishing/platforms.ts'
 
 // Browsers of accounts on the stand-in platforms.
 
@@ -28,7 +30,10 @@ export async function openPlatforms(scenario: Partial<Record<Platform, Partial<S
   const settings = readPlatformSettings(standIns.settingsFile)
   const folder = mkdtempSync(join(tmpdir(), 'accounts-'))
   const browsers: AccountBrowser[] = []
-  const pages = addresses(settings)
+  const pages = Object.fromEntries(platformIds.map(id => [id, platforms[id].addresses(settings)])) as Record<
+    Platform,
+    PlatformAddresses
+  >
 
   /** A browser in which nobody is logged in. */
   function account(platform: Platform, name = `account-${browsers.length}`): AccountBrowser {

@@ -1,4 +1,5 @@
-import type { PlatformId } from './platforms.ts'
+import { declared, type PlatformId, platformIds } from './platforms/declared.ts'
+import type { PlatformRecord } from './platforms/spec.ts'
 
 // What the platforms' own pages offer beyond the settings that all of them share. What no publisher sets by itself is
 // known all the same: stored drafts may hold it, and then publishing waits until the user has cleared it.
@@ -12,7 +13,7 @@ export interface PublishSettingField {
   /** Counts as not set. */
   default?: SettingValue
   options?: readonly Option[]
-  optionsByPlatform?: Partial<Record<PlatformId, readonly Option[]>>
+  optionsByPlatform?: Partial<Record<PlatformId, readonly Option[] | undefined>>
   /** Only a person can set it, on the platform's page. */
   review: boolean
 }
@@ -31,6 +32,10 @@ const flag = (label: string, usual: boolean | undefined, yes: string, no: string
   }
 }
 
+function byPlatform<Value>(read: (record: PlatformRecord) => Value): Record<PlatformId, Value> {
+  return Object.fromEntries(platformIds.map(id => [id, read(declared[id])])) as Record<PlatformId, Value>
+}
+
 const declarations: Option[] = [
   ['', '不添加声明'],
   ['ai', '含 AI 生成内容'],
@@ -40,7 +45,7 @@ const declarations: Option[] = [
   ['self_shot', '内容为自行拍摄'],
   ['repost', '内容为转载'],
 ]
-const declarationsOf = (...values: string[]) => declarations.filter(([value]) => values.includes(String(value)))
+const declarationsOf = (values: readonly string[]) => declarations.filter(([value]) => values.includes(String(value)))
 
 const known = {
   location: text('位置'),
@@ -54,12 +59,7 @@ const known = {
     type: 'select' as const,
     default: '',
     options: declarations,
-    optionsByPlatform: {
-      douyin: declarationsOf('', 'ai', 'fiction', 'opinion', 'marketing', 'repost'),
-      kuaishou: declarationsOf('', 'ai', 'fiction', 'opinion', 'repost'),
-      channels: declarations,
-      xiaohongshu: declarationsOf('', 'ai', 'fiction', 'marketing', 'self_shot', 'repost'),
-    },
+    optionsByPlatform: byPlatform(({ statements }) => (statements.length ? declarationsOf(statements) : undefined)),
   },
   allowSameFrame: flag('允许别人跟我拍同框', true, '允许', '不允许'),
   showNearby: flag('作品展示在同城页', true, '展示', '不展示'),
@@ -103,68 +103,9 @@ const known = {
 
 export type ExtraSetting = keyof typeof known
 
-/** What each platform's page offers. */
-export const platforms: Record<PlatformId, readonly ExtraSetting[]> = {
-  douyin: ['collection', 'authorDeclaration', 'location', 'hotspot', 'crossPost'],
-  kuaishou: ['authorDeclaration', 'location', 'allowSameFrame', 'showNearby', 'pkCover', 'authorService', 'activity'],
-  channels: [
-    'originalStatement',
-    'location',
-    'collection',
-    'link',
-    'activity',
-    'authorDeclaration',
-    'shootingTime',
-    'shootingLocation',
-    'repostSource',
-  ],
-  xiaohongshu: [
-    'allowComment',
-    'audienceMode',
-    'collection',
-    'originalStatement',
-    'authorDeclaration',
-    'location',
-    'groupChat',
-    'referenceNote',
-    'poll',
-    'markedPeople',
-    'route',
-    'activity',
-    'pkCover',
-    'audienceList',
-  ],
-  bilibili: [
-    'collection',
-    'watermark',
-    'commercialPromotion',
-    'dolby',
-    'hiRes',
-    'allowComment',
-    'allowDanmaku',
-    'selectedComments',
-    'dynamicText',
-    'hideFromProfile',
-  ],
-}
-
-/** What the publishers set by themselves. */
-export const automatedFields: Record<PlatformId, readonly ExtraSetting[]> = {
-  douyin: [],
-  kuaishou: ['allowSameFrame', 'showNearby'],
-  channels: ['originalStatement'],
-  xiaohongshu: ['originalStatement', 'allowComment'],
-  bilibili: [
-    'watermark',
-    'dolby',
-    'hiRes',
-    'allowComment',
-    'allowDanmaku',
-    'selectedComments',
-    'dynamicText',
-    'hideFromProfile',
-  ],
-}
+/** What each platform's page offers, and what the publishers set of it by themselves. */
+export const platforms = byPlatform(({ offers }) => offers)
+export const automatedFields = byPlatform(({ automated }) => automated)
 
 const automated = new Set<string>(Object.values(automatedFields).flat())
 
@@ -203,27 +144,24 @@ export interface UnsupportedSetting {
   default: SettingValue
 }
 
-const audiences = ['public', 'private', 'friends']
+const shared: UnsupportedSetting[] = [
+  { key: 'visibility', label: '可见范围', default: 'public' },
+  { key: 'allowDownload', label: '下载权限', default: true },
+  { key: 'declaration', label: '作品声明', default: '' },
+]
 
 export function unsupportedSettings(platform: PlatformId, settings: Settings = {}): UnsupportedSetting[] {
-  const { visibility, allowDownload, declaration, audienceMode } = settings
+  const { takes, visibility, offers, automated } = declared[platform]
   const isSet = (value: unknown) => value !== undefined && value !== null && value !== ''
-  const candidates = new Set<ExtraSetting>([...platforms[platform], 'location', 'collection', 'hotspot'])
-  for (const key of automatedFields[platform]) candidates.delete(key)
-  if (platform === 'xiaohongshu' && audiences.includes(String(audienceMode))) candidates.delete('audienceMode')
+  const candidates = new Set<ExtraSetting>([...offers, 'location', 'collection', 'hotspot'])
+  for (const key of automated) candidates.delete(key)
+  if (visibility.includes(String(settings.audienceMode))) candidates.delete('audienceMode')
   const rows: UnsupportedSetting[] = [...candidates]
     .filter(key => isSet(settings[key]) && settings[key] !== fields[key].default)
     .map(key => ({ key, label: fields[key].label, default: fields[key].default ?? '' }))
-
-  const visible = { channels: ['public'], xiaohongshu: audiences }[platform as string]
-  if (visible && isSet(visibility) && !visible.includes(String(visibility)))
-    rows.push({ key: 'visibility', label: '可见范围', default: 'public' })
-  if (['channels', 'xiaohongshu', 'bilibili'].includes(platform) && allowDownload === false)
-    rows.push({ key: 'allowDownload', label: '下载权限', default: true })
-  const undeclarable =
-    platform === 'douyin'
-      ? declaration === 'original'
-      : ['channels', 'xiaohongshu'].includes(platform) && isSet(declaration) && declaration !== 'ai'
-  if (undeclarable) rows.push({ key: 'declaration', label: '作品声明', default: '' })
+  for (const row of shared) {
+    const value = settings[row.key] as SettingValue
+    if (isSet(value) && takes[row.key as keyof typeof takes]?.includes(value) === false) rows.push(row)
+  }
   return rows
 }

@@ -40,7 +40,7 @@ export function publishIssues(
   draft: PlatformDraft,
   { lists, now }: { lists?: BilibiliLists; now?: number } = {},
 ): string[] {
-  const { name, fields, visibility, declaration } = platformMetadata[platform]
+  const { name, fields, visibility, declaration, hasPartitions } = platformMetadata[platform]
   const { settings, chapters } = draft
   const labels = unsupportedSettings(platform, settings).map(({ label }) => label)
   if (chapters.length) labels.unshift('章节')
@@ -50,7 +50,7 @@ export function publishIssues(
     issues.push(`${name}不支持当前可见范围`)
   if (fields.includes('declaration') && !declaration.includes(settings.declaration))
     issues.push(`${name}不支持当前作品声明`)
-  if (platform === 'bilibili') issues.push(...bilibiliIssues(settings, lists))
+  if (hasPartitions) issues.push(...bilibiliIssues(settings, lists))
   return issues
 }
 

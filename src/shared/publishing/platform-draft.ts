@@ -31,7 +31,7 @@ export const usualSettings = {
 export function resolvePlatformDraft(draft: DraftContent, platform: PlatformId): PlatformDraft {
   const row = draft.settings.platforms?.[platform] ?? {}
   const described = row.description ?? draft.description
-  const isDouyin = platform === 'douyin'
+  const { topicsOfWork } = platformMetadata[platform].words
   const choice = resolveTitle(platform, {
     title: row.title ?? draft.title,
     shortTitle: draft.shortTitle,
@@ -43,14 +43,14 @@ export function resolvePlatformDraft(draft: DraftContent, platform: PlatformId):
     titleSource: choice.titleSource,
     usedShortTitle: choice.usedShortTitle,
     titleIssues: choice.issues,
-    description: isDouyin ? withoutTopics(described) : described,
-    tags: isDouyin ? draft.tags : (row.tags ?? draft.tags),
+    description: topicsOfWork ? withoutTopics(described) : described,
+    tags: topicsOfWork ? draft.tags : (row.tags ?? draft.tags),
     settings: settingsOf(draft.settings, platform),
   })
 }
 
 function settingsOf(work: PublishSettings, platform: PlatformId): PublishSettings {
-  const { defaults, supportedFields, legacyFields } = platformMetadata[platform]
+  const { defaults, supportedFields, legacyFields, hasPartitions } = platformMetadata[platform]
   const { platforms, bilibili, ...common } = work
   const row = platforms?.[platform] ?? {}
   const settings: Record<string, unknown> = { ...usualSettings, ...defaults, ...common }
@@ -62,7 +62,7 @@ function settingsOf(work: PublishSettings, platform: PlatformId): PublishSetting
     else delete settings[key] // in a row it can only say that the work's own value doesn't count
   }
   settings.scheduleAt = schedule.resolve(work).scheduleAt
-  if (platform === 'bilibili') settings.bilibili = postSettings({ ...bilibili, ...chosenOptions(row) })
+  if (hasPartitions) settings.bilibili = postSettings({ ...bilibili, ...chosenOptions(row) })
   return settings as PublishSettings
 }
 

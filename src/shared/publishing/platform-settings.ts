@@ -88,7 +88,7 @@ function checkedRow(
   row: unknown,
   { allowInvalidTitleLength, tags }: RowOptions,
 ): PlatformSettings {
-  const { name, supportedFields, legacyFields } = platformMetadata[platform]
+  const { name, supportedFields, legacyFields, words } = platformMetadata[platform]
   if (!isRecord(row)) throw new Error(`${name}设置无效`)
   const known = ['title', 'description', 'tags', ...supportedFields, ...legacyFields]
   if (!Object.keys(row).every(key => known.includes(key))) throw new Error(`${name}包含尚未支持的发布设置`)
@@ -107,7 +107,7 @@ function checkedRow(
       throw new Error(`${name}话题无效`)
     checked.tags = checkedTopics(list)
   }
-  if (platform === 'douyin') {
+  if (words.topicsOfWork) {
     if (tags) checked.tags = [...tags]
     if (checked.description) checked.description = withoutTopics(checked.description)
   }
@@ -133,14 +133,14 @@ const usual: Record<string, unknown> = {
 export function checkedAccountPublishDefaults(platform: PlatformId, input: unknown): AccountPublishDefaults {
   if (!isPlatform(platform)) throw new Error('发布平台无效')
   if (!isRecord(input)) throw new Error('账号发布设置无效')
-  const { fields, storedAccountFields } = platformMetadata[platform]
+  const { fields, storedAccountFields, offers, visibility } = platformMetadata[platform]
   const { defaultPublishTime, ...chosen } = input
-  if (platform === 'xiaohongshu' && ['public', 'private', 'friends'].includes(String(chosen.audienceMode)))
+  if (offers.includes('audienceMode') && visibility.includes(String(chosen.audienceMode)))
     chosen.visibility ??= chosen.audienceMode
   if (defaultPublishTime && !extra.isTimeOfDay(String(defaultPublishTime))) throw new Error('默认发布时刻无效')
   if (!Object.keys(chosen).every(key => storedAccountFields.includes(key)))
     throw new Error('账号默认设置不能包含视频内容或发布时间')
-  const defaults = platform === 'xiaohongshu' ? { ...usual, declaration: 'ai' } : usual
+  const defaults: Row = { ...usual, ...platformMetadata[platform].defaults }
   const checked: AccountPublishDefaults = {}
   for (const key of storedAccountFields.filter(key => fields.includes(key))) {
     const value = checkedSetting(platform, key, chosen[key] ?? defaults[key] ?? '')

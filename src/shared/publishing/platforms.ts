@@ -1,34 +1,12 @@
 import * as extra from './extra-settings.ts'
+import { declared, type PlatformId, platformIds } from './platforms/declared.ts'
+import { hasPartitions, type PlatformLimits, type PlatformRecord } from './platforms/spec.ts'
 
-// The platforms: what they are called, how much text they take, and which settings.
+// The platforms as everybody asks for them: what each says of itself in its record, and what follows from that.
 
-/** In the order of every list and loop. */
-export const platformIds = ['douyin', 'kuaishou', 'channels', 'xiaohongshu', 'bilibili'] as const
-export type PlatformId = (typeof platformIds)[number]
+export { type PlatformId, type PlatformLimits, platformIds }
 
-/** Lengths in UTF-16 units, as the platforms count. */
-export interface PlatformLimits {
-  title: number
-  description: number
-  tags: number
-  tagLength: number
-  combined: number | null // of all that the platform shows as one text
-}
-
-interface Declared {
-  name: string
-  limits: PlatformLimits
-  /** Settings that a publication can have there. */
-  fields: string[]
-  /** Those of them that an account can have for all its publications. */
-  accountFields: string[]
-  visibility: string[]
-  declaration: string[]
-  cover: 'portrait+landscape' | 'video-ratio' | 'portrait' | 'landscape'
-  defaults: Record<string, extra.SettingValue>
-}
-
-export interface PlatformSpec extends Declared {
+export interface PlatformSpec extends PlatformRecord {
   /** What the words and settings of one platform may change. */
   supportedFields: string[]
   /** What can still be chosen. */
@@ -39,73 +17,8 @@ export interface PlatformSpec extends Declared {
   unsupportedAccountFields: string[]
   /** What the platform doesn't know: there only to clear what the work says for all. */
   legacyFields: string[]
-}
-
-const limits = (title: number, description: number, tags: number, tagLength: number, combined: number | null) => ({
-  title,
-  description,
-  tags,
-  tagLength,
-  combined,
-})
-
-const declared: Record<PlatformId, Declared> = {
-  douyin: {
-    name: '抖音',
-    limits: limits(30, 1000, 5, 30, 1000),
-    fields: ['visibility', 'allowDownload', 'scheduleAt', 'declaration', 'location', 'collection', 'hotspot'],
-    accountFields: ['visibility', 'allowDownload', 'declaration', 'collection'],
-    visibility: ['public', 'friends', 'private'],
-    declaration: ['', 'original', 'ai'],
-    cover: 'portrait+landscape',
-    defaults: {},
-  },
-  kuaishou: {
-    name: '快手',
-    limits: limits(30, 500, 4, 30, 500),
-    fields: ['visibility', 'allowDownload', 'declaration'],
-    accountFields: ['visibility', 'allowDownload', 'declaration'],
-    visibility: ['public', 'friends', 'private'],
-    declaration: ['', 'ai'],
-    cover: 'video-ratio',
-    defaults: {},
-  },
-  channels: {
-    name: '视频号',
-    limits: limits(16, 1000, 10, 30, 1000),
-    fields: ['declaration'],
-    accountFields: ['declaration'],
-    visibility: ['public'],
-    declaration: ['', 'ai'],
-    cover: 'portrait',
-    defaults: { originalStatement: false, declaration: '', visibility: 'public', allowDownload: true },
-  },
-  xiaohongshu: {
-    name: '小红书',
-    limits: limits(20, 1000, 10, 30, 1000),
-    fields: ['visibility', 'declaration'],
-    accountFields: ['visibility', 'declaration'],
-    visibility: ['public', 'private', 'friends'],
-    declaration: ['', 'ai'],
-    cover: 'video-ratio',
-    defaults: {
-      originalStatement: false,
-      allowComment: true,
-      declaration: 'ai',
-      visibility: 'public',
-      allowDownload: true,
-    },
-  },
-  bilibili: {
-    name: 'B站',
-    limits: limits(80, 2000, 10, 20, null),
-    fields: ['visibility', 'copyright', 'partitionId', 'source', 'creationStatementId'],
-    accountFields: ['visibility', 'copyright', 'partitionId', 'creationStatementId'],
-    visibility: ['public', 'private'],
-    declaration: [''],
-    cover: 'landscape',
-    defaults: {},
-  },
+  /** It files posts under partitions, of which each account has its own. */
+  hasPartitions: boolean
 }
 
 /** Accepted once, and in stored drafts still; no publisher sets them. */
@@ -116,21 +29,22 @@ const without = (keys: string[], left: string[]) => keys.filter(key => !left.inc
 
 function complete(platform: PlatformId): PlatformSpec {
   const spec = declared[platform]
-  const automated = extra.automatedFields[platform]
+  const { automated } = spec
   const fields = unique(...spec.fields, 'scheduleAt')
   const supportedFields = unique(...fields, ...automated)
   const accountFields = unique(...without(spec.accountFields, retired), ...automated)
-  const storedAccountFields = unique(...spec.accountFields, ...extra.platforms[platform])
+  const storedAccountFields = unique(...spec.accountFields, ...spec.offers)
   return {
     ...spec,
     fields,
     accountFields,
     supportedFields,
     editableFields: without(supportedFields, retired),
-    editableDeclaration: without(spec.declaration, platform === 'douyin' ? ['original'] : []),
+    editableDeclaration: spec.declaration.filter(value => spec.takes.declaration?.includes(value) ?? true),
     storedAccountFields,
     unsupportedAccountFields: without(storedAccountFields, accountFields),
     legacyFields: without(unique(...Object.keys(extra.fields), ...common), supportedFields),
+    hasPartitions: hasPartitions(spec),
   }
 }
 
@@ -148,4 +62,4 @@ const visibilities: Record<string, string> = { public: '公开', friends: '好�
 
 /** Who sees a post, in the platform's own words. */
 export const visibilityName = (platform: PlatformId, value: string): string =>
-  platform === 'xiaohongshu' && value === 'friends' ? '互关好友可见' : (visibilities[value] ?? '公开')
+  platformMetadata[platform].words.visibility?.[value] ?? visibilities[value] ?? '公开'

@@ -6,12 +6,6 @@ import { type PlatformId, platformIds, platformMetadata } from './platforms.ts'
 const HOUR = 3_600_000
 const DAY = 24 * HOUR
 
-/** How long before its time a platform takes a work. The others take any time to come. */
-const windows: { [platform in PlatformId]?: { minHours: number; maxDays: number } } = {
-  douyin: { minHours: 2, maxDays: 14 },
-  kuaishou: { minHours: 1, maxDays: 14 },
-}
-
 /** A time to the minute, in UTC; empty text: at once. */
 export function normalize(value: string | null | undefined): string {
   if (!value) return ''
@@ -44,7 +38,7 @@ export function apply<S extends Timing>(settings: S, value: string): S {
 }
 
 export function hint(platform: PlatformId): string {
-  const window = windows[platform]
+  const { schedule: window } = platformMetadata[platform]
   if (!window) return ''
   const { minHours, maxDays } = window
   return `${platformMetadata[platform].name}定时发布需提前 ${minHours} 小时，最多提前 ${maxDays} 天`
@@ -60,7 +54,7 @@ export function issues(platform: PlatformId, value: string, now = Date.now()): s
     return [(error as Error).message]
   }
   if (ahead <= 0) return ['定时发布请选择未来时间']
-  const window = windows[platform]
+  const { schedule: window } = platformMetadata[platform]
   const fits = !window || (ahead >= window.minHours * HOUR && ahead <= window.maxDays * DAY)
   return fits ? [] : [`${hint(platform)}；请调整发布时间`]
 }

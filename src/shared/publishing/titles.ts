@@ -57,7 +57,8 @@ export function resolveTitle(platform: PlatformId, { title, shortTitle, source }
   })
   const wrong = [...mainTitleIssues(title), ...writtenIssues(title)]
   if (wrong.length) return kept(wrong)
-  if (title.length <= limits.title) return kept(platform === 'channels' ? channelsIssues(title) : [])
+  if (title.length <= limits.title)
+    return kept(platformMetadata[platform].words.plainTitle ? channelsIssues(title) : [])
   const shortIssues = shortTitleIssues(shortTitle)
   if (shortIssues.length) return kept(shortIssues.map(issue => `${name}原标题超过 ${limits.title} 字，${issue}`))
   return { title: shortTitle!.trim(), titleSource: 'fallback-short', usedShortTitle: true, issues: [] }

@@ -1,10 +1,11 @@
 import { join } from 'node:path'
+import { platformIds } from '../../../shared/publishing/platforms.ts'
 import { JsonFile } from '../../base/json-file.ts'
 import type { PlatformPublishDefaults } from './publish-defaults.ts'
-import type { PlatformAccounts } from './store.ts'
+import { declaresAi, type PlatformAccounts } from './store.ts'
 
 /**
- * Publications on 小红书 say that they were made by AI, unless the user chooses otherwise: set once for each person and
+ * On some platforms publications say that they were made by AI, unless the user chooses otherwise: set once for each person and
  * once for each account, so that a choice made later stays.
  */
 export function aiDeclaration(folder: string, accounts: PlatformAccounts, defaults: PlatformPublishDefaults) {
@@ -14,8 +15,9 @@ export function aiDeclaration(folder: string, accounts: PlatformAccounts, defaul
     const owner = accounts.whose()
     if (!owner) return
     if (!applied.value[owner]) {
-      const { xiaohongshu } = defaults.get()
-      if (!xiaohongshu?.declaration) defaults.save('xiaohongshu', { ...xiaohongshu, declaration: 'ai' })
+      const saved = defaults.get()
+      for (const id of platformIds.filter(declaresAi))
+        if (!saved[id]?.declaration) defaults.save(id, { ...saved[id], declaration: 'ai' })
       applied.change(owners => {
         owners[owner] = 1
       })

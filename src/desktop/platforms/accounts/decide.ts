@@ -1,6 +1,7 @@
-import type { AccountIdentity } from './identity.ts'
-import { logins } from './logins.ts'
-import { PLATFORM_NAMES, type StoredAccount } from './store.ts'
+import { platformMetadata } from '../../../shared/publishing/platforms.ts'
+import type { AccountIdentity } from '../engine/platform.ts'
+import { platforms } from '../platforms.ts'
+import type { StoredAccount } from './store.ts'
 
 export type WatchMode = 'login' | 'check'
 
@@ -30,8 +31,8 @@ export function decide(
   identity: AccountIdentity,
   last: string,
 ): Decision {
-  const { bound, looks } = logins[platform]
-  const name = PLATFORM_NAMES[platform]
+  const { bound, looks } = platforms[platform].login
+  const name = platformMetadata[platform].fullName
   const own = bound ? platformUserId : undefined
   if (identity.loggedIn) {
     if (own && !identity.platformUserId) return { next: 'wait' }

@@ -1,15 +1,14 @@
-import type { PlatformId } from '../../../shared/publishing/platforms.ts'
+import { type PlatformId, platformIds } from '../../../shared/publishing/platforms.ts'
 import type { Account } from '../../account/account.ts'
 import type { CredentialStorage } from '../../account/credential-store.ts'
 import { stillTrue } from '../../base/still-true.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
-import { addresses, type PlatformAddresses } from '../addresses.ts'
+import type { AccountIdentity, PlatformAddresses } from '../engine/platform.ts'
 import type { PlatformSettings } from '../engine/settings.ts'
+import { platforms } from '../platforms.ts'
 import { Avatars } from './avatars.ts'
 import { type AccountDeliveries, noDeliveries } from './deliveries.ts'
-import type { AccountIdentity } from './identity.ts'
 import { inspect, isCurrent } from './inspect.ts'
-import { logins } from './logins.ts'
 import { PlatformAccounts } from './store.ts'
 import { Watches } from './watch.ts'
 import { AccountWindows } from './windows.ts'
@@ -25,6 +24,9 @@ export interface HubOptions {
   headless?: boolean
 }
 
+const addressesOf = (settings: PlatformSettings) =>
+  Object.fromEntries(platformIds.map(id => [id, platforms[id].addresses(settings)])) as AccountHub['places']
+
 /** The accounts with their browsers, and who was seen logged in there. Everything about accounts takes it first. */
 export class AccountHub {
   readonly accounts: PlatformAccounts
@@ -39,7 +41,7 @@ export class AccountHub {
   constructor({ folder, profiles, account, storage, settings, headless }: HubOptions) {
     this.#account = account
     this.settings = settings
-    this.places = addresses(settings)
+    this.places = addressesOf(settings)
     this.accounts = new PlatformAccounts(folder, account, storage)
     this.windows = new AccountWindows(this.accounts, { profiles, settings, headless })
     this.avatars = new Avatars(folder, this.accounts, settings)
@@ -76,7 +78,7 @@ export class AccountHub {
   /** Writes down who is logged in, while what that was read from still holds. */
   remember(id: string, identity: AccountIdentity): void {
     const { platform, platformUserId } = this.accounts.row(id)
-    const stranger = logins[platform].bound && platformUserId && identity.platformUserId !== platformUserId
+    const stranger = platforms[platform].login.bound && platformUserId && identity.platformUserId !== platformUserId
     if (!identity.loggedIn || !isCurrent(identity) || stranger) return
     const { fansCount, fansDisplay, worksCount, worksDisplay } = identity
     const now = Date.now()

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { PlatformId } from '../../../shared/publishing/platforms.ts'
+import type { AccountIdentity } from '../engine/platform.ts'
 import { decide, type WatchMode } from './decide.ts'
-import { type AccountIdentity, identityIn, NOBODY, type SeenDocument } from './identity.ts'
+import { identityIn, NOBODY, type SeenDocument } from './identity.ts'
 
 const ANNA = { loggedIn: true, name: '小满说茶' }
 const OUT = { loggedOut: true }

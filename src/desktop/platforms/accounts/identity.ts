@@ -1,13 +1,7 @@
 import type { PlatformId } from '../../../shared/publishing/platforms.ts'
 import type { AccountProbeState } from '../engine/in-page/account-state.ts'
-
-/** Who is logged in, as all pages of a window say together. */
-export interface AccountIdentity extends AccountProbeState {
-  /** A page shows its login while another one has the account. */
-  loginConflict?: true
-  worksCount?: number
-  worksDisplay?: string
-}
+import type { AccountIdentity } from '../engine/platform.ts'
+import { platforms } from '../platforms.ts'
 
 export const NOBODY: AccountIdentity = { loggedIn: false, loggedOut: false, name: '' }
 
@@ -58,13 +52,15 @@ export function identityIn(platform: PlatformId, seen: SeenDocument[], { logging
 }
 
 function contradicts(platform: PlatformId, documents: SeenDocument[], first?: SeenDocument): boolean {
+  const { loggedOutBy } = platforms[platform].identity
   const atHome = documents.some(one => one.atHome && one.loggedOut)
-  return (platform === 'douyin' && atHome) || (platform === 'bilibili' && (atHome || first?.loggedOut === true))
+  return loggedOutBy !== undefined && (atHome || (loggedOutBy === 'any' && first?.loggedOut === true))
 }
 
 function isLoggedOut(platform: PlatformId, documents: SeenDocument[], first?: SeenDocument): boolean {
-  const telling = platform === 'douyin' ? documents.filter(({ atHome }) => atHome) : documents
-  const alone = platform === 'bilibili' || (platform === 'douyin' && first?.atHome)
+  const { loggedOutBy } = platforms[platform].identity
+  const telling = loggedOutBy === 'home' ? documents.filter(({ atHome }) => atHome) : documents
+  const alone = loggedOutBy === 'any' || (loggedOutBy === 'home' && first?.atHome)
   const itself = alone && first?.loggedOut === true
   return itself || (telling.length > 0 && telling.every(({ loggedOut }) => loggedOut))
 }

@@ -2,7 +2,9 @@ import { stillTrue } from '../../base/still-true.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
 import type { AccountProbeState } from '../engine/in-page/account-state.ts'
 import type { Totals } from '../engine/in-page/totals.ts'
-import { type AccountIdentity, identityIn, NOBODY, type SeenDocument } from './identity.ts'
+import type { AccountIdentity } from '../engine/platform.ts'
+import { platforms } from '../platforms.ts'
+import { identityIn, NOBODY, type SeenDocument } from './identity.ts'
 import type { StoredAccount } from './store.ts'
 
 /** What an identity was read from; it counts only while that is unchanged. */
@@ -43,7 +45,8 @@ export async function inspect(window: PlatformWindow, inspection: Inspection): P
   const identity = identityIn(platform, documents, { loggingIn })
   if (!identity.loggedIn) return identity
 
-  const speaks = (one: SeenDocument) => one.atHome && (platform === 'kuaishou' ? one.loggedIn : one.first)
+  const { totalsAnywhere } = platforms[platform].identity
+  const speaks = (one: SeenDocument) => one.atHome && (totalsAnywhere ? one.loggedIn : one.first)
   const source = documents.find(speaks)?.window
   const totals = await source?.call<Totals>('totals', undefined, { readOnly: true }).catch(() => undefined)
   if (!same()) return NOBODY

@@ -1,9 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { stillTrue } from '../../base/still-true.ts'
+import type { AccountIdentity } from '../engine/platform.ts'
+import { platforms } from '../platforms.ts'
 import type { Avatars } from './avatars.ts'
-import { bilibiliFans, bilibiliWorks } from './bilibili-services.ts'
 import type { AccountHub } from './hub.ts'
-import type { AccountIdentity } from './identity.ts'
 import { isCurrent } from './inspect.ts'
 import type { StoredAccount } from './store.ts'
 import type { Watch } from './watch.ts'
@@ -46,15 +46,16 @@ export async function completeProfile(hub: AccountHub, watch: Watch, first: Acco
   }
 }
 
-/** 哔哩哔哩 tells its totals when it is asked for them, also where no page shows them. */
+/** Some platforms tell totals when they are asked for them, also where no page shows them. */
 async function readServices(hub: AccountHub, id: string, identity: AccountIdentity, isSame: () => boolean) {
   const { accounts, windows, settings } = hub
   const { platform, fansCount, worksCount } = accounts.row(id)
   const { platformUserId: uid } = identity
-  if (platform !== 'bilibili' || !uid) return
+  const { totals } = platforms[platform]
+  if (!totals || !uid) return
   const ask = (url: string) => windows.request(id, url, { limit: 65_536, signal: AbortSignal.timeout(10_000) })
-  const fans = fansCount === undefined ? await bilibiliFans(settings, ask, uid).catch(() => undefined) : undefined
-  const works = worksCount === undefined ? await bilibiliWorks(settings, ask, uid).catch(() => undefined) : undefined
+  const fans = fansCount === undefined ? await totals.fans(settings, ask, uid).catch(() => undefined) : undefined
+  const works = worksCount === undefined ? await totals.works(settings, ask, uid).catch(() => undefined) : undefined
   if (!isSame()) return
   const now = Date.now()
   accounts.updateSession(id, {

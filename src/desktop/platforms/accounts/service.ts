@@ -3,6 +3,7 @@ import { isPlatform, type PlatformId } from '../../../shared/publishing/platform
 import type { PlatformWindow } from '../../browser/platform-window.ts'
 import type { PlatformSite, SeenIdentity } from '../engine/publish-run.ts'
 import { siteOf } from '../engine/settings.ts'
+import { platforms } from '../platforms.ts'
 import { aiDeclaration } from './ai-declaration.ts'
 import { AccountChecks } from './checks.ts'
 import type { AccountDeliveries } from './deliveries.ts'
@@ -38,7 +39,7 @@ export function openPlatformAccounts(options: HubOptions) {
     async inspect(id: string, window: PlatformWindow): Promise<SeenIdentity> {
       const seen = await hub.look(id, window)
       const told = (seen.loggedIn && seen.platformUserId) || seen.loggedOut || seen.verificationRequired
-      const silent = accounts.row(id).platform === 'bilibili' && window.root.purpose === 'publishing'
+      const silent = platforms[accounts.row(id).platform].identity.atHome && window.root.purpose === 'publishing'
       return silent && !told ? identityAtHome(hub, id, window) : seen
     },
     remember: (id: string, identity: SeenIdentity) => hub.remember(id, identity as Parameters<typeof hub.remember>[1]),

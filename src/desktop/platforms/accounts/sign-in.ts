@@ -1,3 +1,4 @@
+import { platforms } from '../platforms.ts'
 import { assertIdle } from './deliveries.ts'
 import type { AccountHub } from './hub.ts'
 
@@ -18,8 +19,9 @@ export async function logIn({ accounts, windows, watches, places, deliveries }: 
   const { login } = places[platform]
   const window = await windows.openOwn(id, login, { show: true, purpose: 'interactive' })
   if (watches.of(id)?.mode === 'login') return
-  // 快手 shows its code on no other page; a window that was open for something else may stand anywhere.
-  if (known && platform === 'kuaishou' && loginStatus !== 'logged_in') window.navigate(login).catch(() => {})
+  // A window that was open for something else may stand anywhere.
+  if (known && platforms[platform].login.onOwnPage && loginStatus !== 'logged_in')
+    window.navigate(login).catch(() => {})
   watches.start(id, window, 'login')
 }
 

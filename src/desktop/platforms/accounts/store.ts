@@ -7,10 +7,11 @@ import type {
   PlatformAccount,
 } from '../../../shared/publishing/account.ts'
 import { checkedAccountPublishDefaults } from '../../../shared/publishing/platform-settings.ts'
-import { isPlatform, type PlatformId } from '../../../shared/publishing/platforms.ts'
+import { isPlatform, type PlatformId, platformMetadata } from '../../../shared/publishing/platforms.ts'
 import type { Account } from '../../account/account.ts'
 import type { CredentialStorage } from '../../account/credential-store.ts'
 import { JsonFile } from '../../base/json-file.ts'
+import { platforms } from '../platforms.ts'
 import { ownerOf } from './owner.ts'
 
 /** An account as it is kept. */
@@ -54,14 +55,6 @@ export type SessionValues = Partial<
     | 'avatarSource'
   >
 >
-
-export const PLATFORM_NAMES: Record<PlatformId, string> = {
-  douyin: '抖音',
-  kuaishou: '快手',
-  channels: '视频号',
-  xiaohongshu: '小红书',
-  bilibili: '哔哩哔哩',
-}
 
 const MOST = 100
 const CLOSED = '该平台已停止接入，请选择抖音、快手、视频号、小红书或 B站'
@@ -197,7 +190,8 @@ export class PlatformAccounts {
     const { id } = left ?? this.save({ platform })
     this.#change(id, row => {
       row.pending = true
-      if (platform === 'channels') row.loginSessionRevision ??= 1
+      const { revision } = platforms[platform].login
+      if (revision) row.loginSessionRevision ??= revision
     })
     return id
   }
@@ -227,9 +221,9 @@ export class PlatformAccounts {
     })
   }
 
-  /** 小红书 is told that publications are made by AI, unless the user says otherwise: once for each account. */
+  /** Some platforms are told that publications are made by AI, unless the user says otherwise: once for each account. */
   declareAi(): void {
-    const missing = this.rows().filter(row => row.platform === 'xiaohongshu' && !row.vocaretAiDefaultVersion)
+    const missing = this.rows().filter(row => declaresAi(row.platform) && !row.vocaretAiDefaultVersion)
     if (!missing.length) return
     this.#file.change(rows => {
       for (const { id } of missing) {
@@ -258,7 +252,7 @@ export class PlatformAccounts {
   /** Names the browser profile that holds the account's login. */
   partition(id: string): string {
     const { owner, platform, loginSessionRevision } = this.row(id)
-    const again = platform === 'channels' && loginSessionRevision === 1 ? '-login-v1' : ''
+    const again = platforms[platform].login.revision && loginSessionRevision === 1 ? '-login-v1' : ''
     return `kesto-platform-${owner.slice(0, 20)}-${id}${again}`
   }
 
@@ -267,11 +261,13 @@ export class PlatformAccounts {
   }
 }
 
+export const declaresAi = (platform: PlatformId): boolean => platformMetadata[platform].defaults.declaration === 'ai'
+
 const isText = (value: unknown, longest: number) =>
   value === undefined || (typeof value === 'string' && value.length <= longest)
 
 const nameOf = ({ alias, platformName, platform }: StoredAccount): string =>
-  alias || platformName || `${PLATFORM_NAMES[platform] ?? platform}账号`
+  alias || platformName || `${platformMetadata[platform]?.fullName ?? platform}账号`
 
 function rowsOf(stored: unknown): StoredAccount[] {
   if (Array.isArray(stored)) return stored
@@ -282,7 +278,7 @@ const UNSURE = /暂未能确认登录状态|平台提示访问频繁|平台网�
 
 /** What the end of the application left half done, and what earlier versions wrote otherwise. */
 export function repair(row: StoredAccount): void {
-  const scanned = ['channels', 'xiaohongshu', 'bilibili'].includes(row.platform)
+  const scanned = platforms[row.platform]?.login.scanned // it may be of a platform that is served no more
   if (scanned && !row.platformName && row.loginStatus !== 'logged_in') row.pending = true
   if (row.loginStatus === 'unknown' && row.checkedAt && row.loginMessage === '登录有效') row.loginStatus = 'logged_in'
   if (row.loginStatus === 'logging_in' || row.loginStatus === 'checking')

@@ -1,14 +1,11 @@
 import { once } from 'node:events'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { PlatformId } from '../../../shared/publishing/platforms.ts'
+import { type PlatformId, platformMetadata } from '../../../shared/publishing/platforms.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
-import { addresses } from '../addresses.ts'
-import { caller } from '../engine/page-scripts.ts'
-import type * as kuaishou from '../kuaishou/in-page/main.ts'
+import type { AccountIdentity, LoginLook } from '../engine/platform.ts'
+import { platforms } from '../platforms.ts'
 import { type Decision, decide, signature, type WatchMode } from './decide.ts'
 import type { AccountHub } from './hub.ts'
-import type { AccountIdentity } from './identity.ts'
-import { type LoginLook, logins } from './logins.ts'
 import { completeProfile } from './profile.ts'
 import type { PlatformAccounts } from './store.ts'
 
@@ -134,12 +131,12 @@ export class Watches {
   async #look(watch: Running): Promise<boolean> {
     const { accounts, windows } = this.#hub
     const { id, mode, window, platform } = watch
-    const { prepare } = logins[platform]
+    const { prepare } = platforms[platform].login
     if (mode === 'login' && prepare && windows.isTrusted(id, window.url)) await window.call(prepare).catch(() => {})
     const identity = await this.#hub.look(id, window)
     if (!watch.current()) return false
     if (!identity.loggedIn && mode === 'login' && (await this.#rescue(watch, identity))) return false
-    if (platform === 'kuaishou' && mode === 'check') await this.#allowTime(watch, identity)
+    if (mode === 'check') await this.#allowTime(watch, identity)
     if (!watch.current()) return false
     const decision = decide(mode, accounts.row(id), identity, watch.last)
     watch.last = signature(identity)
@@ -187,7 +184,7 @@ export class Watches {
 
   /** Leads on a page that hangs after the login has succeeded. */
   async #rescue(watch: Running, identity: AccountIdentity): Promise<boolean> {
-    const { rescue } = logins[watch.platform]
+    const { rescue } = platforms[watch.platform].login
     if (!rescue || watch.done.has('rescue')) return false
     const { settings, windows } = this.#hub
     const { id, window, memory } = watch
@@ -201,19 +198,16 @@ export class Watches {
     return true
   }
 
-  /** 快手's own page can take minutes until it is there. */
+  /** A platform's own page can take minutes until it is there. */
   async #allowTime(watch: Running, identity: AccountIdentity): Promise<void> {
-    const { window, done } = watch
-    const atProfile = window.url.startsWith(addresses(this.#hub.settings).kuaishou.check)
-    if (done.has('patience') || !atProfile || identity.loggedIn || identity.loggedOut) return
+    const { window, done, platform } = watch
+    const { isSlow } = platforms[platform].login
+    if (!isSlow || done.has('patience') || identity.loggedIn || identity.loggedOut) return
     if (identity.issue || identity.verificationRequired || window.broken) return
-    const page = await caller<typeof kuaishou>()(window, 'loginPage', undefined, { readOnly: true }).catch(
-      () => undefined,
-    )
-    if (!page || page.loaded || !watch.current()) return
+    if (!(await isSlow(window, this.#hub.settings)) || !watch.current()) return
     done.add('patience')
     watch.end = watch.began + SLOW_PAGE
-    this.#say(watch, '快手后台加载较慢，正在后台等待账号资料')
+    this.#say(watch, `${platformMetadata[platform].name}后台加载较慢，正在后台等待账号资料`)
   }
 
   async #late(watch: Running): Promise<void> {

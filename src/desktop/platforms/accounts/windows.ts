@@ -2,9 +2,9 @@ import { join } from 'node:path'
 import { AccountBrowser } from '../../browser/account-browser.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
 import type { RequestOptions, SessionResponse } from '../../browser/session-request.ts'
-import { isTrusted } from '../addresses.ts'
 import { pageScripts } from '../engine/page-scripts.ts'
 import type { PlatformSettings } from '../engine/settings.ts'
+import { isTrusted } from '../platforms.ts'
 import type { PlatformAccounts } from './store.ts'
 
 export interface AccountWindowsOptions {

@@ -1,20 +1,10 @@
 import type { Delivery, PublishReceipt, PublishSubmission } from '../../../shared/publishing/delivery.ts'
-import type { PlatformId } from '../../../shared/publishing/platforms.ts'
+import { type PlatformId, platformMetadata } from '../../../shared/publishing/platforms.ts'
 
 // Where a delivery keeps what the platform page's own services did for it. Stored files rely on these names.
 
-type Prefix = 'douyin' | 'kuaishou' | 'channels' | 'creator'
-
-const prefixes: Record<PlatformId, Prefix> = {
-  douyin: 'douyin',
-  kuaishou: 'kuaishou',
-  channels: 'channels',
-  xiaohongshu: 'creator',
-  bilibili: 'creator',
-}
-
 export function apiKeys(platform: PlatformId) {
-  const prefix = prefixes[platform]
+  const { records: prefix } = platformMetadata[platform]
   return {
     mode: `${prefix}PublicationMode`,
     stage: prefix === 'channels' ? 'channelsStage' : `${prefix}ApiStage`,

@@ -1,14 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import type { Delivery, PublishSubmission } from '../../../shared/publishing/delivery.ts'
-import type { PlatformId } from '../../../shared/publishing/platforms.ts'
+import { type PlatformId, platformMetadata } from '../../../shared/publishing/platforms.ts'
 import { apiKeys, apiSubmission } from './api-records.ts'
 
 /** What the next attempt must not take over from the last one. */
-const fresh: Partial<Record<PlatformId, () => Partial<Delivery>>> = {
-  douyin: () => ({ douyinApiCreationId: randomUUID(), douyinApiMedia: null }),
-  kuaishou: () => ({ kuaishouApiMedia: null }),
-  channels: () => ({ channelsApiClientId: randomUUID() }),
-}
+const fresh = (platform: PlatformId): Partial<Delivery> =>
+  Object.fromEntries(
+    Object.entries(platformMetadata[platform].perAttempt).map(([key, kind]) => [
+      key,
+      kind === 'id' ? randomUUID() : null,
+    ]),
+  )
 
 /**
  * What a delivery becomes once the user has said that its attempt isn't on the platform: queued again, the attempt in
@@ -29,7 +31,7 @@ export function archiveConfirmed(delivery: Delivery): Partial<Delivery> | undefi
     verification: '',
     verifiedAt: null,
     verificationInterrupted: false,
-    ...fresh[delivery.platform]?.(),
+    ...fresh(delivery.platform),
   }
 }
 

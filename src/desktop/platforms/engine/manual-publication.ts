@@ -9,7 +9,6 @@ import type { PublishPage, PublishRun } from './publish-run.ts'
 
 const PREFIX = 'KESTO_MANUAL_PUBLISH_RECEIPT:'
 const LONGEST = 1024 - PREFIX.length
-const PLATFORMS: readonly string[] = ['channels', 'xiaohongshu']
 
 interface Receipt {
   phase: 'sent' | 'published'
@@ -34,7 +33,8 @@ export function endManualWatch(deliveryId: string): void {
 export async function watchManualPublication(run: PublishRun, page: PublishPage, uid: string): Promise<boolean> {
   const { id, platform, status, uploadSession } = run.delivery
   endManualWatch(id)
-  if (!PLATFORMS.includes(platform) || status !== 'review' || !uid || page.id !== uploadSession) return false
+  if (platformMetadata[platform].looksAt !== 'filled-page' || status !== 'review' || !uid || page.id !== uploadSession)
+    return false
   const watch = { platform, id, uid, token: randomUUID(), startedAt: Date.now() }
   const stop = page.onReceipt(PREFIX, line => {
     const receipt = line.length <= LONGEST ? read(line) : undefined

@@ -1,13 +1,13 @@
 import { createHash } from 'node:crypto'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
-import type { PlatformId } from '../../../shared/publishing/platforms.ts'
+import { type PlatformId, platformMetadata } from '../../../shared/publishing/platforms.ts'
 import { apiKeys, apiMode, apiReceipt, apiSubmission } from './api-records.ts'
 
 // Does a delivery stop for the user before it is sent, on which page does the user look at it, and what has been
 // approved? Pure: what changes is answered as values, which the caller writes.
 
-/** Their page shows the filled form, whichever way the post goes out. */
-const mounted: ReadonlySet<PlatformId> = new Set(['channels', 'bilibili', 'xiaohongshu'])
+/** Its page shows the filled form, whichever way the post goes out. */
+const isMounted = (platform: PlatformId): boolean => platformMetadata[platform].looksAt === 'filled-page'
 
 interface ReviewBinding {
   owner: string
@@ -48,14 +48,14 @@ export const wantsPublishReview = (delivery: Delivery): boolean =>
 
 /** The user looks at the platform's full form, so that form has to be filled. */
 export const requiresNativeReview = (delivery: Delivery): boolean =>
-  !mounted.has(delivery.platform) && (wantsPublishReview(delivery) || delivery.reviewTransport === 'native')
+  !isMounted(delivery.platform) && (wantsPublishReview(delivery) || delivery.reviewTransport === 'native')
 
 export const apiPublicationSent = (delivery: Delivery): boolean =>
   apiSubmission(delivery) !== undefined || apiReceipt(delivery) !== undefined
 
 /** An attempt that was sent is followed up on the way it went. */
 export const canUseApiPublication = (delivery: Delivery): boolean =>
-  mounted.has(delivery.platform) || !requiresNativeReview(delivery) || apiPublicationSent(delivery)
+  isMounted(delivery.platform) || !requiresNativeReview(delivery) || apiPublicationSent(delivery)
 
 const sentStatuses: ReadonlySet<string> = new Set(['published', 'submitting', 'unknown', 'verification_required'])
 
@@ -78,7 +78,7 @@ export function needsPublishReview(delivery: Delivery): boolean {
     !reviewApprovedSession ||
     reviewApprovedSession !== uploadSession ||
     (!!looked && looked !== reviewDraftSnapshot(delivery)) ||
-    (mounted.has(delivery.platform) && apiMode(delivery) === 'api' && !approvedApiBindingMatches(delivery))
+    (isMounted(delivery.platform) && apiMode(delivery) === 'api' && !approvedApiBindingMatches(delivery))
   )
 }
 
@@ -119,15 +119,9 @@ export function prepareNativeReview(delivery: Delivery): Partial<Delivery> | und
     reviewSurfaceAccountId: '',
     reviewSurfaceKind: undefined,
     reviewPageToken: '',
-    ...coverChecks[delivery.platform],
+    ...Object.fromEntries(platformMetadata[delivery.platform].formChecks.map(key => [key, null])),
     message: '正在准备完整发布页面，请完成后检查',
   }
-}
-
-const coverChecks: Partial<Record<PlatformId, Partial<Delivery>>> = {
-  channels: { channelsUploadContext: null },
-  bilibili: { bilibiliCoverCheck: null },
-  xiaohongshu: { xhsCoverCheck: null },
 }
 
 /** Goes with the status "review" once the platform's form stands as it would be sent. */
@@ -146,7 +140,7 @@ export const nativeReviewReady = (delivery: Delivery): Partial<Delivery> => ({
 
 /** The same for a form that the page's own services filled; the token stands for exactly that form. */
 export function mountedApiReviewReady(delivery: Delivery, token: string): Partial<Delivery> {
-  if (!mounted.has(delivery.platform) || typeof token !== 'string' || token.length < 8 || token.length > 128)
+  if (!isMounted(delivery.platform) || typeof token !== 'string' || token.length < 8 || token.length > 128)
     throw new Error('发布页面检查凭证无效，请重新准备')
   const surface = { reviewTransport: 'mounted-api', reviewSurfaceKind: 'mounted-api' } as const
   return { ...nativeReviewReady(delivery), ...surface, reviewPageToken: token }
@@ -156,7 +150,7 @@ export function isNativeReviewPrepared(delivery: Delivery): boolean {
   const { platform, reviewSurfaceKind, reviewPageToken = '', uploadSession, workId } = delivery
   const surface =
     apiMode(delivery) === 'api'
-      ? mounted.has(platform) && reviewSurfaceKind === 'mounted-api' && reviewPageToken.length >= 8
+      ? isMounted(platform) && reviewSurfaceKind === 'mounted-api' && reviewPageToken.length >= 8
       : reviewSurfaceKind === 'native'
   return (
     surface &&
@@ -191,7 +185,7 @@ const same = (first: unknown, ...others: unknown[]) => others.every(other => oth
 export function approvedApiReviewToken(delivery: Delivery, session: string): string {
   const { reviewApprovedPageToken: token = '', reviewApprovedSession, uploadSession, uploadWorkId, workId } = delivery
   const here = same(session, reviewApprovedSession, uploadSession) && uploadWorkId === workId
-  const approved = apiMode(delivery) === 'api' && mounted.has(delivery.platform) && approvedApiBindingMatches(delivery)
+  const approved = apiMode(delivery) === 'api' && isMounted(delivery.platform) && approvedApiBindingMatches(delivery)
   return here && approved && token.length >= 8 ? token : ''
 }
 

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import shipped from '../../../../config/platforms.json' with { type: 'json' }
-import type { PlatformId } from '../../../shared/publishing/platforms.ts'
+import { type PlatformId, platformMetadata } from '../../../shared/publishing/platforms.ts'
 import type { PlatformSite } from './publish-run.ts'
 
 /**
@@ -13,15 +13,11 @@ export type PlatformSettings = typeof shipped & { browserArguments?: string[] }
 export const readPlatformSettings = (file: string | undefined): PlatformSettings =>
   file ? JSON.parse(readFileSync(file, 'utf8')) : shipped
 
-const switches = {
-  douyin: 'douyinApiEnabled',
-  kuaishou: 'kuaishouApiEnabled',
-  channels: 'channelsApiEnabled',
-  xiaohongshu: 'creatorApiEnabled',
-  bilibili: 'creatorApiEnabled',
-} as const satisfies Record<PlatformId, keyof PlatformSettings['publishing']>
-
 export function siteOf(settings: PlatformSettings, platform: PlatformId): PlatformSite {
   const { hosts, domain } = settings[platform]
-  return { origin: `https://${hosts.creator}`, domain, apiEnabled: settings.publishing[switches[platform]] }
+  return {
+    origin: `https://${hosts.creator}`,
+    domain,
+    apiEnabled: settings.publishing[`${platformMetadata[platform].records}ApiEnabled`],
+  }
 }

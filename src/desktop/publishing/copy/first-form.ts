@@ -65,16 +65,17 @@ export function generatedPlatformSettings(answer: Answer, context: PublicationCo
 
 function words(platform: PlatformId, row: Answer, answer: Answer): PlatformSettings {
   const common = (answer.tags ?? []) as string[]
-  const tags = platform === 'douyin' && common.length ? common : ((row.tags ?? common) as string[])
+  const { words, limits } = platformMetadata[platform]
+  const tags = words.topicsOfWork && common.length ? common : ((row.tags ?? common) as string[])
   return {
     title: (row.title ?? answer.title) as string,
     description: (row.description ?? answer.description) as string,
-    tags: platform === 'douyin' ? tags.slice(0, 5) : tags,
+    tags: words.topicsOfWork ? tags.slice(0, limits.tags) : tags,
   }
 }
 
 function settings(platform: PlatformId, row: Answer, context: PublicationContext): PlatformSettings {
-  const { supportedFields, fields, defaults } = platformMetadata[platform]
+  const { supportedFields, fields, defaults, hasPartitions } = platformMetadata[platform]
   const { publishPreferences, bilibiliPartitions, bilibiliCreationStatements } = context
   const wishes: Answer = publishPreferences?.platforms?.[platform] ?? {}
   const usual: Answer = { visibility: 'public', allowDownload: true, copyright: 'original' }
@@ -83,7 +84,7 @@ function settings(platform: PlatformId, row: Answer, context: PublicationContext
     const value = wishes[key] ?? (fields.includes(key) ? (usual[key] ?? '') : defaults[key])
     if (value !== undefined) chosen[key] = value
   }
-  if (platform !== 'bilibili') return chosen
+  if (!hasPartitions) return chosen
   const offered = (list: { id: string | number }[] | undefined, id: unknown) =>
     list?.some(one => String(one.id) === String(id)) ? String(id) : ''
   const statement = chosen.creationStatementId || '-1'

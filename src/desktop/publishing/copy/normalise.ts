@@ -94,8 +94,9 @@ function platformSuggestion(answer: Answer, context: PublicationContext, hasShor
 
   const copy = fitted(answer, { ...common, title: hasShortTitle ? 80 : 16 })
   const platforms = rowsFor((id): PlatformSettings => {
-    const row = fitted(rows[id] ?? {}, platformMetadata[id].limits)
-    return id === 'bilibili' && !row.tags.length ? { ...row, tags: ['视频记录'] } : row
+    const { limits, words } = platformMetadata[id]
+    const row = fitted(rows[id] ?? {}, limits)
+    return row.tags.length < words.leastTopics ? { ...row, tags: ['视频记录'] } : row
   })
   const coverTime = isMoment(answer.coverTime, context) ? answer.coverTime : middleOfFirstShot(context)
   const suggestion = { ...copy, coverTime, chapters: [], settings: { platforms } }

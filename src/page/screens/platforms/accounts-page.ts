@@ -33,7 +33,7 @@ export const accountsScreen: Screen = {
 
 const PAGE = 3
 
-const shown = { platform: 'douyin' as PlatformId, page: 0 }
+const shown = { platform: platformIds[0] as PlatformId, page: 0 }
 
 const show = (change: Partial<typeof shown>) => {
   Object.assign(shown, change)

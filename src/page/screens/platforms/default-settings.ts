@@ -17,7 +17,8 @@ const usual: AccountPublishDefaults = {
 export function startingValues(platform: PlatformId, saved: AccountPublishDefaults = {}): AccountPublishDefaults {
   const offered = platforms[platform].map(key => [key, fields[key].default])
   const { visibility, audienceMode } = saved
-  const known = platform === 'xiaohongshu' && platformMetadata.xiaohongshu.visibility.includes(String(audienceMode))
+  const known =
+    platforms[platform].includes('audienceMode') && platformMetadata[platform].visibility.includes(String(audienceMode))
   return {
     ...usual,
     ...Object.fromEntries(offered),
@@ -45,9 +46,7 @@ const labels: Record<string, string> = {
 }
 
 export const settingLabel = (platform: PlatformId, key: string): string =>
-  platform === 'xiaohongshu' && key === 'allowComment'
-    ? '谁可以评论'
-    : (labels[key] ?? fields[key as ExtraSetting]?.label ?? key)
+  platformMetadata[platform].words.settings?.[key]?.label ?? labels[key] ?? fields[key as ExtraSetting]?.label ?? key
 
 const declarations: Record<string, string> = { '': '不添加声明', original: '原创', ai: 'AI 生成' }
 
@@ -83,13 +82,6 @@ const lists: Record<string, (platform: PlatformId, catalogs: BilibiliCatalog[]) 
     [true, '添加水印'],
     [false, '不添加水印'],
   ],
-  allowComment: platform =>
-    platform === 'xiaohongshu'
-      ? [
-          [true, '所有人可评论'],
-          [false, '仅自己可评论'],
-        ]
-      : undefined,
 }
 
 /** 哔哩哔哩 grants these choices to some accounts only. */
@@ -135,9 +127,11 @@ export function settingChoices(
   catalogs: BilibiliCatalog[],
 ): SettingChoice[] | undefined {
   const options: readonly Option[] | undefined =
-    lists[key]?.(platform, catalogs) ?? fields[key as ExtraSetting]?.options
+    platformMetadata[platform].words.settings?.[key]?.choices ??
+    lists[key]?.(platform, catalogs) ??
+    fields[key as ExtraSetting]?.options
   if (!options) return undefined
-  const [value, permission] = (platform === 'bilibili' && granted[key]) || []
+  const [value, permission] = (platformMetadata[platform].hasPartitions && granted[key]) || []
   const isShut = (option: unknown) =>
     (permission !== undefined && option === value && !isGranted(permission, catalogs)) ||
     (key === 'watermark' && repostsWithMark({ ...values, watermark: option }))

@@ -75,7 +75,7 @@ function openDefaults(first: PlatformId, accountId?: string): void {
     return (accountId ? [accountId] : Object.keys(known)).flatMap(id => known[id] ?? [])
   }
   const refreshOptions = attempt(async () => {
-    const target = accountId ?? accounts().find(({ platform }) => platform === 'bilibili')?.id
+    const target = accountId ?? accounts().find(({ platform }) => platformMetadata[platform].hasPartitions)?.id
     if (!target) throw new Error('请先添加B站账号')
     shell.data.bilibiliCatalogs = (await fresh(kesto.refreshBilibiliPartitions(target), session)).catalogs ?? {}
   })
@@ -115,7 +115,7 @@ function openDefaults(first: PlatformId, accountId?: string): void {
 
   const content = () => html`${accountId ? nothing : platformTabs()}
     <div class="settings sheet">${platformMetadata[form.platform].accountFields.map(setting)}</div>
-    ${leftovers()}${form.platform === 'bilibili' ? bilibiliNotes() : nothing}
+    ${leftovers()}${platformMetadata[form.platform].hasPartitions ? bilibiliNotes() : nothing}
     ${accountId ? nothing : copies()}`
 
   const platformTabs = () =>

@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit-html'
 import type { BilibiliChoice, PlatformAccount } from '../../../shared/publishing/account.ts'
 import { topicLine } from '../../../shared/publishing/copy.ts'
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
-import { visibilityName } from '../../../shared/publishing/platforms.ts'
+import { platformMetadata, visibilityName } from '../../../shared/publishing/platforms.ts'
 import { shell } from '../../state/shell-state.ts'
 import { thumbnail } from '../works/thumbnail.ts'
 import { accountLabel, byPlatform, platformName } from './accounts.ts'
@@ -18,7 +18,7 @@ export interface Posting {
   posts: { account: PlatformAccount; draft: DraftContent }[]
 }
 
-/** What 哔哩哔哩 files a post under. */
+/** What a post is filed under. */
 function bilibiliNote({ settings }: DraftContent): string[] {
   const { copyright, partitionId, creationStatementId } = settings.bilibili
   const find = (list: BilibiliChoice[] = [], id: string) => list.find(one => String(one.id) === id)
@@ -32,7 +32,7 @@ function postText({ account, draft }: Posting['posts'][number]): string {
   const { title, usedShortTitle, titleSource, settings } = draft
   const short = usedShortTitle || titleSource === 'fallback-short' ? '（已使用备用短标题）' : ''
   const time = settings.scheduleAt ? `定时 ${new Date(settings.scheduleAt).toLocaleString('zh-CN')}` : '立即发布'
-  const more = account.platform === 'bilibili' ? bilibiliNote(draft) : []
+  const more = platformMetadata[account.platform].hasPartitions ? bilibiliNote(draft) : []
   return [`${title}${short}`, visibilityName(account.platform, settings.visibility), time, ...more].join(' · ')
 }
 

@@ -1,4 +1,5 @@
 import type { DeliveryStatus, DeliveryView } from '../../../shared/publishing/delivery.ts'
+import { platformMetadata } from '../../../shared/publishing/platforms.ts'
 
 // What a delivery is called in the screens, and whether the user can let it go out from there.
 
@@ -31,7 +32,7 @@ function hasReviewPage(delivery: DeliveryView): boolean {
   const { platform, reviewSurfaceKind, reviewPageToken } = delivery
   if (!usesApi(delivery)) return reviewSurfaceKind === 'native'
   return (
-    ['channels', 'bilibili', 'xiaohongshu'].includes(platform) &&
+    platformMetadata[platform].looksAt === 'filled-page' &&
     reviewSurfaceKind === 'mounted-api' &&
     (reviewPageToken?.length ?? 0) >= 8
   )

@@ -65,13 +65,6 @@ const texts: Record<string, string> = {
   originalStatement: '默认按原创内容发布，可明确关闭；请确认拥有内容权利。与 AI 生成声明独立。',
 }
 
-const own: Partial<Record<PlatformId, Record<string, string>>> = {
-  xiaohongshu: {
-    originalStatement: '默认声明原创，需拥有原创权限且视频至少 10 秒；不符合条件时关闭。与 AI 生成声明独立。',
-    allowComment: '所有人可评论，或仅自己可评论；不是关闭评论入口。',
-  },
-}
-
 /** These say by themselves that the platform has the last word. */
 const SAYS_SO = ['defaultPublishTime', 'poll']
 
@@ -80,7 +73,7 @@ export function publishRule(key: string, platform: PlatformId, options: RuleOpti
   if (sharedCopy && shared[key]) return shared[key]
   const copy = copyRules[key]?.(platform)
   if (copy) return copy
-  const special = own[platform]?.[key]
+  const special = platformMetadata[platform].words.settings?.[key]?.help
   if (special) return special
   const { type, review } = fields[key as ExtraSetting] ?? {}
   const room = type === 'text' ? `客户端最多 ${maxLength} 字。` : ''
@@ -90,20 +83,21 @@ export function publishRule(key: string, platform: PlatformId, options: RuleOpti
 
 const copyRules: Record<string, (platform: PlatformId) => string> = {
   title(platform) {
-    const { title } = platformMetadata[platform].limits
-    return platform === 'channels'
-      ? `短标题最多 ${title} 个字符，不支持表情、逗号及连续空格。`
-      : `标题最多 ${title} 个字符。`
+    const { limits, words } = platformMetadata[platform]
+    const { title } = limits
+    return words.plainTitle ? `短标题最多 ${title} 个字符，不支持表情、逗号及连续空格。` : `标题最多 ${title} 个字符。`
   },
   description(platform) {
-    const { description, combined } = platformMetadata[platform].limits
-    const parts = platform === 'channels' || platform === 'xiaohongshu' ? '正文与话题' : '标题、简介与话题'
+    const { limits, words } = platformMetadata[platform]
+    const { description, combined } = limits
+    const parts = words.shows === 'everything' ? '标题、简介与话题' : '正文与话题'
     return `最多 ${description} 字。${combined ? `${parts}合计不超过 ${combined} 字。` : ''}`
   },
   tags(platform) {
-    const { tags, tagLength } = platformMetadata[platform].limits
-    const [least, name] = platform === 'bilibili' ? ['至少 1 个，', '标签'] : ['', '话题']
-    return `${least}最多 ${tags} 个${name}，每个不超过 ${tagLength} 字。用空格分隔，无需输入 #。`
+    const { limits, words } = platformMetadata[platform]
+    const { tags, tagLength } = limits
+    const least = words.leastTopics ? `至少 ${words.leastTopics} 个，` : ''
+    return `${least}最多 ${tags} 个${words.topics}，每个不超过 ${tagLength} 字。用空格分隔，无需输入 #。`
   },
 }
 

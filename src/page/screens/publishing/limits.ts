@@ -18,7 +18,12 @@ export interface FieldNote {
   longest?: number
 }
 
-const KUAISHOU = platformMetadata.kuaishou.limits
+/** Room for a description, unless every platform of a work has more. */
+const USUAL_LENGTH = 1000
+
+/** The platform among them that counts all the words as one text. */
+const countsAll = (platforms: PlatformId[]) =>
+  platforms.map(platform => platformMetadata[platform]).find(({ words }) => words.countsAll)
 
 /** What stands beside each field of a work that goes to these platforms. */
 export function fieldNotes(draft: DraftContent, platforms: PlatformId[]): Record<CopyField, FieldNote> {
@@ -45,14 +50,14 @@ export function fieldNotes(draft: DraftContent, platforms: PlatformId[]): Record
   }
 }
 
-/** 快手 counts all the words as one text. */
 function descriptionNote({ title, description, tags }: DraftContent, platforms: PlatformId[]): FieldNote {
-  const onlyBilibili = platforms.length > 0 && platforms.every(platform => platform === 'bilibili')
-  const longest = platformMetadata[onlyBilibili ? 'bilibili' : 'douyin'].limits.description
-  if (platforms.includes('kuaishou')) {
+  const lengths = platforms.map(platform => platformMetadata[platform].limits.description)
+  const longest = lengths.length ? Math.max(USUAL_LENGTH, Math.min(...lengths)) : USUAL_LENGTH
+  const strict = countsAll(platforms)
+  if (strict) {
     const used = combinedText(title.trim(), description.trim(), tags).length
-    const { combined } = KUAISHOU
-    const hint = `快手标题、描述和话题合计最多 ${combined} 字`
+    const { combined } = strict.limits
+    const hint = `${strict.name}标题、描述和话题合计最多 ${combined} 字`
     return { count: `合计 ${used}/${combined}`, hint, over: used > combined!, longest }
   }
   const used = [...description].length
@@ -63,14 +68,13 @@ const MANY = 10
 
 function topicsNote({ tags, copySchemaVersion }: DraftContent, platforms: PlatformId[]): FieldNote {
   const isShared = copySchemaVersion === 1
-  const toKuaishou = platforms.includes('kuaishou')
-  const toBilibili = platforms.includes('bilibili')
-  const most = isShared || toKuaishou ? KUAISHOU.tags : MANY
-  const { tagLength } = platformMetadata.bilibili.limits
+  const most = isShared ? sharedCopyLimits.tags : (countsAll(platforms)?.limits.tags ?? MANY)
+  const { tagLength } = sharedCopyLimits
+  const isShort = platforms.some(platform => platformMetadata[platform].limits.tagLength <= tagLength)
   return {
-    count: `最多 ${most} 个${isShared || toBilibili ? ` · 每个 ${tagLength} 字` : ''}`,
+    count: `最多 ${most} 个${isShared || isShort ? ` · 每个 ${tagLength} 字` : ''}`,
     hint: `已填写 ${tags.length} 个话题`,
-    over: tags.length > most || (toBilibili && tags.some(tag => tag.length > tagLength)),
+    over: tags.length > most || (isShort && tags.some(tag => tag.length > tagLength)),
   }
 }
 

@@ -47,7 +47,7 @@ export function openPlatformPublishModal(workId: string): void {
   const { draft } = form
   shown =
     shell.data.platformAccounts.find(({ id }) => chosenAccounts().some(chosen => chosen.id === id))?.platform ??
-    'douyin'
+    platformIds[0]
   let busy = false
   let error = ''
 
@@ -57,7 +57,7 @@ export function openPlatformPublishModal(workId: string): void {
     render()
   }
   const writeRow = (key: 'title' | 'description' | 'tags', value: string | string[]) => {
-    if (key === 'tags' && shown === 'douyin')
+    if (key === 'tags' && platformMetadata[shown!].words.topicsOfWork)
       write(form, 'tags', value as string[]) // it takes the work's own
     else {
       Object.assign(platformRow(form, shown!), { [key]: value })
@@ -83,9 +83,10 @@ export function openPlatformPublishModal(workId: string): void {
 
   const words = (platform: PlatformId) => {
     const own = draftFor(workId, platform)
-    const { title: most, description: longest, tags, tagLength } = platformMetadata[platform].limits
+    const { limits, words, hasPartitions } = platformMetadata[platform]
+    const { title: most, description: longest, tags, tagLength } = limits
     const title = draft.settings.platforms?.[platform]?.title ?? draft.title
-    const topics = platform === 'bilibili' ? '标签' : '话题'
+    const { topics } = words
     const described = [...own.description].length
     const problem = error || platformCopyIssues(platform, own).join('；')
     return html`${labelled(
@@ -106,13 +107,13 @@ export function openPlatformPublishModal(workId: string): void {
       )}
       ${labelled(
         'description',
-        platform === 'channels' ? '视频描述' : '作品简介',
+        words.description,
         `${described}/${longest} 字`,
         described > longest,
         id => html`<textarea id=${id} rows="3" maxlength=${longest} .value=${live(draft.settings.platforms?.[platform]?.description ?? draft.description)}
           @input=${typed('description')}></textarea>`,
       )}
-      ${platform === 'bilibili' && own.settings.bilibili.copyright === 'repost' ? source(own) : nothing}
+      ${hasPartitions && own.settings.bilibili.copyright === 'repost' ? source(own) : nothing}
       <small>可见范围、下载及投稿偏好使用平台账号中自动保存的发布设置。</small>
       ${problem ? html`<p class="error" role="alert">${problem}</p>` : nothing}
       ${leftovers(form, platform, changed)}`
@@ -126,7 +127,7 @@ export function openPlatformPublishModal(workId: string): void {
       false,
       id =>
         html`<input id=${id} maxlength="200" .value=${live(own.settings.bilibili.source)} @input=${(event: Event) => {
-          platformRow(form, 'bilibili').source = (event.target as HTMLInputElement).value
+          platformRow(form, shown!).source = (event.target as HTMLInputElement).value
           changed()
         }}>`,
     )
@@ -177,7 +178,7 @@ export function openPlatformPublishModal(workId: string): void {
       })}${words(shown!)}`,
     () =>
       html`${
-        shown === 'bilibili'
+        platformMetadata[shown!].hasPartitions
           ? html`<button type="button" class="plain" ?disabled=${busy} @click=${refreshOptions}>刷新投稿选项</button>`
           : nothing
       }<button type="button" class="primary end" ?disabled=${busy} @click=${save}>保存设置</button>`,

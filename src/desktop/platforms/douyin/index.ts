@@ -1,0 +1,12 @@
+import { type Platform, usualAddresses } from '../engine/platform.ts'
+import { douyinServices } from './api-route.ts'
+import { douyinForm } from './page-flow.ts'
+
+export const douyin: Platform = {
+  addresses: ({ douyin }) => usualAddresses(douyin.hosts.creator, '/'),
+  trusts: (hostname, { douyin }) => `.${hostname}`.endsWith(`.${douyin.domain}`),
+  login: { bound: false, looks: 1 },
+  identity: { loggedOutBy: 'home' },
+  services: douyinServices,
+  form: douyinForm,
+}

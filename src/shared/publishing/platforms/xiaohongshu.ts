@@ -1,0 +1,63 @@
+import type { PlatformRecord } from './spec.ts'
+
+export const xiaohongshu: PlatformRecord = {
+  name: '小红书',
+  fullName: '小红书',
+  limits: { title: 20, description: 1000, tags: 10, tagLength: 30, combined: 1000 },
+  words: {
+    shows: 'lines',
+    topics: '话题',
+    leastTopics: 0,
+    separator: /[#\s]/,
+    description: '作品简介',
+    visibility: { friends: '互关好友可见' },
+    settings: {
+      originalStatement: {
+        help: '默认声明原创，需拥有原创权限且视频至少 10 秒；不符合条件时关闭。与 AI 生成声明独立。',
+      },
+      allowComment: {
+        label: '谁可以评论',
+        choices: [
+          [true, '所有人可评论'],
+          [false, '仅自己可评论'],
+        ],
+        help: '所有人可评论，或仅自己可评论；不是关闭评论入口。',
+      },
+    },
+  },
+  fields: ['visibility', 'declaration'],
+  accountFields: ['visibility', 'declaration'],
+  visibility: ['public', 'private', 'friends'],
+  declaration: ['', 'ai'],
+  cover: 'video-ratio',
+  defaults: {
+    originalStatement: false,
+    allowComment: true,
+    declaration: 'ai',
+    visibility: 'public',
+    allowDownload: true,
+  },
+  offers: [
+    'allowComment',
+    'audienceMode',
+    'collection',
+    'originalStatement',
+    'authorDeclaration',
+    'location',
+    'groupChat',
+    'referenceNote',
+    'poll',
+    'markedPeople',
+    'route',
+    'activity',
+    'pkCover',
+    'audienceList',
+  ],
+  automated: ['originalStatement', 'allowComment'],
+  statements: ['', 'ai', 'fiction', 'marketing', 'self_shot', 'repost'],
+  takes: { visibility: ['public', 'private', 'friends'], allowDownload: [true], declaration: ['', 'ai'] },
+  records: 'creator',
+  perAttempt: {},
+  formChecks: ['xhsCoverCheck'],
+  looksAt: 'filled-page',
+}
