@@ -5,11 +5,11 @@ import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import type { LateCheckResult } from '../../../shared/publishing/operations.ts'
 import * as schedule from '../../../shared/publishing/schedule.ts'
 import type { ApiReadiness, BridgeSubmission, ChosenFile, UploadTaskStatus } from './api-operations.ts'
-import { apiKeys, apiSubmission } from './api-records.ts'
+import { hasSentPublication, servicesOf, serviceValues } from './evidence.ts'
 import { endManualWatch, watchManualPublication } from './manual-publication.ts'
 import type { PublishPage, PublishRun } from './publish-run.ts'
 import type { VerificationState } from './publish-verification.ts'
-import { hasSentPublication, needsPublishReview } from './review.ts'
+import { needsPublishReview } from './review.ts'
 import { confirmPublication, isSettled, submitOnce, unconfirmed } from './send-once.ts'
 import { waitFor } from './waiting.ts'
 import { sourceFile, stampOf } from './work-file.ts'
@@ -80,7 +80,7 @@ export async function publishByApi<Media>(run: PublishRun, route: ApiRoute<Media
     await stopForLogin(run, route)
   }
   const { delivery, page } = run
-  if (page) await watchManualPublication(run, page, String(delivery[apiKeys(delivery.platform).uid] ?? ''))
+  if (page) await watchManualPublication(run, page, servicesOf(delivery).uid ?? '')
 }
 
 interface Readiness {
@@ -91,8 +91,7 @@ interface Readiness {
 
 /** Whether the page's services are there, and for whom. */
 async function askServices<Media>(run: PublishRun, { bridge }: ApiRoute<Media>): Promise<Readiness> {
-  const { id: jobId, platform } = run.delivery
-  const argument = { op: 'init', jobId, uid: run.delivery[apiKeys(platform).uid] }
+  const argument = { op: 'init', jobId: run.delivery.id, uid: servicesOf(run.delivery).uid }
   try {
     return await run.page!.call<ApiReadiness>(bridge, argument, { readOnly: true })
   } catch (failure) {
@@ -110,12 +109,12 @@ async function stopForLogin<Media>(run: PublishRun, { messages }: ApiRoute<Media
 
 async function publish<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<void> {
   const { messages } = route
-  const keys = apiKeys(run.delivery.platform)
+  const { platform } = run.delivery
   sourceFile(run, messages.sourceChanged)
   const page = await open(run, route)
   const uid = await findServices(run, route)
   if (!uid) return
-  run.update({ status: 'uploading', [keys.uid]: uid })
+  run.update({ status: 'uploading', ...serviceValues(platform, { uid }) })
   const api = connect(run, route, page, uid)
   const media = await route.media(api)
   const named = await run.critical(() => {
@@ -139,13 +138,11 @@ async function open<Media>(run: PublishRun, { messages, uploadPage }: ApiRoute<M
   const url = new URL(uploadPage, run.site.origin).href
   const page = await run.openPage(url)
   const { platform, workId } = run.delivery
-  const keys = apiKeys(platform)
   run.update({
     status: 'preparing',
     uploadSession: page.id,
     uploadWorkId: workId,
-    [keys.mode]: 'api',
-    [keys.stage]: 'init',
+    ...serviceValues(platform, { mode: 'api', stage: 'init' }),
     message: messages.preparing,
   })
   await page.navigate(url)
@@ -188,12 +185,13 @@ async function upload<Receipt, Media>(
   await page.setFile(selector, file)
   const chosen: ChosenFile = { name: basename(file), size, mtime: Math.floor(mtime) }
   await tell('upload', { kind, ...chosen })
-  const stage = apiKeys(run.delivery.platform).stage
+  const { platform } = run.delivery
   const done = await waitFor(run, UPLOAD, async () => {
     const task = await ask<UploadTaskStatus<Receipt>>('uploadStatus', { kind })
     if (task.phase === 'error') throw new Error(messages.uploadFailed(task.error ?? ''))
     if (task.phase === 'complete') return task
-    run.update({ [stage]: `upload_${kind}`, message: messages.uploading(kind, Math.round(task.progress)) })
+    const message = messages.uploading(kind, Math.round(task.progress))
+    run.update({ ...serviceValues(platform, { stage: `upload_${kind}` }), message })
   })
   if (!done) throw new Error(messages.uploadLate)
   return done.result!
@@ -207,7 +205,7 @@ async function send<Media>(
 ): Promise<void> {
   const { run, uid, tell } = api
   const { messages } = route
-  const keys = apiKeys(run.delivery.platform)
+  const { platform } = run.delivery
   const submission: PublishSubmission = { attemptId: randomUUID(), ...named, uid, startedAt: Date.now() }
   const { attemptId } = submission
   const sent = await run.critical(() => {
@@ -216,8 +214,7 @@ async function send<Media>(
     run.update({
       status: 'submitting',
       publicationConfirmation: { phase: 'sending', attemptId, startedAt: submission.startedAt },
-      [keys.stage]: 'submit',
-      [keys.submission]: submission,
+      ...serviceValues(platform, { stage: 'submit', submission }),
       message: messages.sending,
     })
     return submitOnce(run, page, () => tell<object>('submit', { ...named, attemptId }))
@@ -228,16 +225,18 @@ async function send<Media>(
     const { startedAt: _, ...attempt } = submission
     run.update({
       status: 'published',
-      [keys.stage]: 'published',
-      [keys.receipt]: { ...receipt, ...attempt, confirmedAt: Date.now() },
+      ...serviceValues(platform, {
+        stage: 'published',
+        receipt: { ...receipt, ...attempt, confirmedAt: Date.now() },
+      }),
       message: publishedMessage(run.delivery, messages),
     })
     return run.closePage()
   }
   if (isSettled(run)) return
   const reason = record?.message || record?.error || '未收到明确回执'
-  const result = { ...record, attemptId, phase: 'unknown', confirmationExpired: true }
-  run.update({ ...unconfirmed(run.delivery, messages.unknown(reason)), [keys.result]: result })
+  const result: BridgeSubmission = { ...record, sent: true, attemptId, phase: 'unknown', confirmationExpired: true }
+  run.update({ ...unconfirmed(run.delivery, messages.unknown(reason)), ...serviceValues(platform, { result }) })
 }
 
 /** Reads the page's own record of this attempt until it proves a post. */
@@ -281,7 +280,7 @@ function publishedMessage({ draft }: Delivery, messages: ApiMessages): string {
 /** Looks once more into the window that sent a post without getting its answer. It sends nothing. */
 export async function checkByApi<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<LateCheckResult> {
   const { delivery, page } = run
-  const submission = apiSubmission(delivery)
+  const { submission } = servicesOf(delivery)
   if (delivery.status === 'published') return { published: true }
   const here = page?.open && page.id === delivery.uploadSession && delivery.uploadWorkId === delivery.workId
   if (delivery.status !== 'unknown' || !submission || !here) return { published: false, reason: 'manual' }
@@ -294,11 +293,12 @@ export async function checkByApi<Media>(run: PublishRun, route: ApiRoute<Media>)
   const receipt = record?.attemptId === attemptId ? route.accepts(record) : undefined
   if (!record || !receipt || run.stopped || run.delivery.status !== 'unknown')
     return { published: false, reason: 'pending' }
-  const keys = apiKeys(delivery.platform)
   run.update({
     status: 'published',
-    [keys.result]: record,
-    [keys.receipt]: { ...submission, ...record, confirmedAt: Date.now() },
+    ...serviceValues(delivery.platform, {
+      result: record,
+      receipt: { ...submission, ...record, confirmedAt: Date.now() },
+    }),
     message: route.messages.late,
   })
   await run.closePage()

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import type { Delivery, PublishSubmission } from '../../../shared/publishing/delivery.ts'
+import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import { type PlatformId, platformMetadata } from '../../../shared/publishing/platforms.ts'
-import { apiKeys, apiSubmission } from './api-records.ts'
+import { ended, submissionOf } from './evidence.ts'
 
 /** What the next attempt must not take over from the last one. */
 const fresh = (platform: PlatformId): Partial<Delivery> =>
@@ -17,23 +17,15 @@ const fresh = (platform: PlatformId): Partial<Delivery> =>
  * its history. Nothing when there is no such word, or when it is older than the attempt. Its window has to be closed.
  */
 export function archiveConfirmed(delivery: Delivery): Partial<Delivery> | undefined {
-  const submission = apiSubmission(delivery)
-  const { status, verification, verifiedAt } = delivery
-  if (!submission || status !== 'interrupted' || verification !== 'user' || !answers(verifiedAt, submission)) return
-  const keys = apiKeys(delivery.platform)
-  const outcome = 'explicitly-confirmed-not-published'
-  const entry = { ...submission, result: delivery[keys.result] ?? null, outcome, verifiedAt }
+  const { status, verification, verifiedAt, publishAttempt } = delivery
+  const { startedAt = publishAttempt?.startedAt ?? 0 } = submissionOf(delivery) ?? {}
+  if (status !== 'interrupted' || verification !== 'user' || !verifiedAt || verifiedAt < startedAt) return
   return {
     status: 'queued',
-    [keys.history]: [...((delivery[keys.history] as object[] | undefined) ?? []), entry],
-    [keys.submission]: null,
-    [keys.result]: null,
+    ...ended(delivery, 'explicitly-confirmed-not-published'),
     verification: '',
     verifiedAt: null,
     verificationInterrupted: false,
     ...fresh(delivery.platform),
   }
 }
-
-const answers = (verifiedAt: unknown, { startedAt }: PublishSubmission): verifiedAt is number =>
-  Number.isFinite(verifiedAt) && Number.isFinite(startedAt) && startedAt > 0 && (verifiedAt as number) >= startedAt

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
-import { apiKeys } from './api-records.ts'
+import { serviceValues } from './evidence.ts'
 import type { PublishPage, PublishRun } from './publish-run.ts'
 
 // While a delivery waits for its user, the user may publish it by hand, on the platform's own filled page. What that page
@@ -76,12 +76,13 @@ function outcome(
   delivery: Delivery,
   { phase, token, uid, completedAt, objectId }: Receipt,
 ): Partial<Delivery> | undefined {
-  const keys = apiKeys(delivery.platform)
   if (phase === 'sent' && delivery.status === 'review')
     return {
       status: 'unknown',
       manualPublicationSubmission: { token, startedAt: completedAt },
-      [keys.submission]: { attemptId: token, uid, startedAt: completedAt, manual: true },
+      ...serviceValues(delivery.platform, {
+        submission: { attemptId: token, uid, startedAt: completedAt, manual: true },
+      }),
       message: '平台正在处理手动发布，请勿重复提交，正在等待官方结果',
     }
   const awaited = delivery.status === 'unknown' && delivery.manualPublicationSubmission?.token === token
@@ -90,7 +91,7 @@ function outcome(
   return {
     status: 'published',
     manualPublicationReceipt: receipt,
-    [keys.receipt]: { ...receipt, attemptId: token },
+    ...serviceValues(delivery.platform, { receipt: { ...receipt, attemptId: token } }),
     message: `${platformMetadata[delivery.platform].name}已确认手动发布，展示以平台审核结果为准`,
   }
 }

@@ -3,6 +3,7 @@ import { describe, test } from 'node:test'
 import { aDelivery } from '../../../../test/platforms/delivery.ts'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import { archiveConfirmed } from './attempt-archive.ts'
+import { hasSentPublication } from './evidence.ts'
 import * as review from './review.ts'
 
 const changed = (delivery: Delivery, values: Partial<Delivery> | undefined): Delivery => ({ ...delivery, ...values })
@@ -47,7 +48,7 @@ test('which way a delivery may go, and whether the platform may have it', () => 
   for (const [values, { api, sent }] of cases) {
     const delivery = aDelivery(values)
     assert.equal(review.canUseApiPublication(delivery), api, JSON.stringify(values))
-    assert.equal(review.hasSentPublication(delivery), sent, JSON.stringify(values))
+    assert.equal(hasSentPublication(delivery), sent, JSON.stringify(values))
   }
 })
 
@@ -138,7 +139,7 @@ test("an attempt goes into the history on the user's word about that very attemp
   })
   const archived = changed(sent, archiveConfirmed(sent))
   assert.equal(archived.status, 'queued')
-  assert.equal(review.hasSentPublication(archived), false)
+  assert.equal(hasSentPublication(archived), false)
   assert.equal(archived.douyinApiMedia, null)
   assert.deepEqual(archived.douyinApiSubmissionHistory, [
     {

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import { type PlatformId, platformMetadata } from '../../../shared/publishing/platforms.ts'
-import { apiKeys, apiMode, apiReceipt, apiSubmission } from './api-records.ts'
+import { hasSentPublication, sentByServices, servicesOf, serviceValues } from './evidence.ts'
 
 // Does a delivery stop for the user before it is sent, on which page does the user look at it, and what has been
 // approved? Pure: what changes is answered as values, which the caller writes.
@@ -50,24 +50,9 @@ export const wantsPublishReview = (delivery: Delivery): boolean =>
 export const requiresNativeReview = (delivery: Delivery): boolean =>
   !isMounted(delivery.platform) && (wantsPublishReview(delivery) || delivery.reviewTransport === 'native')
 
-export const apiPublicationSent = (delivery: Delivery): boolean =>
-  apiSubmission(delivery) !== undefined || apiReceipt(delivery) !== undefined
-
 /** An attempt that was sent is followed up on the way it went. */
 export const canUseApiPublication = (delivery: Delivery): boolean =>
-  isMounted(delivery.platform) || !requiresNativeReview(delivery) || apiPublicationSent(delivery)
-
-const sentStatuses: ReadonlySet<string> = new Set(['published', 'submitting', 'unknown', 'verification_required'])
-
-/** The platform may have the post. */
-export function hasSentPublication(delivery: Delivery): boolean {
-  const clicks = [delivery.channelsSubmission, delivery.bilibiliSubmission, delivery.xhsSubmission]
-  return (
-    sentStatuses.has(delivery.status) ||
-    apiPublicationSent(delivery) ||
-    clicks.some(click => click && !(click as { guardRejected?: boolean }).guardRejected)
-  )
-}
+  isMounted(delivery.platform) || !requiresNativeReview(delivery) || sentByServices(delivery)
 
 /** Asked right before each send. */
 export function needsPublishReview(delivery: Delivery): boolean {
@@ -78,7 +63,7 @@ export function needsPublishReview(delivery: Delivery): boolean {
     !reviewApprovedSession ||
     reviewApprovedSession !== uploadSession ||
     (!!looked && looked !== reviewDraftSnapshot(delivery)) ||
-    (isMounted(delivery.platform) && apiMode(delivery) === 'api' && !approvedApiBindingMatches(delivery))
+    (isMounted(delivery.platform) && servicesOf(delivery).mode === 'api' && !approvedApiBindingMatches(delivery))
   )
 }
 
@@ -93,7 +78,7 @@ const wishesReview = ({ reviewBeforePublish, status, reviewReason }: Delivery): 
 
 /** What a delivery becomes that goes through the platform's form from here on; nothing when it does already. */
 export function prepareNativeReview(delivery: Delivery): Partial<Delivery> | undefined {
-  const fromApi = apiMode(delivery) === 'api'
+  const fromApi = servicesOf(delivery).mode === 'api'
   if (!wantsPublishReview(delivery) && delivery.reviewTransport !== 'native' && !fromApi) return
   if (hasSentPublication(delivery)) throw new Error('请先核对该发布结果，不能切换发布方式或重复发送')
   const native = {
@@ -103,13 +88,10 @@ export function prepareNativeReview(delivery: Delivery): Partial<Delivery> | und
     reviewSurfaceSession: '',
   }
   if (!fromApi) return native
-  const { mode, media, stage } = apiKeys(delivery.platform)
   return {
     ...native,
     ...(delivery.status === 'interrupted' && { status: 'queued' }),
-    [mode]: 'dom',
-    [media]: null,
-    [stage]: '',
+    ...serviceValues(delivery.platform, { mode: 'dom', media: null, stage: '' }),
     uploadSession: undefined,
     uploadWorkId: undefined,
     reviewApprovedSession: '',
@@ -149,7 +131,7 @@ export function mountedApiReviewReady(delivery: Delivery, token: string): Partia
 export function isNativeReviewPrepared(delivery: Delivery): boolean {
   const { platform, reviewSurfaceKind, reviewPageToken = '', uploadSession, workId } = delivery
   const surface =
-    apiMode(delivery) === 'api'
+    servicesOf(delivery).mode === 'api'
       ? isMounted(platform) && reviewSurfaceKind === 'mounted-api' && reviewPageToken.length >= 8
       : reviewSurfaceKind === 'native'
   return (
@@ -185,7 +167,8 @@ const same = (first: unknown, ...others: unknown[]) => others.every(other => oth
 export function approvedApiReviewToken(delivery: Delivery, session: string): string {
   const { reviewApprovedPageToken: token = '', reviewApprovedSession, uploadSession, uploadWorkId, workId } = delivery
   const here = same(session, reviewApprovedSession, uploadSession) && uploadWorkId === workId
-  const approved = apiMode(delivery) === 'api' && isMounted(delivery.platform) && approvedApiBindingMatches(delivery)
+  const approved =
+    servicesOf(delivery).mode === 'api' && isMounted(delivery.platform) && approvedApiBindingMatches(delivery)
   return here && approved && token.length >= 8 ? token : ''
 }
 

@@ -1,6 +1,6 @@
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
-import { statusRule } from '../../../shared/publishing/status.ts'
-import { apiPublicationSent, isNativeReviewPrepared } from '../../platforms/engine/review.ts'
+import { mayCostCredits } from '../../platforms/engine/evidence.ts'
+import { isNativeReviewPrepared } from '../../platforms/engine/review.ts'
 import { type Intent, isFinal, type LedgerItem } from './ledger.ts'
 
 /** What becomes of a delivery's credits as it stands; nothing as long as that is open. */
@@ -18,21 +18,8 @@ export function intentOf(delivery: Delivery, item: LedgerItem): Intent | undefin
   const wentOn = !!item.resumedAfterVerificationAt && item.resumedAfterVerificationAt === verifiedAt
   if (status === 'interrupted' && verification === 'user' && !wentOn)
     return { action: 'release', reason: 'confirmed_not_published' }
-  if (status === 'canceled' && !mayHaveBeenSent(delivery, wentOn)) return { action: 'release', reason: 'not_submitted' }
+  if (status === 'canceled' && !mayCostCredits(delivery, wentOn)) return { action: 'release', reason: 'not_submitted' }
   return undefined
-}
-
-function mayHaveBeenSent(delivery: Delivery, wentOn: boolean): boolean {
-  const { cancelPreviousStatus: before, publishAttempt, channelsSubmission, bilibiliSubmission } = delivery
-  const clicks = [channelsSubmission, bilibiliSubmission] as ({ guardRejected?: boolean } | undefined)[]
-  return (
-    delivery.cancellationNeedsReconcile === true ||
-    (delivery.canceledAfterSubmission === true && !wentOn) ||
-    apiPublicationSent(delivery) ||
-    !!publishAttempt ||
-    clicks.some(click => click && !click.guardRejected) ||
-    (!!before && statusRule(before).sent === true)
-  )
 }
 
 /** The intent to keep: what was final stays so, and a fee that is due is never given back. */

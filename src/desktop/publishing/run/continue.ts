@@ -1,4 +1,5 @@
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import { attemptMark } from '../../platforms/engine/evidence.ts'
 import { type Approval, approvePublishReview } from '../../platforms/engine/review.ts'
 import { reconcile } from '../records/outcome.ts'
 import type { Publishing } from '../records/publishing.ts'
@@ -24,12 +25,16 @@ export async function approve({ publishing, credits, queue }: Deliveries, id: st
   return true as const
 }
 
-export async function resume({ publishing, credits, queue }: Deliveries, id: string) {
-  const { status } = publishing.delivery(id)
+export async function resume({ publishing, credits, queue, recovery }: Deliveries, id: string) {
+  const { status, verification } = publishing.delivery(id)
   if (status === 'verification_required') throw new Error('请打开发布画面完成验证，不能重复发布')
   if (status === 'unknown' || status === 'published' || status === 'submitting')
     throw new Error('请先检查平台作品列表，不能重复发布')
   await credits.guard(id)
+  if (status === 'interrupted' && verification === 'user') {
+    await recovery.prepareAgain(id)
+    return true as const
+  }
   const now = publishing.delivery(id)
   if (now.status === 'interrupted' || now.status === 'review') publishing.update(id, again)
   await queue.resume(id)
@@ -59,7 +64,6 @@ export async function settle(deliveries: Deliveries, id: string, published: unkn
 
 /** Another attempt, or one in another window, would be another question. */
 const binding = (delivery: Delivery): string => {
-  const { owner, platform, accountId, workId, uploadSession, publishAttempt } = delivery
-  const submissions = Object.entries(delivery).filter(([key]) => key.endsWith('Submission'))
-  return JSON.stringify([owner, platform, accountId, workId, uploadSession, publishAttempt, submissions])
+  const { owner, platform, accountId, workId, uploadSession } = delivery
+  return JSON.stringify([owner, platform, accountId, workId, uploadSession, attemptMark(delivery)])
 }

@@ -1,7 +1,7 @@
 import type { AccountBarrier, Delivery } from '../../../shared/publishing/delivery.ts'
 import type { LateCheckResult } from '../../../shared/publishing/operations.ts'
-import { apiSubmission } from '../../platforms/engine/api-records.ts'
 import { archiveConfirmed } from '../../platforms/engine/attempt-archive.ts'
+import { hasSentPublication } from '../../platforms/engine/evidence.ts'
 import type { PublishHost } from './host.ts'
 import type { PublishQueue } from './queue.ts'
 import { closeWindow, Run } from './run.ts'
@@ -164,7 +164,7 @@ export class Recovery {
     const { records } = this.#host
     const { active, windows } = this.#queue
     const delivery = records.delivery(id)
-    const { status, verification, verifiedAt, publishAttempt } = delivery
+    const { status, verification, verifiedAt } = delivery
     this.#confirmed.delete(id)
     if (status !== 'interrupted' || verification !== 'user' || !Number.isFinite(verifiedAt)) return
     if (active.has(id)) {
@@ -173,9 +173,8 @@ export class Recovery {
     }
     try {
       const archived = archiveConfirmed(delivery)
-      if (apiSubmission(delivery) && !archived) throw new Error('确认时间与本次发布请求不一致，请重新核对平台结果')
+      if (!archived) throw new Error('确认时间与本次发布请求不一致，请重新核对平台结果')
       await closeWindow(this.#host, windows, delivery)
-      const outcome = 'explicitly-confirmed-not-published'
       records.update(id, {
         ...archived,
         reviewBeforePublish: true,
@@ -183,20 +182,15 @@ export class Recovery {
         reviewApprovedSession: '',
         reviewApprovedPageToken: '',
         reviewApprovedBinding: null,
-        ...(publishAttempt && {
-          publishAttemptHistory: [
-            ...(delivery.publishAttemptHistory ?? []),
-            { ...publishAttempt, outcome, verifiedAt },
-          ],
-          publishAttempt: undefined,
-        }),
       })
       await this.#queue.resume(id)
     } catch {
-      const now = records.delivery(id).status
-      if (['published', 'unknown', 'submitting', 'verification_required', 'canceled'].includes(now)) return
+      const now = records.delivery(id)
       const message = '已保留平台核对结果，请检查发布内容后继续准备'
-      records.update(id, { status: 'review', preparedForReview: false, message })
+      // Still interrupted, its attempt stands where it was: the user's next "continue" takes it away.
+      if (now.status === 'interrupted') records.update(id, { message })
+      else if (now.status !== 'canceled' && !hasSentPublication(now))
+        records.update(id, { status: 'review', preparedForReview: false, message })
     } finally {
       this.#queue.wake()
       this.schedule()

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import type { PlatformAccount } from '../../../shared/publishing/account.ts'
-import type { Delivery, PublishAttempt, PublishSubmission } from '../../../shared/publishing/delivery.ts'
+import type { Delivery, PublishAttempt } from '../../../shared/publishing/delivery.ts'
 import type { CoverAspect } from '../../../shared/publishing/draft.ts'
 import { statusRule } from '../../../shared/publishing/status.ts'
 import { turns } from '../../base/turns.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
+import { submissionOf } from '../../platforms/engine/evidence.ts'
 import type { PlatformSite, PublishPage, PublishRun, SeenIdentity } from '../../platforms/engine/publish-run.ts'
 import type { DeliveryWindows } from './delivery-windows.ts'
 import type { PublishHost } from './host.ts'
@@ -54,8 +55,7 @@ export class Run implements PublishRun {
   #attempt(values: Partial<Delivery>): PublishAttempt {
     const { delivery } = this
     const now = Date.now()
-    const [, submission] = Object.entries(values).find(([key, value]) => key.endsWith('Submission') && value) ?? []
-    const { attemptId = randomUUID(), uid = '', startedAt = now } = (submission ?? {}) as Partial<PublishSubmission>
+    const { attemptId = randomUUID(), uid = '', startedAt = now } = submissionOf({ ...delivery, ...values }) ?? {}
     const { source, draft } = structuredClone(delivery)
     const lease = this.#windows.lease(delivery) ?? this.#windows.take(delivery)
     return {

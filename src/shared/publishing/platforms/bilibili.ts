@@ -42,6 +42,7 @@ export const bilibili: PlatformRecord = {
   statements: [],
   takes: { allowDownload: [true] },
   records: 'creator',
+  clickRecord: 'bilibiliSubmission',
   perAttempt: {},
   formChecks: ['bilibiliCoverCheck'],
   looksAt: 'filled-page',

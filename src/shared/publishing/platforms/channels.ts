@@ -33,6 +33,8 @@ export const channels: PlatformRecord = {
   statements: ['', 'ai', 'fiction', 'opinion', 'marketing', 'self_shot', 'repost'],
   takes: { visibility: ['public'], allowDownload: [true], declaration: ['', 'ai'] },
   records: 'channels',
+  stageRecord: 'channelsStage',
+  clickRecord: 'channelsSubmission',
   perAttempt: { channelsApiClientId: 'id' },
   formChecks: ['channelsUploadContext'],
   looksAt: 'filled-page',

@@ -37,6 +37,9 @@ export interface PlatformRecord {
 
   /** Names the records of its own services in a delivery; stored files rely on it. */
   records: 'douyin' | 'kuaishou' | 'channels' | 'creator'
+  /** Where these keep the last step, if its name is another one; and what a click on the form leaves. */
+  stageRecord?: string
+  clickRecord?: string
   /** Of those records: what each attempt to post has anew, and what is checked again on a new form. */
   perAttempt: Record<string, 'id' | 'nothing'>
   formChecks: string[]

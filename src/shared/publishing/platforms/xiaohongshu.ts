@@ -57,6 +57,7 @@ export const xiaohongshu: PlatformRecord = {
   statements: ['', 'ai', 'fiction', 'marketing', 'self_shot', 'repost'],
   takes: { visibility: ['public', 'private', 'friends'], allowDownload: [true], declaration: ['', 'ai'] },
   records: 'creator',
+  clickRecord: 'xhsSubmission',
   perAttempt: {},
   formChecks: ['xhsCoverCheck'],
   looksAt: 'filled-page',
