@@ -58,24 +58,34 @@ export function isTurned({ side_data_list, tags }: Held): boolean {
   return Math.abs(Number(marked ?? tags?.rotate ?? 0) % 180) === 90
 }
 
-interface Stream extends Held {
+export interface Stream extends Held {
   codec_type: string
+  codec_name?: string
+  pix_fmt?: string
   width?: number
   height?: number
   avg_frame_rate?: string
+  duration?: string
+  disposition?: { attached_pic?: number }
+}
+
+/** What a player takes of a file's streams, with the sides as they appear: a cover picture is no video. */
+export function playedStreams(streams: Stream[] = []) {
+  const picture = streams.find(({ codec_type, disposition }) => codec_type === 'video' && !disposition?.attached_pic)
+  const sound = streams.find(({ codec_type }) => codec_type === 'audio')
+  const { width = 0, height = 0 } = picture ?? {}
+  return { picture, sound, ...(picture && isTurned(picture) ? { width: height, height: width } : { width, height }) }
+}
+
+/** The same of a file, and how long it says that it is: not a number for a picture. */
+export async function readStreams(file: string, run = command) {
+  const answer = await run(ffprobe, ['-v', 'error', '-show_streams', '-show_format', '-of', 'json', file])
+  const { streams, format } = JSON.parse(answer) as { streams?: Stream[]; format?: { duration?: string } }
+  return { ...playedStreams(streams), duration: Number(format?.duration ?? Number.NaN) }
 }
 
 export async function probe(file: string): Promise<MediaInfo> {
-  const answer = await command(ffprobe, ['-v', 'error', '-show_streams', '-show_format', '-of', 'json', file])
-  const { streams = [], format } = JSON.parse(answer) as { streams?: Stream[]; format?: { duration?: string } }
-  const picture = streams.find(stream => stream.codec_type === 'video')
-  const { width = 0, height = 0 } = picture ?? {}
-  return {
-    duration: Number(format?.duration ?? Number.NaN),
-    ...(picture && isTurned(picture) ? { width: height, height: width } : { width, height }),
-    video: !!picture,
-    audio: streams.some(stream => stream.codec_type === 'audio'),
-    fps: picture?.avg_frame_rate,
-    bytes: (await stat(file)).size,
-  }
+  const { picture, sound, ...sizes } = await readStreams(file)
+  const { size: bytes } = await stat(file)
+  return { ...sizes, video: !!picture, audio: !!sound, fps: picture?.avg_frame_rate, bytes }
 }

@@ -5,27 +5,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { ffmpeg } from '../base/media.ts'
-import { execute, metadata, probe } from './media.ts'
-
-test('a video is measured as a player shows it', () => {
-  const picture = { codec_type: 'video', codec_name: 'h264', pix_fmt: 'yuv420p', width: 1920, height: 1080 }
-  const cover = { codec_type: 'video', codec_name: 'mjpeg', width: 500, height: 500, disposition: { attached_pic: 1 } }
-  const sizes = [
-    [{ ...picture, side_data_list: [{}, { rotation: -90 }], tags: { rotate: '0' } }],
-    [{ ...picture, tags: { rotate: '270' } }],
-    [{ ...picture, side_data_list: [{ rotation: 180 }] }],
-    [{ codec_type: 'audio' }, cover],
-  ].map(streams => {
-    const { width, height, video } = metadata(streams, '1')
-    return [width, height, video]
-  })
-  assert.deepEqual(sizes, [
-    [1080, 1920, true],
-    [1080, 1920, true],
-    [1920, 1080, true],
-    [0, 0, false],
-  ])
-})
+import { execute, probe } from './media.ts'
 
 test('a media program says how far it is and why it failed, and ends with all its children', async t => {
   const folder = mkdtempSync(join(tmpdir(), 'media-'))

@@ -1,5 +1,5 @@
 import type { MediaMetadata } from '../../shared/library/media.ts'
-import { ffprobe, isTurned, runMedia } from '../base/media.ts'
+import { ffprobe, readStreams, runMedia } from '../base/media.ts'
 import type { ProgramError, ProgramOptions } from '../base/programs.ts'
 
 // The media programs as works and publishing use them: what fails tells the user why.
@@ -40,35 +40,14 @@ function progressReader(tell: (seconds: number) => void): (text: string) => void
   }
 }
 
-interface Stream {
-  codec_type: string
-  codec_name?: string
-  pix_fmt?: string
-  width?: number
-  height?: number
-  duration?: string
-  disposition?: { attached_pic?: number }
-  tags?: { rotate?: string }
-  side_data_list?: { rotation?: number }[]
-}
-
-/** What a media file holds, as a player shows it. */
+/** What a media file holds, and for how long it shows a picture. */
 export async function probe(file: string, signal?: AbortSignal): Promise<MediaMetadata> {
-  const args = ['-v', 'error', '-show_format', '-show_streams', '-of', 'json', file]
-  const answer = JSON.parse(await execute(ffprobe, args, { signal, timeout: 90_000 })) as {
-    streams?: Stream[]
-    format?: { duration?: string }
-  }
-  return metadata(answer.streams ?? [], answer.format?.duration)
-}
-
-export function metadata(streams: Stream[], duration?: string): MediaMetadata {
-  const picture = streams.find(({ codec_type, disposition }) => codec_type === 'video' && !disposition?.attached_pic)
-  const sound = streams.find(({ codec_type }) => codec_type === 'audio')
-  const { width = 0, height = 0 } = picture ?? {}
+  const run = (program: string, args: string[]) => execute(program, args, { signal, timeout: 90_000 })
+  const { picture, sound, width, height, duration } = await readStreams(file, run)
   return {
-    duration: Number(picture?.duration) || Number(duration) || 0,
-    ...(picture && isTurned(picture) ? { width: height, height: width } : { width, height }),
+    duration: Number(picture?.duration) || duration || 0,
+    width,
+    height,
     codec: picture?.codec_name ?? '',
     pixelFormat: picture?.pix_fmt ?? '',
     audio: !!sound,
