@@ -62,6 +62,20 @@ test('defaults save themselves, and what could not be saved is said even when th
   assert.equal((await calls('savePlatformPublishDefaults')).length, before + 1)
 })
 
+test('a dialog tells a failure of the system in words for its user, and lets them try again', async () => {
+  await page.click('[data-route=platforms]')
+  await page.click('[aria-label="更多操作：花间小铺"]')
+  await page.click('[role=menuitem]:text("编辑别名")')
+  await page.fill('dialog input', '周末的号')
+  await page.evaluate(() =>
+    fake.next('savePlatformAccount', { refuse: { message: 'ENOSPC: no space left on device, write' } }),
+  )
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('dialog .error:text("磁盘空间不足")')
+  await page.keyboard.press('Enter')
+  await message('账号别名已保存')
+})
+
 test('templates go to the ticked accounts only, and to nobody after somebody else has signed in', async () => {
   await page.click('[data-route=platforms]')
   await page.click('text=平台全局设置')

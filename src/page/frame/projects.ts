@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { kestoErrors } from '../../shared/errors/error-texts.ts'
 import { kesto } from '../host/adapter.ts'
 import { redraw, vcModal } from '../kit/dialog.ts'
 import { $ } from '../kit/html.ts'
@@ -46,7 +47,7 @@ export function newProject(): void {
       try {
         shell.projectId = kesto.createProject(name.value)
       } catch (refusal) {
-        tell((refusal as Error).message)
+        tell(kestoErrors.message(refusal))
         return name.focus()
       }
       dialog.close()

@@ -1,4 +1,5 @@
 import { html, nothing } from 'lit-html'
+import { kestoErrors } from '../../../shared/errors/error-texts.ts'
 import { kesto } from '../../host/adapter.ts'
 import { holdOpen, redraw, vcModal } from '../../kit/dialog.ts'
 import { $ } from '../../kit/html.ts'
@@ -55,8 +56,8 @@ export function openRegistration() {
     draw()
     input(name).focus()
   }
-  const explain = (error: Error) => {
-    const text = error.message || '操作暂未完成，请稍后重试'
+  const explain = (error: unknown) => {
+    const text = kestoErrors.message(error) || '操作暂未完成，请稍后重试'
     const name = fieldOf(text)
     known = isKnown(text)
     if (name) mark(name, text)
@@ -102,7 +103,7 @@ export function openRegistration() {
         draw()
       }, 1000)
     } catch (error) {
-      if (number === request) explain(error as Error)
+      if (number === request) explain(error)
     }
     if (number !== request) return
     sending = false
@@ -130,7 +131,7 @@ export function openRegistration() {
     } catch (error) {
       registering = false
       holdOpen(dialog, false)
-      explain(error as Error)
+      explain(error)
     }
   }
 

@@ -1,10 +1,10 @@
 import { html, nothing } from 'lit-html'
 import type { PlatformAccount } from '../../../shared/publishing/account.ts'
 import { kesto } from '../../host/adapter.ts'
-import { holdOpen } from '../../kit/dialog.ts'
 import { openMenu } from '../../kit/menu.ts'
 import { status } from '../../kit/notice.ts'
 import { field } from '../../kit/ui-components.ts'
+import { working } from '../../kit/working.ts'
 import { removeAccount } from '../publishing/account-actions.ts'
 import { openDialog } from '../publishing/dialogs.ts'
 import { showOutcome } from '../publishing/sync.ts'
@@ -21,23 +21,16 @@ export function openAccountMenu(anchor: HTMLElement, account: PlatformAccount): 
 
 /** The user's own name for an account; without one it goes by the platform's. */
 function editAlias({ id, alias }: PlatformAccount): void {
-  let busy = false
-  let error = ''
-  const save = async (event: SubmitEvent) => {
+  const work = working(() => dialog, { holds: true })
+  const save = (event: SubmitEvent) => {
     event.preventDefault()
     const { value } = (event.target as HTMLFormElement).querySelector('input')!
-    busy = true
-    holdOpen(dialog, true)
-    try {
+    return work.run(async () => {
       await kesto.savePlatformAccount({ id, alias: value })
       dialog.close()
       await showOutcome()
       status('账号别名已保存', 'done')
-    } catch (failure) {
-      error = (failure as Error).message
-    }
-    busy = false
-    holdOpen(dialog, false)
+    })
   }
   const dialog = openDialog(
     '编辑账号别名',
@@ -45,10 +38,10 @@ function editAlias({ id, alias }: PlatformAccount): void {
       html`<form id="account-alias" @submit=${save}>${field(
         '账号别名（选填）',
         html`<input maxlength="40" placeholder="例如：主账号" autocomplete="off" value=${alias}>`,
-        { error },
+        { error: work.error },
       )}</form>`,
-    () => html`<button type="button" class="plain" data-vc-close ?disabled=${busy}>取消</button>
-      <button class="primary" form="account-alias" aria-busy=${busy || nothing} ?disabled=${busy}>保存</button>`,
+    () => html`<button type="button" class="plain" data-vc-close ?disabled=${!!work.now}>取消</button>
+      <button class="primary" form="account-alias" aria-busy=${!!work.now || nothing} ?disabled=${!!work.now}>保存</button>`,
   )
   dialog.querySelector('input')!.select()
 }

@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { HostFailure } from '../../../shared/contract.ts'
+import { kestoErrors } from '../../../shared/errors/error-texts.ts'
 import type { PlatformAccount } from '../../../shared/publishing/account.ts'
 import type { DeliveryView } from '../../../shared/publishing/delivery.ts'
 import { accountDrafts } from '../../../shared/publishing/issues.ts'
@@ -195,14 +196,14 @@ function openConfirmation(confirmation: Confirmation): void {
       }
       await confirmation.check()
     } catch (failure) {
-      return show({ busy: false, error: (failure as Error).message })
+      return show({ busy: false, error: kestoErrors.message(failure) })
     }
     if (!dialog.isConnected) return
     try {
       await confirmation.send(chosen)
     } catch (failure) {
-      const { code, message } = failure as HostFailure
-      return code === 'PRICE_CHANGED' ? takeNewPrice() : findOut(message)
+      const { code } = failure as HostFailure
+      return code === 'PRICE_CHANGED' ? takeNewPrice() : findOut(kestoErrors.message(failure))
     }
     await leave()
   }

@@ -1,7 +1,8 @@
 import { html, nothing } from 'lit-html'
-import { type Content, type DialogOptions, holdOpen, redraw, vcModal } from '../../kit/dialog.ts'
+import { type Content, type DialogOptions, redraw, vcModal } from '../../kit/dialog.ts'
 import { status } from '../../kit/notice.ts'
 import type { Scope } from '../../kit/scope.ts'
+import { working } from '../../kit/working.ts'
 import { session } from './scope.ts'
 
 // Dialogs that show what the store holds.
@@ -48,26 +49,18 @@ interface Way {
 
 /** Asks before something is done and stays until it is: after a failure there is another try. */
 export function askToDo(title: string, text: string, cancel: string, ways: Way[]): HTMLDialogElement {
-  let busy = false
+  const work = working(() => dialog, { holds: true })
   const take = async ({ run }: Way) => {
-    busy = true
-    holdOpen(dialog, true)
-    try {
-      await run()
-      dialog.close()
-    } catch (error) {
-      status((error as Error).message)
-    }
-    busy = false
-    holdOpen(dialog, false)
+    if (await work.run(run)) dialog.close()
+    else if (dialog.open) status(work.error)
   }
   const dialog = openDialog(
     title,
     html`<p>${text}</p>`,
     () =>
-      html`<button type="button" class="plain" data-vc-close ?disabled=${busy}>${cancel}</button>${ways.map(
+      html`<button type="button" class="plain" data-vc-close ?disabled=${!!work.now}>${cancel}</button>${ways.map(
         way =>
-          html`<button type="button" class=${way.kind ?? nothing} ?disabled=${busy} @click=${() => take(way)}>${way.name}</button>`,
+          html`<button type="button" class=${way.kind ?? nothing} ?disabled=${!!work.now} @click=${() => take(way)}>${way.name}</button>`,
       )}`,
   )
   return dialog

@@ -14,9 +14,9 @@ import {
 } from '../../../shared/publishing/platforms.ts'
 import { render } from '../../frame/render.ts'
 import { kesto } from '../../host/adapter.ts'
-import { redraw } from '../../kit/dialog.ts'
 import { status } from '../../kit/notice.ts'
 import { tabs } from '../../kit/ui-components.ts'
+import { working } from '../../kit/working.ts'
 import { shell } from '../../state/shell-state.ts'
 import { workDisplayName } from '../works/work-facts.ts'
 import { chosenAccounts } from './accounts.ts'
@@ -48,11 +48,10 @@ export function openPlatformPublishModal(workId: string): void {
   shown =
     shell.data.platformAccounts.find(({ id }) => chosenAccounts().some(chosen => chosen.id === id))?.platform ??
     platformIds[0]
-  let busy = false
-  let error = ''
+  const doing = working(() => dialog)
 
   const changed = () => {
-    error = ''
+    doing.error = ''
     keep(form)
     render()
   }
@@ -88,7 +87,7 @@ export function openPlatformPublishModal(workId: string): void {
     const title = draft.settings.platforms?.[platform]?.title ?? draft.title
     const { topics } = words
     const described = [...own.description].length
-    const problem = error || platformCopyIssues(platform, own).join('；')
+    const problem = doing.error || platformCopyIssues(platform, own).join('；')
     return html`${labelled(
       'title',
       '平台标题',
@@ -132,25 +131,13 @@ export function openPlatformPublishModal(workId: string): void {
         }}>`,
     )
 
-  /** One thing at a time; what goes wrong is said where the words are. */
-  const attempt = async (work: () => Promise<unknown>) => {
-    busy = true
-    redraw(dialog)
-    try {
-      await work()
-    } catch (failure) {
-      error = (failure as Error).message
-    }
-    busy = false
-    redraw(dialog)
-  }
   const refreshOptions = () =>
-    attempt(async () => {
+    doing.run(async () => {
       await kesto.refreshBilibiliPartitions()
       await showOutcome()
     })
   const save = () =>
-    attempt(async () => {
+    doing.run(async () => {
       const issues = platformCopyIssues(shown!, draftFor(workId, shown!))
       if (issues.length) throw new Error(issues.join('；'))
       await form.save()
@@ -172,16 +159,16 @@ export function openPlatformPublishModal(workId: string): void {
         chosen: shown!,
         choose(id) {
           shown = id as PlatformId
-          error = ''
-          redraw(dialog)
+          doing.error = ''
+          doing.show()
         },
       })}${words(shown!)}`,
     () =>
       html`${
         platformMetadata[shown!].hasPartitions
-          ? html`<button type="button" class="plain" ?disabled=${busy} @click=${refreshOptions}>刷新投稿选项</button>`
+          ? html`<button type="button" class="plain" ?disabled=${!!doing.now} @click=${refreshOptions}>刷新投稿选项</button>`
           : nothing
-      }<button type="button" class="primary end" ?disabled=${busy} @click=${save}>保存设置</button>`,
+      }<button type="button" class="primary end" ?disabled=${!!doing.now} @click=${save}>保存设置</button>`,
     {
       ...{ id: 'platform-publish', closeLabel: '关闭发布设置', width: '760px' },
       head: (title, closer) =>

@@ -1,9 +1,9 @@
 import { render as draw, html, type TemplateResult } from 'lit-html'
-import { kestoErrors } from '../../../shared/errors/error-texts.ts'
-import { redraw, vcModal } from '../../kit/dialog.ts'
+import { vcModal } from '../../kit/dialog.ts'
 import { status } from '../../kit/notice.ts'
 import { options, select } from '../../kit/select.ts'
 import { field, kestoUI, pager } from '../../kit/ui-components.ts'
+import { working } from '../../kit/working.ts'
 
 // As whom a project speaks: a name, five traits, and the voice that goes with them.
 
@@ -106,33 +106,22 @@ export function mountPersonas(place: HTMLElement, services: PersonaServices): vo
 function openPersona(services: PersonaServices, persona: Persona | undefined, saved: (all: Persona[]) => void): void {
   const draft: Omit<Persona, 'id'> = { ...persona, name: persona?.name ?? '' }
   let prompt = ''
-  let busy = ''
-  const draw = () => redraw(dialog)
-  /** What comes back after the dialog has gone is for nobody. */
-  const during = async (doing: string, work: () => Promise<void>) => {
-    busy = doing
-    draw()
-    await work().catch(error => dialog.open && status(kestoErrors.message(error)))
-    busy = ''
-    draw()
-  }
+  const work = working<'generate' | 'save'>(() => dialog)
   const generate = () => {
     if (!prompt.trim()) return status('请先填写人设描述')
-    return during('generate', async () => {
-      const made = await services.generate(prompt)
-      if (!dialog.open) return
-      Object.assign(draft, made)
+    return work.run(async wait => {
+      Object.assign(draft, await wait(services.generate(prompt)))
       status('人设信息已生成，可继续修改，保存后才生效', 'done')
-    })
+    }, 'generate')
   }
   const save = (event: Event) => {
     event.preventDefault()
-    return during('save', async () => {
+    return work.run(async () => {
       const voiceName = services.voices.find(({ id }) => id === draft.voice)?.name ?? draft.voiceName
       saved(await services.save({ ...draft, id: persona?.id, voiceName }))
       dialog.close()
       status('人设信息已保存，后续创作将使用这份人设信息', 'done')
-    })
+    }, 'save')
   }
   const input = (key: 'name' | keyof typeof TRAITS, label: string) =>
     field(
@@ -149,8 +138,8 @@ function openPersona(services: PersonaServices, persona: Persona | undefined, sa
       html`<form id="persona" @submit=${save}>${field(
         '人设描述',
         html`<textarea rows="2" @input=${(event: Event) => (prompt = (event.target as HTMLTextAreaElement).value)}></textarea>`,
-      )}<button type="button" class="kx-ai-action" data-action="persona-generate" ?disabled=${!!busy} @click=${generate}>${
-        busy === 'generate' ? '生成中…' : '生成人设信息'
+      )}<button type="button" class="kx-ai-action" data-action="persona-generate" ?disabled=${!!work.now} @click=${generate}>${
+        work.now === 'generate' ? '生成中…' : '生成人设信息'
       }</button>${input('name', '人设名称')}${names.map(([trait, name]) => input(trait, name))}${field(
         '配音音色',
         select(
@@ -159,8 +148,8 @@ function openPersona(services: PersonaServices, persona: Persona | undefined, sa
             draft.voice ?? '',
           )}</select>`,
         ),
-      )}</form>`,
+      )}<p class="error" role="alert">${work.error}</p></form>`,
     () =>
-      html`<button type="button" class="plain" data-vc-close>取消</button><button class="primary" form="persona" ?disabled=${!!busy}>保存人设</button>`,
+      html`<button type="button" class="plain" data-vc-close>取消</button><button class="primary" form="persona" ?disabled=${!!work.now}>保存人设</button>`,
   )
 }

@@ -1,15 +1,16 @@
 import { html, nothing } from 'lit-html'
 import { host } from '../../../host/bridge.ts'
-import { holdOpen, redraw, vcModal } from '../../../kit/dialog.ts'
+import { redraw, vcModal } from '../../../kit/dialog.ts'
 import { seconds } from '../../../kit/format.ts'
 import { options, select } from '../../../kit/select.ts'
 import { field } from '../../../kit/ui-components.ts'
+import { working } from '../../../kit/working.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import { draft } from '../draft.ts'
 import { operation } from '../making/operation.ts'
 import { snapshot } from '../making/snapshot.ts'
 import { session, take } from '../session.ts'
-import { creator, messageOf, projectOf, whileOpen } from '../state.ts'
+import { creator, projectOf, whileOpen } from '../state.ts'
 import { analysedMaterials, renderConfig, reusablePlan } from '../style/packaging.ts'
 import { type CueEdits, editsOf } from './plan-edits.ts'
 
@@ -71,26 +72,19 @@ async function openPlanEditor(): Promise<void> {
     { id: '', name: '人物出镜' },
     ...materials.map(({ id, title, name = '' }) => ({ id, name: title ?? name })),
   ]
-  let error = ''
+  const work = working(() => dialog, { holds: true })
 
-  async function apply() {
-    const owner = { projectId: projectOf(creator.creationId), creationId: creator.creationId }
-    const choices = snapshot()
-    error = ''
-    holdOpen(dialog, true)
-    try {
+  const apply = () =>
+    work.run(async () => {
+      const owner = { projectId: projectOf(creator.creationId), creationId: creator.creationId }
+      const choices = snapshot()
       const edited = await host.editPackaging({ ...owner, planId, edits })
-      holdOpen(dialog, false)
       dialog.close()
       if (!isOpen() || own.revision !== revision) return
       take.render(owner.creationId, edited, choices)
       own.final = undefined
       await previewPackaging()
-    } catch (failure) {
-      error = messageOf(failure)
-      holdOpen(dialog, false)
-    }
-  }
+    })
 
   const typed = (event: Event) => (event.target as HTMLInputElement).value
   const section = (cue: CueEdits, index: number) => {
@@ -126,7 +120,7 @@ async function openPlanEditor(): Promise<void> {
   const dialog = vcModal(
     '画面安排',
     () => html`${field('开场标题', html`<input maxlength="40" .value=${edits.title} @input=${(event: Event) => (edits.title = typed(event))}>`)}
-      ${edits.cues.map(section)}${error ? html`<p class="error" role="alert">${error}</p>` : nothing}`,
+      ${edits.cues.map(section)}${work.error ? html`<p class="error" role="alert">${work.error}</p>` : nothing}`,
     html`<button type="button" class="plain" data-vc-close>取消</button><button type="button" class="primary" @click=${apply}>应用并预览</button>`,
     { width: '640px' },
   )

@@ -4,11 +4,12 @@ import { type Presenter, vcSelected } from '../../../frame/product.ts'
 import { newProject } from '../../../frame/projects.ts'
 import { confirmedAccount } from '../../../host/account.ts'
 import { host } from '../../../host/bridge.ts'
-import { redraw, vcModal } from '../../../kit/dialog.ts'
+import { vcModal } from '../../../kit/dialog.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
 import { status } from '../../../kit/notice.ts'
 import { type Choice, options, select } from '../../../kit/select.ts'
 import { field } from '../../../kit/ui-components.ts'
+import { working } from '../../../kit/working.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import { candidates } from '../content/appearances.ts'
@@ -21,7 +22,6 @@ import {
   standardQualityAvailable,
   talkAbility,
 } from '../content/quality.ts'
-import { messageOf } from '../state.ts'
 import { beginBatch, type Quote, type Wish } from './batch.ts'
 
 /** What a batch costs to begin with. Throws why it can't begin. */
@@ -74,12 +74,11 @@ export async function openAutopilot(): Promise<void> {
     count: 5,
     ...usual(),
   }
-  let error = ''
-  let submitting = false
+  const work = working(() => dialog)
   const set = (change: Partial<Wish>) => {
     Object.assign(wish, change)
-    error = ''
-    redraw(dialog)
+    work.error = ''
+    work.show()
   }
 
   /** The price of the moment, or what stands in the way. */
@@ -92,12 +91,8 @@ export async function openAutopilot(): Promise<void> {
     }
   }
 
-  async function submit() {
-    if (submitting) return
-    submitting = true
-    error = ''
-    redraw(dialog)
-    try {
+  const submit = () =>
+    work.run(async () => {
       const direction = wish.topic.trim()
       const { fee } = quoteOf(wish)
       if (!direction) throw new Error('请填写创作主题')
@@ -113,12 +108,7 @@ export async function openAutopilot(): Promise<void> {
       if (!covers(quote)) throw new Error('积分不足，请充值后再创作')
       dialog.close()
       beginBatch({ ...wish, topic: direction }, candidate, voice, quote)
-    } catch (problem) {
-      error = messageOf(problem)
-      submitting = false
-      redraw(dialog)
-    }
-  }
+    })
 
   const list = (label: string, name: string, choices: Choice[], value: string, change: (value: string) => void) =>
     field(
@@ -160,7 +150,7 @@ export async function openAutopilot(): Promise<void> {
           : covers(quote)
             ? html`<small>文案、配音、视频及成片编排分阶段计费，每个阶段开始前计算费用并检查余额，余额不足时停止后续生成。</small>`
             : html`<p class="warning">积分不足，请充值后再创作。</p>`
-      }${error ? html`<p class="error" role="alert">${error}</p>` : nothing}`
+      }${work.error ? html`<p class="error" role="alert">${work.error}</p>` : nothing}`
   }
   const dialog = vcModal(
     '批量一键创作',
@@ -168,13 +158,13 @@ export async function openAutopilot(): Promise<void> {
     () => {
       const { quote } = offer()
       return html`<button type="button" class="plain" data-vc-close>取消</button><button type="button" class="primary kx-ai-action"
-        aria-busy=${submitting || nothing} ?disabled=${submitting || !quote || !covers(quote)} @click=${submit}>${icon('sparkles')}开始创作 ${wish.count} 条</button>`
+        aria-busy=${!!work.now || nothing} ?disabled=${!!work.now || !quote || !covers(quote)} @click=${submit}>${icon('sparkles')}开始创作 ${wish.count} 条</button>`
     },
     { width: '560px' },
   )
   dialog.querySelector('textarea')!.focus()
   await refreshTalkCapabilities()
-  if (dialog.open && !submitting) set(wish.quality ? {} : usual())
+  if (dialog.open && !work.now) set(wish.quality ? {} : usual())
 }
 
 const voiceOf = ({ person, appearance }: Presenter) =>

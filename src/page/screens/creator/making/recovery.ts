@@ -6,8 +6,9 @@ import { mayRemakeArtwork } from '../../../../shared/video/generated-artwork.ts'
 import { render } from '../../../frame/render.ts'
 import { host } from '../../../host/bridge.ts'
 import { vocaretLive } from '../../../host/live.ts'
-import { redraw, vcModal } from '../../../kit/dialog.ts'
+import { vcModal } from '../../../kit/dialog.ts'
 import { status } from '../../../kit/notice.ts'
+import { working } from '../../../kit/working.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import { draft, save } from '../draft.ts'
 import { session } from '../session.ts'
@@ -83,15 +84,11 @@ function keepText(task: TaskView, text: string): void {
 export async function recoverTasks(): Promise<void> {
   const isOpen = whileOpen()
   await vocaretLive.refreshTasks().catch(() => {})
-  let error = ''
-  let running = ''
+  const work = working<string>(() => dialog, { otherwise: '生成未完成，请重试' })
 
   async function settle(task: TaskView, anew: boolean) {
     if (anew && !(await confirmNewCall())) return
-    running = `${task.id} ${anew}`
-    error = ''
-    redraw(dialog)
-    try {
+    await work.run(async () => {
       const answer = (await (anew ? callAnew(task) : host.resumeTask(task.id))) as Answer
       await vocaretLive.refreshTasks().catch(() => {})
       if (task.operation === 'write' && answer?.text) keepText(task, answer.text)
@@ -105,19 +102,14 @@ export async function recoverTasks(): Promise<void> {
       }
       dialog.close()
       status('原任务已更新', 'done')
-    } catch (failure) {
-      error = messageOf(failure, '生成未完成，请重试')
-      running = ''
-      if (dialog.open) redraw(dialog)
-      else status(error) // it took long, and the user went on
-    }
+    }, `${task.id} ${anew}`)
   }
 
   const row = (task: TaskView) => {
     const { id, operation, remoteId, executing } = task
     const said = inputOf(task).text
     const button = (anew: boolean, label: string) =>
-      html`<button type="button" ?disabled=${!!running} aria-busy=${running === `${id} ${anew}` || nothing} @click=${() => settle(task, anew)}>${label}</button>`
+      html`<button type="button" ?disabled=${!!work.now} aria-busy=${work.now === `${id} ${anew}` || nothing} @click=${() => settle(task, anew)}>${label}</button>`
     return html`<li><div><h3>${NAMES[operation]} · ${STATUSES[task.status] ?? '进行中'}</h3>
       <p>${messageOf(task, '继续处理原任务，不重复提交')}</p><small>${said ? `“${said.slice(0, 60)}” · ` : ''}任务 ${remoteId ?? id}</small></div>${
         executing
@@ -128,7 +120,7 @@ export async function recoverTasks(): Promise<void> {
   const dialog = vcModal(
     '任务详情',
     () => html`${rows().length ? html`<ul class="rows">${repeat(rows(), ({ id }) => id, row)}</ul>` : html`<p>没有待恢复任务。</p>`}
-      <p class="error" role="alert" data-recover-error>${error}</p>`,
+      <p class="error" role="alert" data-recover-error>${work.error}</p>`,
     undefined,
     { width: '640px' },
   )

@@ -1,14 +1,14 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { styleMap } from 'lit-html/directives/style-map.js'
-import { kestoErrors } from '../../../../shared/errors/error-texts.ts'
 import { render } from '../../../frame/render.ts'
 import { kesto } from '../../../host/adapter.ts'
 import { liveListeners } from '../../../host/live.ts'
 import { kestoConfirm } from '../../../kit/confirm.ts'
-import { redraw, vcModal } from '../../../kit/dialog.ts'
+import { vcModal } from '../../../kit/dialog.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
 import { status } from '../../../kit/notice.ts'
 import { field } from '../../../kit/ui-components.ts'
+import { working } from '../../../kit/working.ts'
 import { keepPlayer } from '../../../player/player.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import type { Asset } from '../../../state/types.ts'
@@ -24,8 +24,7 @@ export function showMaterial(id: string): void {
   let name = titleOf(opened)
   let told = opened.description ?? ''
   let description = told
-  let error = ''
-  let busy: '' | 'saving' | 'understanding' | 'removing' = ''
+  const work = working<'saving' | 'understanding' | 'removing'>(() => dialog, { drawn: () => player.mount() })
 
   /** The material as it is now. A new description takes the place of one that the user has left alone. */
   const current = () => {
@@ -35,29 +34,18 @@ export function showMaterial(id: string): void {
     told = now
     return material
   }
-  const show = () => {
-    redraw(dialog)
-    player.mount()
-  }
-  const attempt = async (doing: typeof busy, work: () => Promise<unknown>) => {
-    busy = doing
-    error = ''
-    show()
-    await work().catch(problem => {
-      error = kestoErrors.message(problem) || '操作未完成，请重试'
-    })
-    busy = ''
-    if (dialog.open) show()
+  const attempt = async (...job: Parameters<typeof work.run>) => {
+    await work.run(...job)
     render()
   }
 
-  const understand = () => attempt('understanding', () => kesto.analyzeContent(id))
+  const understand = () => attempt(() => kesto.analyzeContent(id), 'understanding')
   const save = () =>
-    attempt('saving', async () => {
+    attempt(async () => {
       const title = name.trim() || titleOf(opened)
       await kesto.saveAsset(id, { title, name: title, description })
       dialog.close()
-    })
+    }, 'saving')
   const remove = async () => {
     const { response } = await kestoConfirm({
       title: '移除素材？',
@@ -65,20 +53,20 @@ export function showMaterial(id: string): void {
       buttons: ['取消', '移除'],
       type: 'warning',
     })
-    if (response !== 1 || busy || !dialog.open) return
+    if (response !== 1 || work.now || !dialog.open) return
     dropMedia(dialog)
-    await attempt('removing', async () => {
+    await attempt(async () => {
       await kesto.removeAsset(id)
       dialog.close()
       status('素材已移除', 'done')
-    })
+    }, 'removing')
   }
 
   const dialog = vcModal(
     '素材详情',
     () => {
       const material = current()
-      return html`${stage(material, busy === 'removing')}
+      return html`${stage(material, work.now === 'removing')}
         <section class="editor">
           ${field(
             '素材名称',
@@ -93,32 +81,32 @@ export function showMaterial(id: string): void {
             }}></textarea>`,
           )}
           ${facts(material)}
-          <p class="error" role="alert">${error || analysisFault(material)}</p>
+          <p class="error" role="alert">${work.error || analysisFault(material)}</p>
         </section>`
     },
     () => {
       const material = current()
       const { analysisStatus: state } = material
-      const isUnderWay = busy === 'understanding' || state === 'running'
-      return html`<button type="button" class="plain danger" ?disabled=${!!busy} aria-busy=${busy === 'removing' || nothing}
-          @click=${remove}>${busy === 'removing' ? '正在移除…' : html`${icon('trash-2')}移除素材`}</button>
-        <div class="end"><button type="button" class="kx-ai-action" ?disabled=${!!busy || isUnderWay || state === 'pending'}
+      const isUnderWay = work.now === 'understanding' || state === 'running'
+      return html`<button type="button" class="plain danger" ?disabled=${!!work.now} aria-busy=${work.now === 'removing' || nothing}
+          @click=${remove}>${work.now === 'removing' ? '正在移除…' : html`${icon('trash-2')}移除素材`}</button>
+        <div class="end"><button type="button" class="kx-ai-action" ?disabled=${!!work.now || isUnderWay || state === 'pending'}
           aria-busy=${isUnderWay || nothing} @click=${understand}>${icon('sparkles')}${state === 'failed' ? '重试理解' : '重新理解'}${
             state === 'success' ? nothing : materialCost(material)
-          }</button><button type="button" class="primary" ?disabled=${!!busy} @click=${save}>保存</button></div>`
+          }</button><button type="button" class="primary" ?disabled=${!!work.now} @click=${save}>保存</button></div>`
     },
     {
       width: '960px',
       layout: 'split',
       closed() {
         player.release()
-        liveListeners.library.splice(liveListeners.library.indexOf(show), 1)
+        liveListeners.library.splice(liveListeners.library.indexOf(work.show), 1)
       },
     },
   )
   const player = keepPlayer(() => dialog.querySelector('.stage'))
   player.mount()
-  liveListeners.library.push(show)
+  liveListeners.library.push(work.show)
 }
 
 function stage(material: Asset, isLeaving: boolean): TemplateResult {

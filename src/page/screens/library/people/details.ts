@@ -1,15 +1,15 @@
 import { html, nothing } from 'lit-html'
-import { kestoErrors } from '../../../../shared/errors/error-texts.ts'
 import { projectPresenters, vc, vcChoose } from '../../../frame/product.ts'
 import { render } from '../../../frame/render.ts'
 import { deleteLocal } from '../../../host/deletion.ts'
 import { vocaretLive } from '../../../host/live.ts'
 import { kestoConfirm } from '../../../kit/confirm.ts'
-import { redraw, vcModal } from '../../../kit/dialog.ts'
+import { vcModal } from '../../../kit/dialog.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
 import { status } from '../../../kit/notice.ts'
 import { options, select } from '../../../kit/select.ts'
 import { field } from '../../../kit/ui-components.ts'
+import { working } from '../../../kit/working.ts'
 import { keepPlayer } from '../../../player/player.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
@@ -31,37 +31,22 @@ export function showDetails(id: string): void {
   const { appearance } = opened
   let { name, description = '' } = appearance
   let voice = shapeVoice(opened)
-  let error = ''
-  let busy: '' | 'understanding' | 'removing' = ''
-
-  const show = () => {
-    redraw(dialog)
-    player.mount()
-  }
-  const attempt = async (doing: typeof busy, work: () => Promise<unknown>) => {
-    busy = doing
-    error = ''
-    show()
-    await work().catch(problem => {
-      error = kestoErrors.message(problem)
-    })
-    busy = ''
-    show()
-  }
+  const work = working<'understanding' | 'removing'>(() => dialog, { drawn: () => player.mount() })
+  const { show } = work
 
   const understand = () =>
-    attempt('understanding', async () => {
+    work.run(async () => {
       const answer = await vocaretLive.analyzeCharacter(appearance.sourceCharacterId ?? id, projectId)
       description = answer.character.description ?? description
       status('形象理解已完成', 'done')
-    })
+    }, 'understanding')
 
   /** Keeps what the dialog says; answers the presenter unless something stands in the way. */
   const save = () => {
     const now = find()
     const wanted = naming.typed() ?? name
-    error = now ? (wanted ? '' : '请填写形象名称') : CHANGED
-    if (!now || error) return show()
+    work.error = now ? (wanted ? '' : '请填写形象名称') : CHANGED
+    if (!now || work.error) return show()
     Object.assign(now.appearance, { name: wanted, description, voiceId: voice })
     if (vc.appearance === id) vc.voice = voice
     vocaretLocal.persist()
@@ -91,21 +76,21 @@ export function showDetails(id: string): void {
     })
     if (response !== 1 || !find()) return
     dropMedia(dialog)
-    await attempt('removing', async () => {
+    await work.run(async () => {
       await deleteLocal('appearance', id, { projectId })
       dialog.close()
       render()
-    })
+    }, 'removing')
   }
 
   const naming = nameField({
     name: () => name,
     rename: wanted => wanted !== '' && (name = wanted),
-    redraw: () => show(),
+    redraw: show,
   })
   const { duration = 0, detection } = appearance
   const content = () => html`
-    ${videoStage({ label: '人物视频', ...appearance, url: busy === 'removing' ? '' : appearance.video })}
+    ${videoStage({ label: '人物视频', ...appearance, url: work.now === 'removing' ? '' : appearance.video })}
     <section class="editor">
       <dl><dt>视频时长</dt><dd>${duration.toFixed(1)} 秒</dd><dt>画面尺寸</dt><dd>${frameSize(appearance)}</dd>
         <dt>视频大小</dt><dd>${fileSize(appearance.fileBytes)}</dd><dt>人物检测</dt><dd>${detection ? '已识别清晰人脸' : '待检测'}</dd></dl>
@@ -127,21 +112,21 @@ export function showDetails(id: string): void {
       ${
         (find() ?? opened).appearance.description
           ? nothing
-          : html`<button type="button" class="kx-ai-action" ?disabled=${!!busy} aria-busy=${busy === 'understanding' || nothing}
+          : html`<button type="button" class="kx-ai-action" ?disabled=${!!work.now} aria-busy=${work.now === 'understanding' || nothing}
             @click=${understand}>${icon('sparkles')}AI 理解形象${understandingCost(duration)}</button>`
       }
-      <p class="error" role="alert">${error}</p>
+      <p class="error" role="alert">${work.error}</p>
     </section>`
   const dialog = vcModal(
     '出镜形象详情',
     content,
-    () => html`<button type="button" class="plain danger" ?disabled=${!!busy} @click=${remove}>${icon('trash-2')}移除形象</button>
-      <div class="end"><button type="button" class="plain" data-vc-close>取消</button><button type="button" ?disabled=${!!busy}
-        @click=${saveOnly}>保存</button><button type="button" class="primary" ?disabled=${!!busy} @click=${create}>${icon('sparkles')}用此形象创作</button></div>`,
+    () => html`<button type="button" class="plain danger" ?disabled=${!!work.now} @click=${remove}>${icon('trash-2')}移除形象</button>
+      <div class="end"><button type="button" class="plain" data-vc-close>取消</button><button type="button" ?disabled=${!!work.now}
+        @click=${saveOnly}>保存</button><button type="button" class="primary" ?disabled=${!!work.now} @click=${create}>${icon('sparkles')}用此形象创作</button></div>`,
     {
       width: '880px',
       layout: 'split',
-      head: (title, closer) => html`${title}${naming.view(!!busy)}${closer}`,
+      head: (title, closer) => html`${title}${naming.view(!!work.now)}${closer}`,
       closed: () => player.release(),
     },
   )

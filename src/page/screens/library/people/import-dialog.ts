@@ -6,11 +6,12 @@ import { render } from '../../../frame/render.ts'
 import { host } from '../../../host/bridge.ts'
 import { liveListeners, vocaretLive } from '../../../host/live.ts'
 import { pickFiles } from '../../../host/picked-video.ts'
-import { holdOpen, redraw, vcModal } from '../../../kit/dialog.ts'
+import { vcModal } from '../../../kit/dialog.ts'
 import { fileZone } from '../../../kit/file-zone.ts'
 import { status } from '../../../kit/notice.ts'
 import { options, select } from '../../../kit/select.ts'
 import { field } from '../../../kit/ui-components.ts'
+import { working } from '../../../kit/working.ts'
 import { keepPlayer } from '../../../player/player.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
@@ -41,22 +42,17 @@ export function openImport(dropped?: File): void {
   let isNamed = false
   let voice = vocaretLocal.state.voices[0]?.id ?? ''
   let check: Check | undefined
-  let importing = ''
-  let error = ''
+  let told = ''
   let closed = false
-
-  const show = () => {
-    if (closed) return
-    redraw(dialog)
-    player.mount()
-  }
+  const work = working(() => dialog, { holds: true, drawn: () => player.mount() })
+  const { show } = work
   const release = (result = check?.result) => result && URL.revokeObjectURL(result.url)
 
   const choose = async (file: File) => {
     release()
     const mine: Check = { file, told: '', pictures: [] }
     check = mine
-    error = ''
+    work.error = ''
     if (!isNamed || !text.name.trim()) text.name = titleOf(file)
     show()
     const isCurrent = () => check === mine && !closed
@@ -74,7 +70,7 @@ export function openImport(dropped?: File): void {
     } catch (problem) {
       if (!isCurrent()) return
       Object.assign(mine, { failed: true, told: '人物检测未通过' })
-      error = (problem as Error).message
+      work.error = kestoErrors.message(problem)
     }
     show()
   }
@@ -93,31 +89,17 @@ export function openImport(dropped?: File): void {
   }
 
   const bring = async () => {
-    if (!check?.result || shell.projectId !== projectId) {
-      error = '请重新选择视频并完成检测'
-      return show()
-    }
+    if (!check?.result || shell.projectId !== projectId) throw new Error('请重新选择视频并完成检测')
     const { file, result } = check
-    importing = '正在保存人物视频…'
-    error = ''
-    holdOpen(dialog, true)
+    told = '正在保存人物视频…'
     show()
-    let presenter: string | undefined
-    try {
-      if (host.live) presenter = await store(check)
-    } catch (problem) {
-      error = kestoErrors.message(problem)
-      importing = ''
-      holdOpen(dialog, false)
-      return show()
-    }
+    const presenter = host.live ? await store(check) : undefined
     const person = addPerson({ ...text, name: text.name.trim() || titleOf(file), voice, file, result, presenter })
     if (!presenter)
       check = undefined // its address goes on being used
     else vocaretLive.applyCharacters(vocaretLive.resources.characters)
     vcChoose(person, person.appearances[0])
     vocaretLocal.persist()
-    holdOpen(dialog, false)
     dialog.close()
     render()
     status('出镜形象已导入，正在理解形象', 'done')
@@ -128,8 +110,8 @@ export function openImport(dropped?: File): void {
   }
 
   const report = ({ kind, stage }: { kind: string; stage: string }) => {
-    if (!importing || kind !== 'character') return
-    importing = stage === 'poster' ? '正在生成形象封面…' : '正在保存人物视频…'
+    if (!work.now || kind !== 'character') return
+    told = stage === 'poster' ? '正在生成形象封面…' : '正在保存人物视频…'
     show()
   }
   liveListeners.importing.push(report)
@@ -138,7 +120,7 @@ export function openImport(dropped?: File): void {
     check
       ? videoStage({
           label: '人物视频',
-          about: html`<button type="button" class="plain end" ?disabled=${!!importing} @click=${another}>更换</button>`,
+          about: html`<button type="button" class="plain end" ?disabled=${!!work.now} @click=${another}>更换</button>`,
           url: check.result?.url ?? '',
           poster: check.pictures[0],
           ...check.result,
@@ -151,8 +133,8 @@ export function openImport(dropped?: File): void {
             take: ([file]) => choose(file!),
           },
         )}</section>`
-  const progress = ({ told, pictures, failed }: Check) => html`<div class="task">
-    <span role="status" class=${failed ? 'error' : ''}>${importing || told}</span>
+  const progress = ({ told: checked, pictures, failed }: Check) => html`<div class="task">
+    <span role="status" class=${failed ? 'error' : ''}>${work.now ? told : checked}</span>
     <div class="film">${Array.from({ length: 5 }, (_, place) =>
       pictures.length
         ? html`<img class=${pictures[place] ? '' : 'developing'} src=${pictures[place] ?? pictures[0]!} alt="">`
@@ -163,10 +145,10 @@ export function openImport(dropped?: File): void {
   const content = () => html`${stage()}
     <section class="editor">
       ${check ? progress(check) : nothing}
-      <p class="error" role="alert">${error}</p>
+      <p class="error" role="alert">${work.error}</p>
       ${field(
         '形象名称',
-        html`<input maxlength=${LONGEST_NAME} placeholder="默认使用视频文件名，可修改" .value=${text.name} ?disabled=${!!importing}
+        html`<input maxlength=${LONGEST_NAME} placeholder="默认使用视频文件名，可修改" .value=${text.name} ?disabled=${!!work.now}
           @input=${(event: Event) => {
             text.name = (event.target as HTMLInputElement).value
             isNamed = true
@@ -175,23 +157,23 @@ export function openImport(dropped?: File): void {
       ${field(
         '绑定音色',
         select(
-          html`<select aria-label="绑定音色" ?disabled=${!!importing} @change=${(event: Event) => {
+          html`<select aria-label="绑定音色" ?disabled=${!!work.now} @change=${(event: Event) => {
             voice = (event.target as HTMLSelectElement).value
           }}>${options(voiceChoices(), voice)}</select>`,
         ),
       )}
       ${field(
         '形象描述',
-        html`<textarea rows="3" maxlength="500" placeholder="选填：服装、场景、适用内容…" ?disabled=${!!importing}
+        html`<textarea rows="3" maxlength="500" placeholder="选填：服装、场景、适用内容…" ?disabled=${!!work.now}
           @input=${(event: Event) => {
             text.description = (event.target as HTMLTextAreaElement).value
           }}></textarea>`,
       )}
       ${check?.result ? facts(check.result) : nothing}
     </section>`
-  const buttons = () => html`<button type="button" class="plain" data-vc-close ?disabled=${!!importing}>取消</button>
-    <button type="button" class="primary" ?disabled=${!check?.result || !!importing} aria-busy=${importing ? 'true' : nothing} @click=${bring}>${
-      importing ? '正在导入…' : check?.result ? html`导入并理解${understandingCost(check.result.duration)}` : '导入形象'
+  const buttons = () => html`<button type="button" class="plain" data-vc-close ?disabled=${!!work.now}>取消</button>
+    <button type="button" class="primary" ?disabled=${!check?.result || !!work.now} aria-busy=${!!work.now || nothing} @click=${() => work.run(bring)}>${
+      work.now ? '正在导入…' : check?.result ? html`导入并理解${understandingCost(check.result.duration)}` : '导入形象'
     }</button>`
 
   const dialog = vcModal('导入出镜形象', content, buttons, {

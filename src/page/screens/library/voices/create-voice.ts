@@ -1,12 +1,12 @@
 import { html, nothing } from 'lit-html'
-import { kestoErrors } from '../../../../shared/errors/error-texts.ts'
 import { vc } from '../../../frame/product.ts'
 import { render } from '../../../frame/render.ts'
 import { kesto } from '../../../host/adapter.ts'
-import { redraw, vcModal } from '../../../kit/dialog.ts'
+import { vcModal } from '../../../kit/dialog.ts'
 import { fileZone } from '../../../kit/file-zone.ts'
 import { status } from '../../../kit/notice.ts'
 import { field } from '../../../kit/ui-components.ts'
+import { working } from '../../../kit/working.ts'
 import { library } from '../tab.ts'
 
 const LONGEST_NAME = 40
@@ -18,17 +18,12 @@ let name = ''
 /** Makes a voice of the user's own from a recording. */
 export function openVoiceCreation(dropped?: File): void {
   let file = dropped
-  let error = ''
-  let busy = false
+  const work = working(() => dialog)
 
-  const create = async (event: Event) => {
+  const create = (event: Event) => {
     event.preventDefault()
-    if (busy) return
-    error = file ? '' : '请拖入或选择参考录音'
-    busy = !error
-    redraw(dialog)
-    if (!busy) return
-    try {
+    return work.run(async () => {
+      if (!file) throw new Error('请拖入或选择参考录音')
       const id = await kesto.createVoice(name, file)
       if (!id) return
       name = ''
@@ -37,12 +32,7 @@ export function openVoiceCreation(dropped?: File): void {
       dialog.close()
       render()
       status('参考音色已保存', 'done')
-    } catch (problem) {
-      error = kestoErrors.message(problem)
-    } finally {
-      busy = false
-      redraw(dialog)
-    }
+    })
   }
   const dialog = vcModal(
     '创建我的音色',
@@ -50,7 +40,7 @@ export function openVoiceCreation(dropped?: File): void {
         ${field(
           '音色名称',
           html`<input id="user-voice-name" maxlength=${LONGEST_NAME} required placeholder="例如：我的日常旁白" .value=${name}
-            ?disabled=${busy} @input=${(event: Event) => {
+            ?disabled=${!!work.now} @input=${(event: Event) => {
               name = (event.target as HTMLInputElement).value
             }}>`,
         )}
@@ -59,18 +49,18 @@ export function openVoiceCreation(dropped?: File): void {
           held: file?.name,
           icon: 'mic',
           accept: 'audio/*',
-          disabled: busy,
+          disabled: !!work.now,
           take([chosen]) {
             file = chosen
-            error = ''
-            redraw(dialog)
+            work.error = ''
+            work.show()
           },
         })}
       </form>
       <small>使用本人或已授权的 5–30 秒清晰录音。创建后可试听，并用于口播配音。</small>
-      <p id="voice-create-error" class=${busy ? nothing : 'error'} role="status">${busy ? '正在整理参考人声…' : error}</p>`,
+      <p id="voice-create-error" class=${work.now ? nothing : 'error'} role="status">${work.now ? '正在整理参考人声…' : work.error}</p>`,
     () => html`<button type="button" class="plain" data-vc-close>取消</button><button class="primary" form="voice-create"
-      data-hint=${HINT} ?disabled=${busy} aria-busy=${busy || nothing}>创建音色</button>`,
+      data-hint=${HINT} ?disabled=${!!work.now} aria-busy=${!!work.now || nothing}>创建音色</button>`,
     { id: 'voice-create-dialog' },
   )
   dialog.querySelector<HTMLInputElement>('#user-voice-name')!.focus()

@@ -1,6 +1,5 @@
 import { html, nothing } from 'lit-html'
 import type { HostFailure } from '../../../../shared/contract.ts'
-import { kestoErrors } from '../../../../shared/errors/error-texts.ts'
 import { failureTakers } from '../../../frame/run.ts'
 import { readAccount } from '../../../host/account.ts'
 import { host } from '../../../host/bridge.ts'
@@ -10,6 +9,7 @@ import { status } from '../../../kit/notice.ts'
 import { options, select } from '../../../kit/select.ts'
 import { field } from '../../../kit/ui-components.ts'
 import { voicePlayer } from '../../../kit/voice-player.ts'
+import { working } from '../../../kit/working.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import { speechFee } from '../../creator/fees.ts'
@@ -29,33 +29,23 @@ export function openSpeech(): void {
   if (!voices.length) throw new Error('音色暂时不可用，请稍后刷新')
   if (!voices.some(({ id }) => id === form.voice)) form.voice = voices[0]!.id
   let made: { id: string; name: string; url?: string } | undefined
-  let told = ''
-  let error = ''
-  let busy = false
+  const work = working(() => dialog)
+  const told = () => work.error || (work.now ? '正在生成配音…' : made ? '配音已保存，可在下方播放。' : '')
 
   const speak = async (event: Event) => {
     event.preventDefault()
-    if (busy) return
-    busy = true
-    error = ''
-    made = undefined
-    told = '正在生成配音…'
-    redraw(dialog)
     const { name, voice: voiceId, text } = form
     const way = { segmentation: 'semantic-v1', pronunciationVersion: 1 } as const
-    try {
-      const { id, url } = await host.speech({ text, voiceId, projectId: shell.projectId, ...way })
+    await work.run(async () => {
+      made = undefined
+      const speech = host.speech({ text, voiceId, projectId: shell.projectId, ...way })
+      const { id, url } = await speech.catch(problem => {
+        failureTakers.some(takes => takes(problem as HostFailure)) // such as the way to more credits
+        throw problem
+      })
       made = { id, name, url }
-      told = '配音已保存，可在下方播放。'
       if (!dialog.open) status('配音已生成并保存', 'done')
-    } catch (problem) {
-      told = ''
-      error = kestoErrors.message(problem)
-      failureTakers.some(takes => takes(problem as HostFailure)) // such as the way to more credits
-      if (!dialog.open) status(error)
-    }
-    busy = false
-    redraw(dialog)
+    })
     readAccount().catch(() => {})
   }
   const dialog = vcModal(
@@ -63,7 +53,7 @@ export function openSpeech(): void {
     () => html`<form id="speech" @submit=${speak}>
         ${field(
           '配音名称',
-          html`<input id="sound-name" maxlength="80" required .value=${form.name} ?disabled=${busy} @input=${(
+          html`<input id="sound-name" maxlength="80" required .value=${form.name} ?disabled=${!!work.now} @input=${(
             event: Event,
           ) => {
             form.name = (event.target as HTMLInputElement).value
@@ -72,7 +62,7 @@ export function openSpeech(): void {
         ${field(
           '配音音色',
           select(
-            html`<select id="voice-select" ?disabled=${busy} @change=${(event: Event) => {
+            html`<select id="voice-select" ?disabled=${!!work.now} @change=${(event: Event) => {
               form.voice = (event.target as HTMLSelectElement).value
             }}>${options(voices, form.voice)}</select>`,
           ),
@@ -80,17 +70,17 @@ export function openSpeech(): void {
         ${field(
           '配音文案',
           html`<textarea id="speech-text" rows="4" maxlength=${LONGEST} required placeholder="输入要朗读的文案" .value=${form.text}
-            ?disabled=${busy} @input=${(event: Event) => {
+            ?disabled=${!!work.now} @input=${(event: Event) => {
               form.text = (event.target as HTMLTextAreaElement).value
               redraw(dialog)
             }}></textarea>`,
           { count: `${form.text.length}/${LONGEST}` },
         )}
       </form>
-      <p id="speech-result-status" class=${error ? 'error' : nothing} role="status">${error || told}</p>
+      <p id="speech-result-status" class=${work.error ? 'error' : nothing} role="status">${told()}</p>
       ${made ? voicePlayer(made) : nothing}`,
     () => html`<button type="button" class="plain" data-vc-close>关闭</button><button class="primary kx-ai-action" id="speech-generate"
-      form="speech" ?disabled=${busy} aria-busy=${busy || nothing}>${icon('mic')}生成配音<span class="cost">· ${speechFee(
+      form="speech" ?disabled=${!!work.now} aria-busy=${!!work.now || nothing}>${icon('mic')}生成配音<span class="cost">· ${speechFee(
         {
           script: form.text,
           durationFactor: 1,

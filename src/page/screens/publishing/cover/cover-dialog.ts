@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { styleMap } from 'lit-html/directives/style-map.js'
+import { kestoErrors } from '../../../../shared/errors/error-texts.ts'
 import { kestoMedia } from '../../../../shared/publishing/publishing-media.ts'
 import { render } from '../../../frame/render.ts'
 import { kesto } from '../../../host/adapter.ts'
@@ -90,7 +91,7 @@ export function openCoverDialog(workId: string, kind: CoverKind): void {
       tell(where, '')
     } catch (error) {
       busy = false
-      tell(where, (error as Error).message || '封面处理未完成，请重试', true)
+      tell(where, kestoErrors.message(error) || '封面处理未完成，请重试', true)
     }
   }
   const load = async (id: string, changed: boolean) => {

@@ -5,10 +5,11 @@ import type { PublishingOperations, TrashRow } from '../../../../shared/publishi
 import { refresh } from '../../../frame/workspace.ts'
 import { kesto } from '../../../host/adapter.ts'
 import { kestoConfirm } from '../../../kit/confirm.ts'
-import { redraw, vcModal } from '../../../kit/dialog.ts'
+import { vcModal } from '../../../kit/dialog.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
 import { status } from '../../../kit/notice.ts'
 import { fresh, isStale } from '../../../kit/scope.ts'
+import { working } from '../../../kit/working.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import { project, session } from '../../publishing/scope.ts'
@@ -32,28 +33,13 @@ export async function openRecycleBin(): Promise<void> {
   /** What comes after another project was opened, or somebody else signed in, is nobody's business any more. */
   const mine = <T>(answer: Promise<T>) => fresh(answer, session, project)
   let rows = await mine(kesto.libraryTrash(projectId))
-  let problem = ''
-  let busy = false
+  const work = working(() => dialog)
 
   const read = async () => {
     await mine(refresh())
     if (dialog.open) rows = await mine(kesto.libraryTrash(projectId))
   }
-  /** One thing at a time. */
-  const act = (work: () => Promise<unknown>) => async () => {
-    if (busy) return
-    busy = true
-    problem = ''
-    redraw(dialog)
-    try {
-      await work()
-    } catch (error) {
-      if (isStale(error)) return dialog.close()
-      problem = kestoErrors.message(error)
-    }
-    busy = false
-    redraw(dialog)
-  }
+  const act = (job: () => Promise<unknown>) => () => work.run(job)
 
   const restore = ({ kind, item_id }: TrashRow) =>
     act(async () => {
@@ -123,26 +109,26 @@ export async function openRecycleBin(): Promise<void> {
     if (!dialog.open) return
     await read()
     const summary = `已清理 ${cleared} 项`
-    if (failures.length) problem = `${summary}；${failures.length} 项未清理${lines(failures)}`
+    if (failures.length) work.error = `${summary}；${failures.length} 项未清理${lines(failures)}`
     else status(summary, 'done')
   })
 
   const row = (thrown: TrashRow): TemplateResult => {
     const { kind, name } = thrown
     return html`<li><div><b title=${name}>${name}</b><small>${KINDS[kind]}</small></div>
-      <button type="button" ?disabled=${busy} @click=${restore(thrown)}>恢复</button>
-      <button type="button" class="plain" ?disabled=${busy} @click=${purgeOne(thrown)}>永久删除</button></li>`
+      <button type="button" ?disabled=${!!work.now} @click=${restore(thrown)}>恢复</button>
+      <button type="button" class="plain" ?disabled=${!!work.now} @click=${purgeOne(thrown)}>永久删除</button></li>`
   }
   const dialog = vcModal(
     '回收站',
-    () => html`<p class="error lines" id="library-trash-error" role="status">${problem}</p>
+    () => html`<p class="error lines" id="library-trash-error" role="status">${work.error}</p>
       ${
         rows.length
           ? html`<ul class="rows titled">${repeat(rows, ({ item_id }) => item_id, row)}</ul>`
           : html`<div class="ui-empty">${icon('trash-2')}<h2>回收站为空</h2></div>`
       }
       <small>移入回收站后可以恢复。永久删除会直接删除对应的本地文件，不进入系统废纸篓，且无法恢复。共享文件须先处理全部引用；仅移除引用记录时会另行提示。</small>`,
-    () => html`<button type="button" class="plain end" ?disabled=${busy || !rows.length} aria-busy=${busy || nothing}
+    () => html`<button type="button" class="plain end" ?disabled=${!!work.now || !rows.length} aria-busy=${!!work.now || nothing}
       @click=${clear}>清空回收站</button>`,
     { id: 'library-trash-dialog', width: '640px', closeLabel: '关闭回收站' },
   )
