@@ -1,3 +1,4 @@
+import type { draftFields } from './draft-fields.ts'
 import type { PlatformId } from './platforms.ts'
 
 // What a work says when it is published: the words, covers and settings that the user chose.
@@ -41,25 +42,11 @@ export interface PublishChapter {
 
 export type FieldOrigin = 'ai' | 'manual'
 
-/** The words, covers and settings of a work as the user edits them. */
-export interface DraftContent {
-  title: string
-  copySchemaVersion?: 1
-  shortTitle?: string
-  fieldOrigins?: Record<string, FieldOrigin>
-  titleSource?: 'common' | 'platform' | 'fallback-short'
-  usedShortTitle?: boolean
-  description: string
-  tags: string[]
-  accountIds: string[]
-  coverId: string
-  coverIds: CoverIds
-  coverTime: number // seconds
-  settings: PublishSettings
-  chapters: PublishChapter[]
-  generatedAt?: number
-  generationRequestId?: string
-}
+type Checked = { [Name in keyof typeof draftFields]: ReturnType<(typeof draftFields)[Name]['check']> }
+type Optional = { [Name in keyof Checked]: undefined extends Checked[Name] ? Name : never }[keyof Checked]
+
+/** The words, covers and settings of a work as the user edits them: `draftFields` declares each. */
+export type DraftContent = Omit<Checked, Optional> & Partial<Pick<Checked, Optional>>
 
 export interface PublishDraft extends DraftContent {
   workId: string

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { CoverAspect, GeneratedDraft } from '../../../shared/publishing/draft.ts'
+import { isRequestId } from '../../../shared/publishing/draft-fields.ts'
 import { isRecord, publicationPreferences } from '../../../shared/publishing/platform-settings.ts'
-import { isRequestId } from '../records/draft.ts'
 import type {
   CopySuggestion,
   GenerationRequest,

@@ -1,11 +1,11 @@
 import { isDeepStrictEqual } from 'node:util'
 import { sharedCopyFields } from '../../../shared/publishing/copy.ts'
 import type { CoverIds, DraftContent, GeneratedDraft } from '../../../shared/publishing/draft.ts'
+import { checkedDraft, copyFields } from '../../../shared/publishing/draft-fields.ts'
 import { platformCopyIssues } from '../../../shared/publishing/issues.ts'
 import { resolvePlatformDraft } from '../../../shared/publishing/platform-draft.ts'
 import { type PlatformId, platformIds } from '../../../shared/publishing/platforms.ts'
 import { mainTitleIssues } from '../../../shared/publishing/titles.ts'
-import { checkedDraft } from '../records/draft.ts'
 import type { CopySuggestion, GenerationRequest } from '../records/generation-request.ts'
 import type { Publishing } from '../records/publishing.ts'
 import { isSource } from '../records/save-draft.ts'
@@ -75,7 +75,7 @@ export function knownDraft(
     const rows = [result.settings.platforms ?? {}, settings.platforms, undefined, startingContent.platforms] as const
     known.settings = { ...result.settings, ...settings, platforms: mergeGeneratedPlatforms(...rows) }
     known.fieldOrigins = { ...result.fieldOrigins }
-    for (const key of ['title', 'shortTitle', 'description', 'tags'] as const) {
+    for (const key of copyFields) {
       const now = saved[key] ?? (key === 'tags' ? [] : '')
       if (isDeepStrictEqual(now, startingContent[key])) continue
       Object.assign(known, { [key]: now })

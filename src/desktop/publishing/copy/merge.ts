@@ -1,13 +1,11 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { DraftContent, PublishDraft } from '../../../shared/publishing/draft.ts'
+import { type CopyField, copyFields } from '../../../shared/publishing/draft-fields.ts'
 import type { PlatformRows } from '../../../shared/publishing/platform-settings.ts'
 import { platformIds } from '../../../shared/publishing/platforms.ts'
 import type { CopySuggestion, GenerationRequest } from '../records/generation-request.ts'
 
 // Joins what the model wrote with what the user has written meanwhile: nobody's typing is ever lost.
-
-const contentKeys = ['title', 'shortTitle', 'description', 'tags'] as const
-type ContentKey = (typeof contentKeys)[number]
 
 interface Sources {
   request: GenerationRequest
@@ -22,8 +20,8 @@ interface Sources {
 
 export function mergeCopy({ request, copy, saved, baseline, untouched }: Sources): Record<string, unknown> {
   const { overwriteManual, startingContent, startingTitles = {} } = request
-  const starting: Partial<Record<ContentKey, unknown>> = startingContent ?? startingTitles
-  const stays = (key: ContentKey): boolean => {
+  const starting: Partial<Record<CopyField, unknown>> = startingContent ?? startingTitles
+  const stays = (key: CopyField): boolean => {
     if (!saved || !(key in saved)) return false
     const now = saved[key] ?? (key === 'tags' ? [] : '')
     const asAtStart = key in starting && isDeepStrictEqual(starting[key], now)
@@ -32,7 +30,7 @@ export function mergeCopy({ request, copy, saved, baseline, untouched }: Sources
   }
   const merged: Record<string, unknown> = { ...saved, ...copy }
   const origins: DraftContent['fieldOrigins'] = { ...saved?.fieldOrigins }
-  for (const key of contentKeys) {
+  for (const key of copyFields) {
     const kept = stays(key)
     if (kept) merged[key] = saved![key]
     if (key in copy && (key === 'title' || key === 'shortTitle'))

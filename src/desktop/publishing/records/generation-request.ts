@@ -1,4 +1,5 @@
 import type { DraftContent, GeneratedDraft, PublishSettings } from '../../../shared/publishing/draft.ts'
+import type { CopyField } from '../../../shared/publishing/draft-fields.ts'
 import type { FileStamp } from '../../base/file-stamp.ts'
 
 // A question to the model for the words of a work. It is kept with all that was paid for it, so that the same work is
@@ -66,7 +67,7 @@ export interface CopySuggestion {
 }
 
 /** The words of a draft, which the model may write and the user may have changed meanwhile. */
-export type Words = Pick<DraftContent, 'title' | 'shortTitle' | 'description' | 'tags'>
+export type Words = Pick<DraftContent, CopyField>
 export type StartingContent = Required<Words> & { platforms: NonNullable<PublishSettings['platforms']> }
 
 export interface GenerationRequest {

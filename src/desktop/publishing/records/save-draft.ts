@@ -1,6 +1,6 @@
 import type { PublishDraft } from '../../../shared/publishing/draft.ts'
+import { checkedDraft } from '../../../shared/publishing/draft-fields.ts'
 import { coverFile, draftCoverIds } from './covers.ts'
-import { checkedDraft } from './draft.ts'
 import type { GenerationRequest } from './generation-request.ts'
 import type { Publishing } from './publishing.ts'
 import type { PublishingState } from './state.ts'

@@ -1,7 +1,8 @@
 import type { CoverIds, DraftContent, GeneratedDraft, PlatformSettings } from '../../../shared/publishing/draft.ts'
+import { copyFields, momentFields } from '../../../shared/publishing/draft-fields.ts'
 import { MAIN_TITLE_LIMIT, platformIds } from '../../../shared/publishing/platforms.ts'
 import { shortTitleIssues } from '../../../shared/publishing/titles.ts'
-import type { CopyField, Edited, WorkForm } from './drafts.ts'
+import type { Edited, WorkForm } from './drafts.ts'
 
 // Takes words that a model wrote into a form in which the user may have typed meanwhile: what they changed stays.
 
@@ -28,12 +29,12 @@ export function adopt(form: WorkForm, before: Starting, result: GeneratedDraft):
   const untouched = (key: keyof DraftContent) => same(draft[key], before.draft[key])
   const typedMeanwhile = (field: Edited) => form.edits[field] !== before.edits[field]
 
-  for (const field of ['title', 'shortTitle', 'description', 'tags'] satisfies CopyField[]) {
+  for (const field of copyFields) {
     if (result[field] === undefined || !untouched(field) || typedMeanwhile(field)) continue
     Object.assign(draft, { [field]: result[field] })
     draft.fieldOrigins = { ...draft.fieldOrigins, [field]: 'ai' }
   }
-  for (const key of ['coverTime', 'chapters'] as const)
+  for (const key of momentFields)
     if (result[key] !== undefined && untouched(key)) Object.assign(draft, { [key]: result[key] })
   for (const kind of ['portrait', 'landscape'] as const)
     if (result.coverIds?.[kind] && coverOf(draft, kind) === coverOf(before.draft, kind))

@@ -1,6 +1,6 @@
 import { latest } from '../../../shared/latest.ts'
-import type { DraftContent, PlatformSettings, PublishSettings } from '../../../shared/publishing/draft.ts'
-import { usualSettings } from '../../../shared/publishing/platform-draft.ts'
+import type { DraftContent, PlatformSettings } from '../../../shared/publishing/draft.ts'
+import { type CopyField, checkedDraft } from '../../../shared/publishing/draft-fields.ts'
 import type { PlatformId } from '../../../shared/publishing/platforms.ts'
 import { workName } from '../../frame/works.ts'
 import { kesto } from '../../host/adapter.ts'
@@ -14,7 +14,6 @@ import { sessionListeners } from './scope.ts'
 // The words that each work goes out with, as the user edits them. There is one form for a work, and one chain of saves:
 // each sends the form as it is by then, so that nothing older can come after something newer.
 
-export type CopyField = 'title' | 'shortTitle' | 'description' | 'tags'
 /** A field of the work, or of one platform that has words of its own. */
 export type Edited = CopyField | `platform:${PlatformId}:${Exclude<CopyField, 'shortTitle'>}`
 
@@ -31,29 +30,14 @@ export interface WorkForm {
   save: () => Promise<void>
 }
 
-const usual: PublishSettings = {
-  ...usualSettings,
-  bilibili: { copyright: 'original', partitionId: '', source: '', creationStatementId: '-1' },
-}
-
 const TITLE_FROM_NAME = 30
 
 /** What a work is called before anybody has thought of a title. */
 const firstTitle = (work: Work): string =>
   (work.title?.trim() || workName(work).replace(/\.[^.]*$/, '')).slice(0, TITLE_FROM_NAME)
 
-const firstDraft = (work: Work): DraftContent => ({
-  title: firstTitle(work),
-  shortTitle: '',
-  description: '',
-  tags: [],
-  accountIds: [],
-  coverId: '',
-  coverIds: { portrait: '', landscape: '' },
-  coverTime: 0,
-  settings: structuredClone(usual),
-  chapters: [],
-})
+const firstDraft = (work: Work): DraftContent =>
+  checkedDraft({ title: firstTitle(work), shortTitle: '', accountIds: [] })
 
 const forms = new Map<string, WorkForm>()
 sessionListeners.push(() => forms.clear())

@@ -1,10 +1,10 @@
 import { combinedText, sharedCopyFields, sharedCopyLimits } from '../../../shared/publishing/copy.ts'
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
+import type { CopyField } from '../../../shared/publishing/draft-fields.ts'
 import { platformCopyIssues } from '../../../shared/publishing/issues.ts'
 import { resolvePlatformDraft } from '../../../shared/publishing/platform-draft.ts'
 import { MAIN_TITLE_LIMIT, type PlatformId, platformMetadata } from '../../../shared/publishing/platforms.ts'
 import { shortTitleIssues, shortTitleLimit } from '../../../shared/publishing/titles.ts'
-import type { CopyField } from './drafts.ts'
 
 // How much room the words have, told beside each field while they are typed.
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import test from 'node:test'
-import { aDraft } from '../../../../test/platforms/delivery.ts'
-import { checkedDraft } from './draft.ts'
+import { aDraft } from '../../../test/platforms/delivery.ts'
+import { checkedDraft } from './draft-fields.ts'
 
 test('a draft takes any words, but only one form', () => {
   const draft = aDraft({ title: ' 春天 ', tags: ['#咖啡', ' 咖啡', '#'], accountIds: ['a', 'a'] })
