@@ -1,45 +1,51 @@
-// Runs the tests: units side by side, then the roads through the running application, one after the other.
+// Runs the tests, as many files at a time as the machine has cores. Whatever a file needs is its own: free ports,
+// temporary folders, services of its own. What all of them use is built before the first.
 // Words after `npm test --` choose the files whose path holds one of them.
-import { spawnSync } from 'node:child_process'
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { readdirSync } from 'node:fs'
+import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { buildPage } from './build/build-page.ts'
 
-const LONGEST = 15 * 60_000 // of one file
-
 const words = process.argv.slice(2)
 
-const testsIn = (folders: string[]): string[] =>
-  folders
-    .flatMap(folder => readdirSync(folder, { recursive: true, encoding: 'utf8' }).map(file => join(folder, file)))
-    .filter(file => file.endsWith('.test.ts') && (!words.length || words.some(word => file.includes(word))))
+/** Those in `test` are roads through the running application: they take longest, so they begin. */
+const files = ['test', 'dev', 'src', 'resources']
+  .flatMap(folder => readdirSync(folder, { recursive: true, encoding: 'utf8' }).map(file => join(folder, file)))
+  .filter(file => file.endsWith('.test.ts') && (!words.length || words.some(word => file.includes(word))))
 
-/** Runs the files and tells which of them failed. */
-function run(files: string[], concurrency: number): string[] {
-  if (!files.length) return []
-  const notes = mkdtempSync(join(tmpdir(), 'tests-'))
-  const failed = join(notes, 'failed')
-  const { status } = spawnSync(
-    process.execPath,
-    [
-      ...['--import', 'tsx', '--test', `--test-concurrency=${concurrency}`, `--test-timeout=${LONGEST}`],
-      ...['--test-reporter=spec', '--test-reporter-destination=stdout'],
-      ...['--test-reporter=./dev/build/failed-files.mjs', `--test-reporter-destination=${failed}`],
-      ...files,
-    ],
-    { stdio: 'inherit' },
-  )
-  const named = status === 0 ? [] : [...new Set(readFileSync(failed, 'utf8').split('\n').filter(Boolean))]
-  rmSync(notes, { recursive: true })
-  return status === 0 || named.length ? named : files
+/** Shows what a file printed when something in it failed, or when it was asked for. */
+async function succeeds(file: string): Promise<boolean> {
+  const started = Date.now()
+  const args = ['--import', 'tsx', '--import', './dev/build/test-limits.mjs', '--test-reporter=spec', file]
+  const child = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'pipe'] })
+  const printed: Buffer[] = []
+  for (const output of [child.stdout, child.stderr]) output.on('data', bytes => printed.push(bytes))
+  const [code] = await once(child, 'close')
+  const seconds = Math.round((Date.now() - started) / 1000)
+  console.log(`${code === 0 ? '✔' : '✖'} ${file} (${seconds} s)`)
+  if (code !== 0 || words.length) console.log(Buffer.concat(printed).toString())
+  return code === 0
 }
 
-// Tests that open the window share one page; built by each of them, it would change under the others.
+/** Answers the files that failed. */
+async function run(files: string[], atOnce: number): Promise<string[]> {
+  const rest = [...files]
+  const failed: string[] = []
+  const next = async () => {
+    for (let file = rest.shift(); file; file = rest.shift()) if (!(await succeeds(file))) failed.push(file)
+  }
+  await Promise.all(Array.from({ length: atOnce }, next))
+  return failed
+}
+
 await buildPage()
 process.env.LANYIN_PAGE_BUILT = '1'
 
-const failed = [...run(testsIn(['src', 'dev', 'resources']), 6), ...run(testsIn(['test']), 1)]
+const failed = await run(files, availableParallelism())
 if (failed.length)
   console.log(`\nOnce more, each by itself, since a busy machine can fail a test:\n${failed.join('\n')}\n`)
-process.exit(run(failed, 1).length ? 1 : 0)
+const again = await run(failed, 1)
+console.log(again.length ? `\nFailed:\n${again.join('\n')}` : `\n${files.length} files passed`)
+process.exit(again.length ? 1 : 0)

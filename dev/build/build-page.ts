@@ -10,6 +10,8 @@ import { buildInPage } from './build-in-page.ts'
 
 const root = fileURLToPath(new URL('../..', import.meta.url))
 
+const place = join(root, 'build/page')
+
 interface Page {
   script: string
   style?: string // the application's unless said
@@ -22,10 +24,11 @@ export const pages: Record<string, Page> = {
 }
 
 /** Builds a page by its name, or one that is only a script. */
-export async function buildPage(folder = join(root, 'build/page'), page = 'application') {
+export async function buildPage(folder = place, page = 'application') {
   const { script, style = 'src/page/styles/page.css' } = pages[page] ?? { script: page }
   await mkdir(folder, { recursive: true })
-  await buildInPage()
+  // A page that is built elsewhere is a test's, and others are reading these scripts.
+  if (folder === place) await buildInPage()
   await build({
     absWorkingDir: root,
     entryPoints: {

@@ -2,10 +2,10 @@ import assert from 'node:assert/strict'
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { setTimeout } from 'node:timers/promises'
 import { createCanvas } from '@napi-rs/canvas'
 import { pictures } from '../../dev/stand-ins/models/talk.ts'
 import type { Operation } from '../../src/shared/tasks/task.ts'
+import { until } from '../until.ts'
 import { openSignedIn } from './open.ts'
 
 pictures.small = true
@@ -15,7 +15,7 @@ test('a suggested person is drawn, speaks, and becomes a presenter with their ow
   const { host, engine, fault, insight } = await openSignedIn(t)
   await host.resources(JSON.stringify({ projects: [{ id: 'p' }], works: [] }))
   const made = async <O extends Operation>(operation: O, { id }: { id: string }) => {
-    while (engine.inflight.has(id)) await setTimeout(20)
+    await until('the end of the task', () => !engine.inflight.has(id))
     return engine.find(operation, id)!
   }
   const { person, name } = await made('avatar-profile', await host.avatarSuggest({ projectId: 'p', ...VERSIONS }))
@@ -60,7 +60,7 @@ test('an unsaved result is deleted with its files; a refused order is none', asy
   }
   const make = async () => {
     const { id } = await host.avatarImage({ ...wish, person: undefined })
-    while (engine.inflight.has(id)) await setTimeout(20)
+    await until('the end of the task', () => !engine.inflight.has(id))
     return engine.state.tasks.find(task => task.id === id)!
   }
   await fault({ endpoint: '/api/vocaret/avatar/images', how: { status: 402, body: { message: '积分不足' } } })

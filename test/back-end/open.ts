@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
@@ -10,6 +10,7 @@ import { askControl } from '../../dev/stand-ins/account/workshop.ts'
 import { type BackEnd, openBackEnd } from '../../src/desktop/application.ts'
 import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
 import type { CreatorHost } from '../../src/page/host/bridge.ts'
+import { removeFolder } from '../remove-folder.ts'
 
 // The whole back end over the development services, asked as the page asks it.
 
@@ -39,7 +40,7 @@ export async function openSignedIn(t: TestContext, answers: Partial<Dialogs> = {
   t.after(async () => {
     await opened.close()
     await stop()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    await removeFolder(folder)
   })
   await opened.host.accountLogin({ username: DEMO_USER.email, password: DEMO_USER.password })
   return opened

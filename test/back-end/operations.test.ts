@@ -2,10 +2,10 @@ import assert from 'node:assert/strict'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { setTimeout } from 'node:timers/promises'
 import { createCanvas } from '@napi-rs/canvas'
 import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { shipped } from '../../src/desktop/base/resources.ts'
+import { until } from '../until.ts'
 import { openSignedIn } from './open.ts'
 
 const FIRST = { projects: [{ id: 'p', name: '工程', created_at: 1 }], works: [] }
@@ -73,7 +73,7 @@ test('a script is spoken, and materials are described, each for its price', asyn
   assert.deepEqual([brought.imported, brought.skipped], [2, 1])
   assert.match(asked[0]!, /^预计消耗 \d+ 积分\n1张图片/)
   const described = () => engine.state.materials.filter(({ analysisStatus }) => analysisStatus === 'success')
-  while (engine.inflight.size || described().length < 2) await setTimeout(50)
+  await until('both are described', () => !engine.inflight.size && described().length === 2)
   assert.ok(described().every(({ description, tags }) => description && tags?.length))
 
   const { operations } = await insight()
@@ -95,11 +95,11 @@ test('materials that nobody could pay for are described after the next login', a
   const picture = join(folder, '花.png')
   writeFileSync(picture, createCanvas(300, 200).toBuffer('image/png'))
   await host.importMaterials('p', 'image', [picture] as unknown as File[])
-  while (engine.inflight.size) await setTimeout(20)
+  await until('nothing is done', () => !engine.inflight.size)
   const status = () => engine.state.materials[0]!.analysisStatus
   assert.equal(status(), 'pending')
   await host.accountLogin({ username: DEMO_USER.email, password: DEMO_USER.password })
-  while (status() !== 'success') await setTimeout(20)
+  await until('a description', () => status() === 'success')
 })
 
 test('an account is left only when its work is done', async t => {
@@ -110,7 +110,7 @@ test('an account is left only when its work is done', async t => {
 
   await fault({ endpoint: '/api/vocaret/transport', how: { delay: 300 } })
   const writing = host.write({ projectId: 'p', direction: '手冲咖啡', templateId: 'tips' })
-  while (!engine.inflight.size) await setTimeout(5)
+  await until('the script is being written', () => engine.inflight.size)
   await assert.rejects(host.accountLogout(), { message: '请等待当前生成或发布任务完成后退出账号' })
   await writing
   assert.equal((await host.accountLogout()).loggedIn, false)

@@ -3,7 +3,6 @@ import { spawn } from 'node:child_process'
 import { once as event } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { type TestContext, test } from 'node:test'
-import { setTimeout } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { openWorkshop, type Workshop } from '../../dev/stand-ins/account/workshop.ts'
 import { writeScript } from '../../dev/stand-ins/models/language/script.ts'
@@ -15,6 +14,7 @@ import type { Engine } from '../../src/desktop/tasks/engine.ts'
 import { TaskRecovery } from '../../src/desktop/tasks/task-recovery.ts'
 import type { AlignmentUnit } from '../../src/shared/narration/alignment.ts'
 import type { Task } from '../../src/shared/tasks/task.ts'
+import { until } from '../until.ts'
 import { narrate, type Wish } from './narrate.ts'
 
 // From a script to a talking presenter. The process is killed in the middle of everything that is paid for, and started
@@ -136,10 +136,10 @@ async function killWhen(
   const child = spawn(process.execPath, args, { stdio: 'inherit' })
   const ended = event(child, 'exit')
   const stored = () => JSON.parse(readFileSync(`${folder}/Library/media-tasks.json`, 'utf8')).tasks as Task[]
-  while (!(await reached(stored()))) {
+  await until(`${reached}`, async () => {
     assert.equal(child.exitCode, null, 'the back end ended by itself')
-    await setTimeout(50)
-  }
+    return reached(stored())
+  })
   child.kill('SIGKILL')
   await ended
 }

@@ -6,6 +6,7 @@ import { extname, join } from 'node:path'
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
 import { buildPage } from '../../dev/build/build-page.ts'
 import { findBrowser } from '../../src/desktop/browser/find-browser.ts'
+import { PATIENCE } from '../until.ts'
 import { demoMedia } from './demo-media.ts'
 
 const TYPES: Record<string, string> = {
@@ -30,6 +31,7 @@ export async function openBrowser(name?: string, port = 0) {
   const folder = await mkdtemp(join(tmpdir(), 'lanyin-page-'))
   await buildPage(folder, name)
   const browser: Browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] })
+  browser.on('context', context => context.setDefaultTimeout(PATIENCE))
   let media: Promise<string> | undefined
   let isOver = false
   const server = createServer(async ({ url = '/', headers }, answer) => {

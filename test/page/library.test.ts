@@ -50,11 +50,12 @@ test('sounds are found by what they are called and what they are made from', asy
 test('music that costs more by now is not ordered', async () => {
   await go('bgm')
   await page.fill('#music-name', '花市清晨')
-  await page.evaluate(() => {
+  const order = await page.waitForSelector('[data-action=music-generate]:enabled')
+  await order.evaluate(button => {
     const account = fake.account()
     fake.setAccount({ ...account, musicPricing: { ...account.musicPricing, credits: 900 } }, false)
+    ;(button as HTMLElement).click() // at once: the page asks for the account now and then
   })
-  await page.click('[data-action=music-generate]')
   await message('音乐费用已更新，请确认后重新生成')
   assert.equal(await page.evaluate(() => fake.calls.filter(({ name }) => name === 'generateMusic').length), 0)
 })

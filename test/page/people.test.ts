@@ -41,7 +41,7 @@ test('a video that the back end refuses can be imported again', async () => {
   await page.click('[data-vc=appearance-import]')
   await page.setInputFiles('dialog input[type=file]', shipped('characters', 'ruoxi.mp4'))
   await page.evaluate(() => fake.next('importCharacter', { refuse: { message: '磁盘空间不足' } }))
-  await page.click('dialog footer .primary:enabled', { timeout: 60_000 })
+  await page.click('dialog footer .primary:enabled')
   await page.waitForSelector('dialog .error:has-text("磁盘空间不足")')
   await page.fill('dialog [maxlength="40"]', '若溪在店里')
   await page.click('dialog footer .primary:enabled')

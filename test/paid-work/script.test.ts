@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once as event } from 'node:events'
 import test from 'node:test'
-import { setTimeout } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import type { Fault } from '../../dev/stand-ins/account/control.ts'
 import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
@@ -11,6 +10,7 @@ import { write, writeKind } from '../../src/desktop/narration/write.ts'
 import type { Engine } from '../../src/desktop/tasks/engine.ts'
 import { resume } from '../../src/desktop/tasks/execution.ts'
 import { TaskRecovery } from '../../src/desktop/tasks/task-recovery.ts'
+import { until } from '../until.ts'
 
 // A script is written for credits, and something goes wrong at every step of the way. Whatever it is, the user finds
 // the script or an honest open question, and has paid once or not at all.
@@ -86,10 +86,10 @@ async function killWhenHeld({ folder, origin, insight }: Workshop): Promise<void
   const args = ['--import', 'tsx', program, folder, origin, JSON.stringify(REQUEST)]
   const child = spawn(process.execPath, args, { stdio: 'inherit' })
   const ended = event(child, 'exit')
-  while (!(await insight()).calls.some(({ held }) => held)) {
+  await until('a call without its answer', async () => {
     assert.equal(child.exitCode, null, 'the back end ended by itself')
-    await setTimeout(50)
-  }
+    return (await insight()).calls.some(({ held }) => held)
+  })
   child.kill('SIGKILL')
   await ended
 }
@@ -113,7 +113,7 @@ test('another device takes the account over while the model writes', async t => 
   const { engine, account } = workshop
   await workshop.fault({ endpoint: call, how: { delay: 2000 } })
   const writing = write(engine, REQUEST)
-  while (!(await workshop.insight()).calls.some(({ endpoint }) => endpoint === call)) await setTimeout(20)
+  await until('the call', async () => (await workshop.insight()).calls.some(({ endpoint }) => endpoint === call))
   const other = await fetch(`${workshop.origin}/api/auth/login`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },

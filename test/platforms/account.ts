@@ -1,8 +1,6 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
-import { buildInPage } from '../../dev/build/build-in-page.ts'
 import type { Platform, Scenario } from '../../dev/stand-ins/platforms/scenario.ts'
 import { startPlatforms } from '../../dev/stand-ins/platforms/server/start.ts'
 import { AccountBrowser } from '../../src/desktop/browser/account-browser.ts'
@@ -11,6 +9,9 @@ import type { PlatformAddresses } from '../../src/desktop/platforms/engine/platf
 import { readPlatformSettings } from '../../src/desktop/platforms/engine/settings.ts'
 import { isTrusted, platforms } from '../../src/desktop/platforms/platforms.ts'
 import { platformIds } from '../../src/shared/publishing/platforms.ts'
+import { builtPage } from '../built-page.ts'
+import { removeFolder } from '../remove-folder.ts'
+import { until } from '../until.ts'
 
 // Browsers of accounts on the stand-in platforms.
 
@@ -22,10 +23,8 @@ const HOMES: Partial<Record<Platform, string>> = {
 }
 export const PEOPLE = ['1001', '1002'] as const
 
-let built: Promise<void> | undefined
-
 export async function openPlatforms(scenario: Partial<Record<Platform, Partial<Scenario>>> = {}) {
-  if (!process.env.LANYIN_PAGE_BUILT) await (built ??= buildInPage())
+  await builtPage()
   const standIns = await startPlatforms(scenario)
   const settings = readPlatformSettings(standIns.settingsFile)
   const folder = mkdtempSync(join(tmpdir(), 'accounts-'))
@@ -50,11 +49,11 @@ export async function openPlatforms(scenario: Partial<Record<Platform, Partial<S
     const trusts = (url: string) => isTrusted(settings, platform, url)
     const window = await browser.open(pages[platform].login, { shown: false, trusts })
     await window.navigate(pages[platform].login)
-    while (platform === 'xiaohongshu' && !(await window.call('enterScanMode'))) await pause(50)
+    if (platform === 'xiaohongshu') await until('a code to scan', () => window.call('enterScanMode'))
     // Whichever page shows a code is logged in, so one after the other.
     standIns.world.scan(platform, person)
     const { pathname } = new URL(pages[platform].home)
-    while (!window.url.endsWith(pathname === '/' ? HOMES[platform]! : pathname)) await pause(50)
+    await until('the login', () => window.url.endsWith(pathname === '/' ? HOMES[platform]! : pathname))
     return { browser, window }
   }
 
@@ -68,7 +67,7 @@ export async function openPlatforms(scenario: Partial<Record<Platform, Partial<S
     async end() {
       await Promise.all(browsers.map(browser => browser.end()))
       await standIns.stop()
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+      await removeFolder(folder)
     },
   }
 }

@@ -4,12 +4,12 @@ import { once } from 'node:events'
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { setTimeout as pause } from 'node:timers/promises'
 import type { Platform } from '../../dev/stand-ins/platforms/scenario.ts'
 import type { Account } from '../../src/desktop/account/account.ts'
 import { createCredentialStorage } from '../../src/desktop/account/credential-store.ts'
 import { openPlatformAccounts } from '../../src/desktop/platforms/accounts/service.ts'
 import type { PlatformService } from '../../src/desktop/publishing/platform-service.ts'
+import { until } from '../until.ts'
 import { openPlatforms } from './account.ts'
 
 // Accounts from their first login on, as the user meets them: over the real browser and the stand-in platforms.
@@ -48,11 +48,13 @@ async function openAccounts(t: TestContext) {
       await service.operations.addPlatformAccount(platform)
       world.scan(platform, person)
       await until(
+        'the account',
         () => view().length > before,
         () => service.snapshot(),
       )
       const { id } = view().at(-1)!
       await until(
+        'its numbers and picture',
         () => isWhole(id),
         () => service.snapshot(),
       )
@@ -62,6 +64,7 @@ async function openAccounts(t: TestContext) {
     async check(id: string) {
       service.operations.checkAllPlatformAccounts()
       await until(
+        'the end of the check',
         () => !service.snapshot().platformAccountCheck.active,
         () => service.snapshot(),
       )
@@ -74,13 +77,6 @@ async function openAccounts(t: TestContext) {
   function isWhole(id: string) {
     const { avatarVersion, fansCount, worksCount } = stateOf(id)
     return avatarVersion && fansCount !== undefined && worksCount !== undefined
-  }
-}
-
-async function until(holds: () => unknown, about: () => unknown) {
-  for (let tries = 0; !holds(); tries++) {
-    if (tries > 600) assert.fail(`never came: ${JSON.stringify(about(), null, 1)}`)
-    await pause(100)
   }
 }
 
@@ -153,7 +149,7 @@ test('a login that is given up leaves no account; the next one goes on with it',
   world.scenario.xiaohongshu.trouble = 'verify'
   await service.operations.addPlatformAccount('xiaohongshu')
   const state = () => service.snapshot().platformLogins[0]?.message
-  await until(() => state() === '请在小红书窗口完成短信或其他安全验证，完成后自动同步账号', state)
+  await until('the check', () => state() === '请在小红书窗口完成短信或其他安全验证，完成后自动同步账号', state)
   assert.deepEqual(accounts.view(), [])
   const left = service.snapshot().platformLogins[0]!.id
   await service.stop()
@@ -175,5 +171,5 @@ test('the browsers end with an application that is killed in the middle of a log
     execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split(`${folder}/profiles`).length - 1
   assert.ok(browsers() > 0)
   child.kill('SIGKILL')
-  await until(() => browsers() === 0, browsers)
+  await until('the end of the browsers', () => browsers() === 0, browsers)
 })

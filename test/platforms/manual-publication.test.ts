@@ -9,6 +9,7 @@ import { DeliveryWindows } from '../../src/desktop/publishing/run/delivery-windo
 import { Run } from '../../src/desktop/publishing/run/run.ts'
 import type { DeliveryStatus } from '../../src/shared/publishing/delivery.ts'
 import { fakeHost } from '../publishing/fake-host.ts'
+import { until } from '../until.ts'
 import { openPlatforms } from './account.ts'
 import { makeVideo } from './rig.ts'
 
@@ -73,9 +74,9 @@ test('what the user publishes by hand on a filled page is known, and never sent 
     browsers.push(own)
     const login = await own.open(platforms.pages[platform].login, { shown: false, trusts: () => true })
     await login.navigate(platforms.pages[platform].login)
-    while (platform === 'xiaohongshu' && !(await login.call('enterScanMode').catch(() => false))) await sleep(50)
+    if (platform === 'xiaohongshu') await until('a code to scan', () => login.call('enterScanMode').catch(() => false))
     world.scan(platform, '1001')
-    while (!login.url.endsWith('/home')) await sleep(50)
+    await until('the login', () => login.url.endsWith('/home'))
 
     const { host, deliveries } = fakeHost([{ platform, status: 'review', workId: 'work' }], undefined)
     const seen: DeliveryStatus[] = []
@@ -95,13 +96,13 @@ test('what the user publishes by hand on a filled page is known, and never sent 
         () => true,
         () => false,
       )
-    while (!(await given())) await sleep(100)
-    while (!(await page.call('fill', { id: '1', uid }))) await sleep(100)
+    await until('a place for the video', given)
+    await until('the upload', () => page.call('fill', { id: '1', uid }))
     assert.equal(await watchManualPublication(run, page, 'somebody else'), false)
     assert.equal(await watchManualPublication(run, page, uid), true)
     await sleep(500)
-    while (!(await page.call('press', button))) await sleep(100)
-    while (deliveries[0]!.status !== 'published') await sleep(50)
+    await until('the button', () => page.call('press', button))
+    await until('the post is noticed', () => deliveries[0]!.status === 'published')
     const [post] = world.posts.filter(one => one.platform === platform)
     assert.deepEqual(seen, ['unknown', 'published'])
     assert.equal(deliveries[0]!.manualPublicationReceipt?.objectId, post!.id)

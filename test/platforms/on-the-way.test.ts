@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { DeliveryStatus } from '../../src/shared/publishing/delivery.ts'
+import { until } from '../until.ts'
 import { aDraft } from './delivery.ts'
 import { makeVideo, openRig } from './rig.ts'
 
@@ -16,7 +17,7 @@ test('on the way to 抖音', { timeout: 900_000 }, async t => {
   async function begin(status: DeliveryStatus, { apiEnabled = true } = {}) {
     settings.publishing.douyinApiEnabled = apiEnabled
     const id = await rig.start(await rig.addWork(video), aDraft())
-    while ((await rig.delivery(id)).status !== status) await sleep(20)
+    await until(status, async () => (await rig.delivery(id)).status === status)
     return id
   }
   const ways = [{ apiEnabled: true }, { apiEnabled: false }]
@@ -43,7 +44,7 @@ test('on the way to 抖音', { timeout: 900_000 }, async t => {
       rig.set({})
       world.scan('douyin', '1001')
       // Nobody has to press anything: the login is noticed.
-      while ((await rig.delivery(id)).status === 'login_required') await sleep(50)
+      await until('the login is noticed', async () => (await rig.delivery(id)).status !== 'login_required')
       const delivery = await rig.rest(id)
       assert.deepEqual([delivery.status, world.posts.length], ['published', 1], delivery.message)
       await rig.settle(delivery)
@@ -56,7 +57,7 @@ test('on the way to 抖音', { timeout: 900_000 }, async t => {
     const unsure = await rig.rest(id, 'submitting')
     assert.equal(unsure.status, 'unknown')
     await assert.rejects(call('resumePublish', id), /不能重复发布/)
-    while ((await rig.delivery(id)).status === 'unknown') await sleep(50)
+    await until('the receipt', async () => (await rig.delivery(id)).status !== 'unknown')
     const delivery = await rig.rest(id)
     assert.deepEqual([delivery.status, world.posts.length], ['published', 1])
     assert.match(delivery.message, /迟到的发布回执已确认/)
@@ -67,7 +68,7 @@ test('on the way to 抖音', { timeout: 900_000 }, async t => {
     settings.publishing.douyinApiEnabled = true
     rig.set({ answer: 5000 })
     const id = await begin('submitting')
-    while (!world.posts.length) await sleep(20)
+    await until('a post', () => world.posts.length)
     await rig.windows.at(-1)!.close()
     const delivery = await rig.rest(id)
     assert.deepEqual([delivery.status, world.posts.length], ['unknown', 1], delivery.message)

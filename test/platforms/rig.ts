@@ -18,6 +18,8 @@ import type { Delivery, DeliveryStatus } from '../../src/shared/publishing/deliv
 import type { DraftContent } from '../../src/shared/publishing/draft.ts'
 import type { PublishingOperations } from '../../src/shared/publishing/operations.ts'
 import type { Task } from '../../src/shared/tasks/task.ts'
+import { builtPage } from '../built-page.ts'
+import { until } from '../until.ts'
 
 // The publishing runtime over a stand-in platform, with one account logged in there and finished works at hand.
 
@@ -41,6 +43,7 @@ function makeClock(pace: number) {
 export type Rig = Awaited<ReturnType<typeof openRig>>
 
 export async function openRig(t: TestContext, { pace = 4 } = {}) {
+  await builtPage()
   const { world, settingsFile, stop } = await startPlatforms()
   t.after(stop)
   const { engine, account, folder, insight, setBalance } = await openWorkshop(t)
@@ -67,11 +70,7 @@ export async function openRig(t: TestContext, { pace = 4 } = {}) {
 
   await call('addPlatformAccount', 'douyin')
   world.scan('douyin', '1001')
-  let accountId: string | undefined
-  while (!accountId) {
-    await sleep(100)
-    accountId = (await runtime.snapshot('p')).platformAccounts[0]?.id
-  }
+  const accountId = await until('the account', async () => (await runtime.snapshot('p')).platformAccounts[0]?.id)
 
   const works: object[] = []
   /** A finished work with a file of its own. */
@@ -96,20 +95,19 @@ export async function openRig(t: TestContext, { pace = 4 } = {}) {
   const delivery = async (id: string) => (await deliveries()).find(one => one.id === id)!
 
   /** Waits until nothing happens by itself any more. While the delivery says `hurry`, time flies. */
-  async function rest(id: string, hurry?: DeliveryStatus): Promise<Delivery> {
-    for (;;) {
-      await sleep(50)
+  function rest(id: string, hurry?: DeliveryStatus): Promise<Delivery> {
+    return until('the delivery rests', async () => {
       const now = await delivery(id)
       const rests = !runtime.publisher.active.has(id) && now.status !== 'queued'
       clock.run(now.status === hurry && !rests ? 60 : pace)
-      if (rests) return now
-    }
+      return rests ? now : undefined
+    })
   }
 
   /** Publishes a work as the user would. */
   async function start(workId: string, draft: DraftContent, { look = false } = {}): Promise<string> {
     const price = { billingQuote: { unitPrice: 2, priceVersion: 1 }, reviewBeforePublish: look }
-    const [id] = await call('publishWork', workId, { ...draft, accountIds: [accountId!] }, price)
+    const [id] = await call('publishWork', workId, { ...draft, accountIds: [accountId] }, price)
     return id!
   }
   const publish = async (

@@ -106,8 +106,3 @@ export function fakeHost(rows: Partial<Delivery>[], publish: PublishHost['publis
   const statuses = () => deliveries.map(({ status }) => status)
   return { host, deliveries, windows, state, statuses }
 }
-
-/** Waits until something is so; the test's own limit ends it otherwise. */
-export async function until(holds: () => boolean): Promise<void> {
-  while (!holds()) await sleep(2)
-}

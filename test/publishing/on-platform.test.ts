@@ -1,14 +1,12 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { cpSync, mkdtempSync, rmSync } from 'node:fs'
+import { cpSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { type TestContext, test } from 'node:test'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { buildDesktop } from '../../dev/build/build.ts'
-import { buildInPage } from '../../dev/build/build-in-page.ts'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
 import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { askControl } from '../../dev/stand-ins/account/workshop.ts'
@@ -17,6 +15,9 @@ import { openBackEnd } from '../../src/desktop/application.ts'
 import { writePageState } from '../../src/desktop/library/page-state.ts'
 import type { Delivery } from '../../src/shared/publishing/delivery.ts'
 import type { Task } from '../../src/shared/tasks/task.ts'
+import { builtPage } from '../built-page.ts'
+import { removeFolder } from '../remove-folder.ts'
+import { until } from '../until.ts'
 import { video } from '../works/open.ts'
 import { compareLedgers, eachPoint } from './ledgers.ts'
 
@@ -26,13 +27,13 @@ const program = 'build/desktop/publish-on-platform.js'
 const STEPS = (process.env.LANYIN_STEPS ?? '110').split(',').map(Number)
 
 async function prepare(t: TestContext) {
-  await Promise.all([buildInPage(), buildDesktop({ 'publish-on-platform': 'test/publishing/publish-on-platform.ts' })])
+  await Promise.all([builtPage(), buildDesktop({ 'publish-on-platform': 'test/publishing/publish-on-platform.ts' })])
   const services = await startServices({ faults: true })
   const platforms = await startPlatforms()
   const folder = mkdtempSync(join(tmpdir(), 'publish-'))
   t.after(async () => {
     await Promise.all([services.stop(), platforms.stop()])
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    await removeFolder(folder)
   })
 
   const { engine, account, operations, close } = await openBackEnd({
@@ -51,7 +52,7 @@ async function prepare(t: TestContext) {
   await writePageState(engine, { projects: [{ id: 'p', name: '咖啡', created_at: 1 }], works })
   await operations.publishingCall.run('addPlatformAccount', ['douyin'])
   platforms.world.scan('douyin', '1001')
-  while (!(await operations.publishingSnapshot.run('p')).platformAccounts.length) await sleep(200)
+  await until('the account', async () => (await operations.publishingSnapshot.run('p')).platformAccounts.length)
   await close()
 
   async function run(home: string, role: string, step = 0): Promise<string> {
@@ -75,7 +76,7 @@ async function prepare(t: TestContext) {
       compareLedgers(home, await askControl(services.origin, 'insight'), countPosts, `${role} at step ${step}`)
       return end
     } finally {
-      rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+      await removeFolder(home)
     }
   }
   return { tryOut, posts: platforms.world.posts }

@@ -3,9 +3,9 @@ import { execFileSync } from 'node:child_process'
 import { chmodSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { setTimeout as pause } from 'node:timers/promises'
 import { ffmpeg, ffprobe, probe } from '../../src/desktop/base/media.ts'
 import { type RenderProgress, type RenderRun, render } from '../../src/desktop/render/run-renderer.ts'
+import { until } from '../until.ts'
 import { HEIGHT, sampleFolder, TALK, timing, VOICE, WIDTH } from './sample.ts'
 
 interface Outcome {
@@ -54,8 +54,11 @@ const running = (folder: string): string[] =>
     .filter(line => line.includes(folder))
 
 async function assertNothingRuns(folder: string): Promise<void> {
-  for (let tries = 0; running(folder).length && tries < 100; tries++) await pause(100)
-  assert.deepEqual(running(folder), [])
+  await until(
+    'the end of all processes',
+    () => !running(folder).length,
+    () => running(folder),
+  )
 }
 
 /** When the knock of the voice is heard. */

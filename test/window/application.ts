@@ -1,10 +1,12 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
-import { buildPage } from '../../dev/build/build-page.ts'
 import { type Application, start } from '../../src/desktop/main.ts'
 import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
+import { builtPage } from '../built-page.ts'
+import { removeFolder } from '../remove-folder.ts'
+import { PATIENCE, until } from '../until.ts'
 
 // The whole application in this process, with its real window unseen and in the hands of the test.
 
@@ -32,7 +34,6 @@ export interface Given {
   dialogs?: Partial<Dialogs>
 }
 
-let built: Promise<unknown> | undefined
 const started: Running[] = []
 
 export async function startApplication({
@@ -42,7 +43,7 @@ export async function startApplication({
   platforms,
   dialogs,
 }: Given): Promise<Running | undefined> {
-  if (!process.env.LANYIN_PAGE_BUILT) await (built ??= buildPage())
+  await builtPage()
   const answers = Object.assign(Object.create(unexpected), dialogs) as Dialogs
   const application = await start({
     ...{ folder, server, platforms, dialogs: answers, headless: true, debuggingPort: 0 },
@@ -52,6 +53,7 @@ export async function startApplication({
   const [port] = readFileSync(join(folder, 'Browser', 'DevToolsActivePort'), 'utf8').split('\n')
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   const [page] = browser.contexts()[0]!.pages()
+  page!.setDefaultTimeout(PATIENCE)
   page!.on('dialog', () => {}) // the application answers for itself
   const running = { ...application, page: page! }
   started.push(running)
@@ -66,6 +68,20 @@ export async function pickFiles(page: Page, field: string, ...files: string[]): 
   await session.detach()
 }
 
+/** Stops all saves of the page's state, as a full disk does; the answer lets them through again. */
+export async function blockSaves(folder: string): Promise<() => void> {
+  const inTheWay = join(folder, 'Library', 'frontend-state.json.tmp')
+  await until('a moment without a save', () => {
+    try {
+      mkdirSync(inTheWay)
+      return true
+    } catch {
+      return false
+    }
+  })
+  return () => rmdirSync(inTheWay)
+}
+
 /** A folder for one test. A window that a failed test left open ends with it. */
 export function dataFolder(t: { after(clean: () => Promise<void>): void }): string {
   const folder = mkdtempSync(join(tmpdir(), 'application-'))
@@ -74,7 +90,7 @@ export function dataFolder(t: { after(clean: () => Promise<void>): void }): stri
       if (!page.isClosed()) await page.close()
       await ended
     }
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    await removeFolder(folder)
   })
   return folder
 }

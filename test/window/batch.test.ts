@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { buildPage } from '../../dev/build/build-page.ts'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
 import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { askControl } from '../../dev/stand-ins/account/workshop.ts'
@@ -17,7 +16,6 @@ test('three videos are ordered with one click; killed in the middle, they are fi
   let running: Process | undefined
   t.after(() => running?.kill()) // before its folder goes
   const folder = dataFolder(t)
-  if (!process.env.LANYIN_PAGE_BUILT) await buildPage()
   const { origin, stop } = await startServices({ faults: true })
   t.after(stop)
 

@@ -4,7 +4,8 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { WebSocket } from 'ws'
-import { openFixture, until } from './fixture.ts'
+import { until } from '../until.ts'
+import { openFixture } from './fixture.ts'
 
 test('the page calls the back end', async t => {
   const refusal = Object.assign(new Error('积分不足'), {
@@ -81,7 +82,7 @@ test('the page calls the back end', async t => {
   main.push('onProgress', moved)
   main.push('onWindowState', { maximized: 'yes' } as never)
   main.push('onWindowState', { maximized: true, fullscreen: false })
-  await until(async () => (await heard()).length > 1)
+  await until('two events', async () => (await heard()).length > 1)
   await page.run(() => (window as unknown as { stop(): void }).stop())
   main.push('onProgress', moved)
   await page.run(() => creatorHost!.appInfo())

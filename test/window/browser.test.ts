@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { Browser } from '../../src/desktop/browser/browser.ts'
+import { removeFolder } from '../remove-folder.ts'
 
 test('each profile keeps its own logins, also one made just before the end', async t => {
   const site = createServer(({ url = '', headers }, response) => {
@@ -17,9 +18,9 @@ test('each profile keeps its own logins, also one made just before the end', asy
   await once(site, 'listening')
   const origin = `http://127.0.0.1:${(site.address() as AddressInfo).port}`
   const folder = mkdtempSync(join(tmpdir(), 'browser-'))
-  t.after(() => {
+  t.after(async () => {
     site.close()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    await removeFolder(folder)
   })
   const visit = async (name: string, path: string) => {
     const browser = await Browser.start({ profile: join(folder, name), headless: true, args: ['--no-startup-window'] })

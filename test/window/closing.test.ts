@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { openFixture, until } from './fixture.ts'
+import { until } from '../until.ts'
+import { openFixture } from './fixture.ts'
 
 test('the window closes when its last state is saved, and not before', async t => {
   let diskFull = true
@@ -18,7 +19,7 @@ test('the window closes when its last state is saved, and not before', async t =
   const message = '草稿未能写入本机，请检查磁盘空间后重试'
 
   page.send('Page.close') // what the close button does
-  await until(async () => (await notice()) === message)
+  await until('the notice', async () => (await notice()) === message)
   await page.run(() => void (document.title = '岚音'))
   assert.equal(await window.close(), false)
   assert.equal(await notice(), message)
@@ -28,7 +29,7 @@ test('the window closes when its last state is saved, and not before', async t =
     state.notes = '文'.repeat(3e6)
     location.reload()
   })
-  await until(() => page.run(() => state.notes === '').catch(() => false))
+  await until('the page anew', () => page.run(() => state.notes === '').catch(() => false))
   assert.equal(JSON.parse(saved).notes.length, 3e6, 'a reload saves, too')
 
   await page.run(() => void (state.notes = '最后一句'))

@@ -3,7 +3,6 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
-import { buildPage } from '../../dev/build/build-page.ts'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
 import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { rememberIn } from '../../dev/stand-ins/models/memory.ts'
@@ -31,10 +30,8 @@ const underWay = (page: Page, operation: string) =>
         task => task.operation === operation && (task.remoteId || task.stage === 'capture'),
       ),
     operation,
-    { timeout: 60_000 },
   )
-const ready = (page: Page, action: string) =>
-  page.waitForSelector(`[data-creator=${action}]:enabled`, { timeout: 120_000 })
+const ready = (page: Page, action: string) => page.waitForSelector(`[data-creator=${action}]:enabled`)
 
 test('work on a creation goes on when the application has been killed', async t => {
   let running: Process | undefined
@@ -43,7 +40,6 @@ test('work on a creation goes on when the application has been killed', async t 
   const kept = join(folder, 'models')
   mkdirSync(kept)
   rememberIn(kept)
-  if (!process.env.LANYIN_PAGE_BUILT) await buildPage()
   const { origin, stop } = await startServices()
   t.after(stop)
 
@@ -82,8 +78,6 @@ test('work on a creation goes on when the application has been killed', async t 
   const plays = () =>
     page.waitForFunction(
       () => document.querySelectorAll('.works li').length === 1 && document.querySelector('video')!.duration > 1,
-      undefined,
-      { timeout: 120_000 },
     )
   await press(page, 'save-work')
   await page.waitForFunction(() =>
@@ -93,7 +87,7 @@ test('work on a creation goes on when the application has been killed', async t 
   )
   await running.kill()
   ;({ page } = running = await launch(folder, origin))
-  await page.getByText('已保存到我的作品').waitFor({ timeout: 120_000 })
+  await page.getByText('已保存到我的作品').waitFor()
   await page.click('[data-route=tasks]')
   await plays()
   await choose(page, '打开创作')

@@ -21,8 +21,7 @@ async function signIn(page: Page): Promise<void> {
 }
 
 const takeOver = (page: Page) => page.click('#app-confirm-button-1')
-const press = (page: Page, action: string) =>
-  page.click(`[data-creator=${action}]:enabled >> nth=-1`, { timeout: 120_000 })
+const press = (page: Page, action: string) => page.click(`[data-creator=${action}]:enabled >> nth=-1`)
 const balance = (page: Page, credits: number) => page.waitForSelector(`#header-credits b:text-is("${credits}")`)
 
 test('credits are bought in the middle of a creation, once, and every one of them is explained', async t => {
@@ -64,7 +63,7 @@ test('credits are bought in the middle of a creation, once, and every one of the
   await press(page, 'creation-new')
   await page.fill('textarea.script', '主花一支就够，剩下的交给叶材。')
   await press(page, 'voice')
-  await page.click('.warning >> text=去充值', { timeout: 120_000 })
+  await page.click('.warning >> text=去充值')
 
   // The provider takes the payment, and the answer is lost: pressed again, nothing is paid or credited twice.
   const provider = page.frameLocator('iframe.code')
@@ -72,7 +71,7 @@ test('credits are bought in the middle of a creation, once, and every one of the
   assert.equal(await payButton.evaluate(() => 'creatorHost' in window), false, 'a stranger in the window')
   await control('faults', { endpoint: '/pay', how: { delay: 60_000 }, done: true })
   await payButton.click({ noWaitAfter: true })
-  await page.waitForSelector('text=充值成功', { timeout: 60_000 })
+  await page.waitForSelector('text=充值成功')
   await page.waitForSelector('text=1,000 积分已到账')
   await page.click('text=完成并返回')
   const before = await control('insight')
@@ -84,7 +83,7 @@ test('credits are bought in the middle of a creation, once, and every one of the
   const refusal = { code: 'INSUFFICIENT_BALANCE', message: '积分不足', balance: 1, required: 2 }
   await control('faults', { endpoint: '/api/vocaret/operations', how: { status: 402, body: refusal } })
   await press(page, 'finish')
-  await page.waitForSelector('text=当前积分：1，本次至少需要：2 积分', { timeout: 60_000 })
+  await page.waitForSelector('text=当前积分：1，本次至少需要：2 积分')
   await page.click('text=去充值 >> nth=-1')
   await page.getByLabel('微信支付').check()
   await page.waitForSelector('img.code')
@@ -92,7 +91,7 @@ test('credits are bought in the middle of a creation, once, and every one of the
   await page.click('text=我已付款，查询到账')
   await page.click('text=完成并返回')
   await press(page, 'finish')
-  await page.waitForSelector('[data-creator=save-work]:enabled', { timeout: 240_000 })
+  await page.waitForSelector('[data-creator=save-work]:enabled')
   const made = await page.evaluate(() =>
     window.vocaretLive.resources.tasks.filter(({ internal }) => !internal).map(({ operation }) => operation),
   )

@@ -1,12 +1,12 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
-import { setTimeout as pause } from 'node:timers/promises'
 import type { HostOperations } from '../../src/desktop/bridge/host-bridge.ts'
 import { MainPage } from '../../src/desktop/bridge/main-page.ts'
 import type { Session } from '../../src/desktop/browser/connection.ts'
 import type { MainWindow } from '../../src/desktop/window/main-window.ts'
+import { removeFolder } from '../remove-folder.ts'
 
 // A small page in the real window, for roads that need nothing of the application's own page.
 
@@ -76,15 +76,7 @@ export async function openFixture(
     window.end()
     await window.closed
     main.close()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    await removeFolder(folder)
   })
   return { main, window, page: window.page, folder }
-}
-
-export async function until<T>(holds: () => T | Promise<T>): Promise<T> {
-  for (const end = Date.now() + 60_000; Date.now() < end; await pause(20)) {
-    const found = await holds()
-    if (found) return found
-  }
-  throw new Error(`never came true: ${holds}`)
 }

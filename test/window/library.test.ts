@@ -10,8 +10,6 @@ import { dataFolder, pickFiles, startApplication } from './application.ts'
 
 // Voices, music and materials of the user's own in the real window: brought in, made, used and thrown away.
 
-const soon = { timeout: 120_000 }
-
 async function openLibrary(t: Parameters<typeof dataFolder>[0]) {
   const folder = dataFolder(t)
   const { origin: server, stop } = await startServices()
@@ -41,23 +39,19 @@ test('a voice is made from a recording, speaks, is lost and can be removed', asy
   await page.waitForSelector('#voice-create-error:text("请拖入或选择参考录音")')
   await pickFiles(page, 'dialog input[type=file]', recording)
   await page.click('dialog .primary')
-  await row('我的日常旁白').waitFor(soon)
+  await row('我的日常旁白').waitFor()
   assert.match((await page.textContent('.sounds li'))!, /我的日常旁白我的音色/, "the user's own come first")
   await row('我的日常旁白').getByLabel('播放').click()
-  await page.waitForFunction(() => document.querySelector('audio')!.currentTime > 0.1, undefined, soon)
+  await page.waitForFunction(() => document.querySelector('audio')!.currentTime > 0.1)
 
   await page.click('[data-action=voice-generate]')
   const id = await page.evaluate(() => window.vocaretLocal.state.voices.find(({ custom }) => custom)!.id)
   await page.selectOption('#voice-select', id, { force: true })
   await page.fill('#speech-text', '主花一支就够，剩下的交给叶材。')
   await page.click('#speech-generate')
-  await page.waitForSelector('#speech-result-status:text("配音已保存")', soon)
+  await page.waitForSelector('#speech-result-status:text("配音已保存")')
   await page.click('dialog [data-voice-play]')
-  await page.waitForFunction(
-    () => document.querySelector<HTMLAudioElement>('dialog audio')!.currentTime > 0,
-    undefined,
-    soon,
-  )
+  await page.waitForFunction(() => document.querySelector<HTMLAudioElement>('dialog audio')!.currentTime > 0)
   await page.click('dialog footer [data-vc-close]')
 
   const file = join(folder, 'Library', 'voices', `${id}.wav`)
@@ -66,7 +60,7 @@ test('a voice is made from a recording, speaks, is lost and can be removed', asy
   await page.reload()
   await page.click('[data-route=assets]')
   await go('voices')
-  await row('我的日常旁白').getByText('录音已失联').waitFor(soon)
+  await row('我的日常旁白').getByText('录音已失联').waitFor()
   await row('我的日常旁白').getByLabel('删除').click()
   await page.click('#app-confirm-button-1')
   await row('我的日常旁白').waitFor({ state: 'detached' })
@@ -83,12 +77,12 @@ test('music is brought in and made, gets another name, and goes under a video or
     await page.click(`.music-menu [data-action=${action}]`)
   }
   await page.click('[data-action=music-import]')
-  await row('店里常放的那首').waitFor(soon)
+  await row('店里常放的那首').waitFor()
 
   await page.fill('#music-name', '花市清晨')
   await page.fill('#music-prompt', '轻柔、明亮')
   await page.click('[data-action=music-generate]')
-  await page.waitForSelector('.sounds li:has-text("花市清晨"):has-text("AI 配乐 · 30秒 · 纯音乐")', soon)
+  await page.waitForSelector('.sounds li:has-text("花市清晨"):has-text("AI 配乐 · 30秒 · 纯音乐")')
   assert.equal(await page.inputValue('#music-name'), '花市清晨', 'what was typed stays')
   await row('花市清晨').getByLabel('播放').click()
   await row('店里常放的那首').getByLabel('播放').click()
@@ -100,7 +94,7 @@ test('music is brought in and made, gets another name, and goes under a video or
   await row('店里常放的那首').getByLabel('更多操作').click()
   await page.fill('.music-menu input', '雨天')
   await page.keyboard.press('Enter')
-  await row('雨天').waitFor(soon)
+  await row('雨天').waitFor()
   await menu('雨天', 'bgm-use')
   await page.waitForSelector('#status:has-text("背景音乐已选好")')
   const music = () =>
@@ -123,9 +117,9 @@ test('materials come in, are understood, described and removed', async t => {
   chosen.push(clip, broken, clip)
   await go('videos')
   await page.click('[data-vcm=import]')
-  await page.waitForSelector('#status:has-text("已导入 1 条素材，正在理解内容，跳过 2 条")', soon)
-  await page.click('[data-vcm=detail]:has-text("剪根"):not(:has-text("导入后自动分析"))', soon)
-  await page.waitForSelector('dialog dd:text("已理解")', soon)
+  await page.waitForSelector('#status:has-text("已导入 1 条素材，正在理解内容，跳过 2 条")')
+  await page.click('[data-vcm=detail]:has-text("剪根"):not(:has-text("导入后自动分析"))')
+  await page.waitForSelector('dialog dd:text("已理解")')
   await page.fill('dialog .editor input', '斜剪两厘米')
   await page.fill('dialog textarea', '切口朝向镜头')
   await page.click('dialog .primary')
@@ -133,6 +127,6 @@ test('materials come in, are understood, described and removed', async t => {
   const id = await page.evaluate(() => document.querySelector<HTMLElement>('[data-vcm=detail]')!.dataset.id!)
   await page.click('dialog .danger')
   await page.click('#app-confirm-button-1')
-  await page.waitForSelector('.ui-empty:has-text("添加视频素材")', soon)
+  await page.waitForSelector('.ui-empty:has-text("添加视频素材")')
   assert.equal(existsSync(join(folder, 'Library', 'materials', `${id}.mp4`)), false)
 })

@@ -7,7 +7,8 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { WindowState } from '../../src/shared/contract.ts'
-import { openFixture, until } from './fixture.ts'
+import { until } from '../until.ts'
+import { openFixture } from './fixture.ts'
 
 test('the window shows the application and nothing else, whatever is clicked or dropped', async t => {
   const visits: string[] = []
@@ -40,7 +41,7 @@ test('the window shows the application and nothing else, whatever is clicked or 
     await page.send('Input.dispatchDragEvent', { type, x: 400, y: 400, data })
   await page.send('Target.createTarget', { url: 'about:blank', newWindow: true }) // as from a menu of the browser
   const pages = async () => (await page.send('Target.getTargets')).targetInfos.filter(({ type }) => type === 'page')
-  await until(async () => (await pages()).length === 1)
+  await until('only one window', async () => (await pages()).length === 1)
   await pause(400)
   assert.deepEqual(visits, [])
   assert.equal(await page.run(() => location.hash), '#ai')
@@ -49,7 +50,7 @@ test('the window shows the application and nothing else, whatever is clicked or 
     src => void document.body.append(Object.assign(document.createElement('iframe'), { src })),
     `${site}/frame`,
   )
-  await until(() => visits.length)
+  await until('the frame', () => visits.length)
   assert.deepEqual(visits, ['/frame'], 'a frame inside the page may show another site')
 })
 
@@ -64,8 +65,8 @@ test('caption buttons move the window, and the page hears of it', async t => {
   const heard = () => page.run(() => (window as unknown as { heard: WindowState[] }).heard)
 
   assert.deepEqual(await act('toggle-maximize'), { maximized: true, fullscreen: false })
-  await until(async () => (await heard()).at(-1)?.maximized)
+  await until('news of the larger window', async () => (await heard()).at(-1)?.maximized)
   assert.deepEqual(await act('toggle-maximize'), { maximized: false, fullscreen: false })
-  await until(async () => (await heard()).at(-1)?.maximized === false)
+  await until('news of the smaller window', async () => (await heard()).at(-1)?.maximized === false)
   assert.equal(await act('explode'), '无效窗口操作')
 })

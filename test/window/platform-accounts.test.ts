@@ -4,6 +4,7 @@ import { startServices } from '../../dev/stand-ins/account/start.ts'
 import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { startPlatforms } from '../../dev/stand-ins/platforms/server/start.ts'
 import type { PublishingSnapshot } from '../../src/shared/publishing/snapshot.ts'
+import { until } from '../until.ts'
 import { dataFolder, type Running, startApplication } from './application.ts'
 
 test('an account logs in once, and the application still has it after the next start', async t => {
@@ -15,11 +16,11 @@ test('an account logs in once, and the application still has it after the next s
     page.evaluate(([name, args]) => creatorHost!.publishingCall(name as never, args as never), [name, args] as const)
   /** Waits for what the screens will read. */
   const sees = async ({ page }: Running, holds: (snapshot: PublishingSnapshot) => unknown) => {
-    for (;;) {
+    const look = async () => {
       const snapshot = await page.evaluate(() => creatorHost!.publishingSnapshot(''))
-      if (holds(snapshot)) return snapshot
-      await page.waitForTimeout(200)
+      return holds(snapshot) ? snapshot : undefined
     }
+    return until(`${holds}`, look)
   }
 
   const first = await start()

@@ -14,8 +14,7 @@ import { dataFolder, pickFiles, startApplication } from './application.ts'
 
 pictures.small = true
 
-const soon = { timeout: 120_000 }
-const press = (page: Page, action: string) => page.click(`[data-creator=${action}]:enabled >> nth=-1`, soon)
+const press = (page: Page, action: string) => page.click(`[data-creator=${action}]:enabled >> nth=-1`)
 const cards = (page: Page) => page.locator('[data-appearance-card] b').allTextContents()
 const card = (page: Page, name: string) => page.locator(`[data-appearance-card]:has(b:text-is("${name}"))`)
 
@@ -49,20 +48,20 @@ test("a video of the user's own becomes a presenter, and the presenter speaks in
     await pickFiles(page, 'dialog input[type=file]', file)
   }
   await add(room)
-  await page.waitForSelector('dialog .error:has-text("未检测到稳定、清晰的人物面部")', soon)
+  await page.waitForSelector('dialog .error:has-text("未检测到稳定、清晰的人物面部")')
   assert.ok(await page.isDisabled('dialog footer .primary'))
   await page.click('dialog [data-vc-close]')
 
   await add(person)
-  await page.click('dialog footer .primary:enabled', soon)
-  await card(page, '门店 A.final').waitFor(soon)
+  await page.click('dialog footer .primary:enabled')
+  await card(page, '门店 A.final').waitFor()
   assert.deepEqual(await cards(page), ['门店 A.final', ...before])
 
   await card(page, '门店 A.final').click()
   await page.click('dialog .primary')
   await page.fill('textarea.script', '主花一支就够，剩下的交给叶材。')
   for (const action of ['voice', 'main', 'style-next', 'finish', 'save-work']) await press(page, action)
-  await page.waitForFunction(() => document.querySelector('video')!.duration > 1, undefined, soon)
+  await page.waitForFunction(() => document.querySelector('video')!.duration > 1)
   const [[talk], [look]] = [await made('talk'), await made('character-analysis')]
   assert.equal(talk!.payload.characterId, look!.payload.characterId, 'the imported presenter was looked at and filmed')
 
@@ -77,16 +76,16 @@ test("a video of the user's own becomes a presenter, and the presenter speaks in
   await remove()
   assert.deepEqual(await cards(page), before)
   await add(person)
-  await page.click('dialog footer .primary:enabled', soon)
-  await card(page, '门店 A.final').waitFor(soon)
+  await page.click('dialog footer .primary:enabled')
+  await card(page, '门店 A.final').waitFor()
 })
 
 test('a digital person goes from suggested settings to a presenter with their own voice', async t => {
   const { page, made } = await openLibrary(t)
-  const next = (action: string) => page.click(`[data-avatar-action=${action}]:enabled`, soon)
+  const next = (action: string) => page.click(`[data-avatar-action=${action}]:enabled`)
   await page.click('[data-avatar-new]')
-  await page.click('[data-avatar-suggest]:enabled', soon)
-  await page.waitForSelector('.named .cut:not(:text-is("未命名形象"))', soon)
+  await page.click('[data-avatar-suggest]:enabled')
+  await page.waitForSelector('.named .cut:not(:text-is("未命名形象"))')
   const name = (await page.textContent('.named .cut'))!
   await next('image')
   await next('confirm')
@@ -95,7 +94,7 @@ test('a digital person goes from suggested settings to a presenter with their ow
   await page.click('dialog [data-vc-close]') // the work goes on
   await page.click('[data-avatar-job]')
   await next('save')
-  await card(page, name).waitFor(soon)
+  await card(page, name).waitFor()
   assert.match(
     (await card(page, name).textContent())!,
     new RegExp(`${name}.*${name}`),

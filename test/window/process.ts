@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, lstatSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
-import { until } from './fixture.ts'
+import { builtPage } from '../built-page.ts'
+import { PATIENCE, until } from '../until.ts'
 
 export interface Process {
   page: Page
@@ -12,6 +13,7 @@ export interface Process {
 
 /** Starts the application in a process of its own, so that it can be killed as a whole. */
 export async function launch(folder: string, server: string): Promise<Process> {
+  await builtPage()
   const port = join(folder, 'Browser', 'DevToolsActivePort')
   rmSync(port, { force: true })
   const env = { VOCARET_PROFILE: folder, LANYIN_SERVER: server, LANYIN_HEADLESS: '1', LANYIN_DEBUGGING_PORT: '0' }
@@ -19,12 +21,16 @@ export async function launch(folder: string, server: string): Promise<Process> {
     env: { ...process.env, ...env },
     stdio: 'inherit',
   })
+  const lock = join(folder, 'Browser', 'SingletonLock') // a link to nowhere
   const kill = async () => {
     if (child.kill('SIGKILL')) await once(child, 'exit')
-    await browser.close() // it ends by itself when nobody drives it any more
+    // It ends by itself when nobody drives it any more; until then the next one would only wake it.
+    await until('the end of the browser', () => !lstatSync(lock, { throwIfNoEntry: false }))
   }
   let told: string[] = []
-  await until(() => existsSync(port) && (told = readFileSync(port, 'utf8').split('\n')).length > 1)
+  await until('a browser', () => existsSync(port) && (told = readFileSync(port, 'utf8').split('\n')).length > 1)
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${told[0]}`)
-  return { page: browser.contexts()[0]!.pages()[0]!, kill }
+  const page = browser.contexts()[0]!.pages()[0]!
+  page.setDefaultTimeout(PATIENCE)
+  return { page, kill }
 }

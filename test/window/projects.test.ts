@@ -1,12 +1,9 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, rmdirSync } from 'node:fs'
-import { join } from 'node:path'
 import { test } from 'node:test'
-import { setTimeout } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
 import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
-import { dataFolder, startApplication } from './application.ts'
+import { blockSaves, dataFolder, startApplication } from './application.ts'
 
 const opened = (page: Page, project: string) =>
   page.waitForFunction(name => document.querySelector('#project-current-name')?.textContent === name, project)
@@ -34,18 +31,12 @@ test('what a user makes is there after a restart, and a window with unsaved work
   })
   assert.equal(presenters, 4, 'those that ship are there at once')
 
-  const inTheWay = join(folder, 'Library', 'frontend-state.json.tmp')
-  for (let free = false; !free; await setTimeout(20)) {
-    try {
-      mkdirSync(inTheWay)
-      free = true
-    } catch {} // a save is still being written
-  }
+  const letThrough = await blockSaves(folder)
   await page.evaluate(() => void (window.vocaretLocal.state.projects.at(-1)!.name = '夏末的花'))
   await page.close({ runBeforeUnload: true })
   const unsaved = page.getByRole('alert').filter({ hasText: '更改尚未保存到本机' })
   await unsaved.waitFor()
-  rmdirSync(inTheWay)
+  letThrough()
   await unsaved.getByRole('button', { name: '重新保存' }).click()
   await unsaved.waitFor({ state: 'detached' })
   await page.close({ runBeforeUnload: true })

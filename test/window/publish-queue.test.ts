@@ -2,15 +2,12 @@ import assert from 'node:assert/strict'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
-import { buildInPage } from '../../dev/build/build-in-page.ts'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
 import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { startPlatforms } from '../../dev/stand-ins/platforms/server/start.ts'
 import { command, ffmpeg } from '../../src/desktop/base/media.ts'
+import { until } from '../until.ts'
 import { dataFolder, startApplication } from './application.ts'
-import { until } from './fixture.ts'
-
-const MINUTES = 60_000
 
 async function film(folder: string): Promise<string> {
   const file = join(folder, '手冲咖啡的三个误区.mp4')
@@ -22,14 +19,13 @@ async function film(folder: string): Promise<string> {
 /** Adds an account by its buttons. On the platform somebody scans the code. */
 async function addAccount(page: Page, name: string, scan: () => void): Promise<void> {
   await page.click('.dock [data-action=platform-add]')
-  await page.waitForSelector('.batch:has-text("返回扫码窗口")', { timeout: 2 * MINUTES })
+  await page.waitForSelector('.batch:has-text("返回扫码窗口")')
   scan()
-  await page.waitForSelector(`.accounts li:has-text("${name}"):has-text("已登录")`, { timeout: 2 * MINUTES })
+  await page.waitForSelector(`.accounts li:has-text("${name}"):has-text("已登录")`)
 }
 
 test('accounts are added and set up, and a delivery is followed, looked at and sent', async t => {
   const folder = dataFolder(t)
-  await buildInPage()
   const [services, platforms] = await Promise.all([startServices(), startPlatforms()])
   t.after(() => Promise.all([services.stop(), platforms.stop()]))
   const { world } = platforms
@@ -50,7 +46,8 @@ test('accounts are added and set up, and a delivery is followed, looked at and s
   await addAccount(page, '山野骑行', () => world.scan('douyin', '1002'))
   const first = page.locator('.accounts li', { hasText: '小满说茶' })
   assert.match((await first.textContent())!, /粉丝 1.2\s*万|粉丝 12,000/)
-  await until(() => first.locator('img').evaluate((picture: HTMLImageElement) => picture.naturalWidth > 0))
+  const isSeen = () => first.locator('img').evaluate((picture: HTMLImageElement) => picture.naturalWidth > 0)
+  await until('a picture of the account', isSeen)
 
   await first.getByLabel('更多操作：小满说茶').click()
   await page.click('[role=menuitem]:text("发布设置")')
@@ -71,12 +68,10 @@ test('accounts are added and set up, and a delivery is followed, looked at and s
   await page.getByText('上传后先检查，确认后再发布').click()
   await page.click('#publish-confirm .primary')
 
-  await page.waitForSelector('.deliveries .live > img', { timeout: 3 * MINUTES })
+  await page.waitForSelector('.deliveries .live > img')
   const rowOf = (name: string) => page.locator('.deliveries tbody tr', { hasText: name })
   const open = (name: string, state: string) =>
-    rowOf(name)
-      .locator(`[aria-haspopup=dialog]:has-text("${state}")`)
-      .click({ timeout: 3 * MINUTES })
+    rowOf(name).locator(`[aria-haspopup=dialog]:has-text("${state}")`).click()
 
   world.scenario.douyin.trouble = 'verify-on-publish'
   await open('小满说茶', '待检查')
@@ -85,9 +80,9 @@ test('accounts are added and set up, and a delivery is followed, looked at and s
   await page.click('#publish-confirm .primary')
   await open('小满说茶', '待验证')
   await page.click('#publish-details .primary')
-  await page.waitForSelector('[aria-label=收起发布画面]', { timeout: MINUTES })
+  await page.waitForSelector('[aria-label=收起发布画面]')
   world.scenario.douyin.trouble = 'none' // the person in front of the window has entered the code
-  await page.waitForSelector('[role=tab]:has-text("已发布"):has-text("1")', { timeout: 3 * MINUTES })
+  await page.waitForSelector('[role=tab]:has-text("已发布"):has-text("1")')
 
   await open('山野骑行', '待检查')
   await page.click('#publish-details .plain:text("取消任务")')

@@ -7,6 +7,7 @@ import type { DraftContent } from '../../src/shared/publishing/draft.ts'
 import type { PublishingSnapshot } from '../../src/shared/publishing/snapshot.ts'
 import { aDraft } from '../platforms/delivery.ts'
 import { digest, makeVideo } from '../platforms/rig.ts'
+import { until } from '../until.ts'
 import { dataFolder, startApplication } from './application.ts'
 
 test("the user's own video goes to 抖音, straight away and after a look at the filled page", async t => {
@@ -26,11 +27,11 @@ test("the user's own video goes to 抖音, straight away and after a look at the
   await page.waitForFunction(() => document.querySelector('#project-current-name')?.textContent === '示例工程')
   const project = await page.evaluate(() => window.vocaretLocal.state.projects.at(-1)!.id)
   const sees = async (holds: (snapshot: PublishingSnapshot) => unknown) => {
-    for (;;) {
+    const look = async () => {
       const snapshot = await page.evaluate(id => creatorHost!.publishingSnapshot(id), project)
-      if (holds(snapshot)) return snapshot
-      await page.waitForTimeout(100)
+      return holds(snapshot) ? snapshot : undefined
     }
+    return until(`${holds}`, look)
   }
   await ask('addPlatformAccount', 'douyin')
   world.scan('douyin', '1001')

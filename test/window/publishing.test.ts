@@ -2,13 +2,12 @@ import assert from 'node:assert/strict'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { buildInPage } from '../../dev/build/build-in-page.ts'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
 import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { startPlatforms } from '../../dev/stand-ins/platforms/server/start.ts'
 import { command, ffmpeg } from '../../src/desktop/base/media.ts'
+import { until } from '../until.ts'
 import { dataFolder, startApplication } from './application.ts'
-import { until } from './fixture.ts'
 
 /** Red, and blue for nothing but its very last picture. */
 async function film(folder: string): Promise<string> {
@@ -43,7 +42,6 @@ async function colour(picture: Buffer, folder: string): Promise<string> {
 
 test('a finished work is posted once, with its own words, time and the picture that was on the screen', async t => {
   const folder = dataFolder(t)
-  await buildInPage()
   const [services, platforms] = await Promise.all([startServices(), startPlatforms()])
   t.after(() => Promise.all([services.stop(), platforms.stop()]))
   const own = await film(folder)
@@ -88,14 +86,16 @@ test('a finished work is posted once, with its own words, time and the picture t
   await page.click('[role=tab]:has-text("进行中")')
   await page.waitForFunction(() => document.querySelector<HTMLImageElement>('.deliveries .live img')?.naturalWidth)
   const { posts } = platforms.world
-  const post = await until(() => posts[0])
+  const post = await until('a post', () => posts[0])
   assert.deepEqual([post.title, post.topics], ['花和水果不能放在一起', ['养花技巧', '鲜切花']])
   assert.match(post.text, /成熟的水果会放出一种气体/)
   assert.ok(time!.includes(new Date(post.schedule!).toTimeString().slice(0, 5)), `${time} ${post.schedule}`)
   assert.equal(await colour(platforms.world.file(post.covers.portrait!.sha256), folder), 'blue')
 
   const snapshot = () => page.evaluate(() => creatorHost!.publishingSnapshot(''))
-  await until(async () => (await snapshot()).publishQueue.deliveries.every(({ status }) => status === 'published'))
+  const isPublished = async () =>
+    (await snapshot()).publishQueue.deliveries.every(({ status }) => status === 'published')
+  await until('the delivery is published', isPublished)
   assert.equal(posts.length, 1)
   assert.deepEqual(faults, [])
   await quit()

@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, readFileSync, rmdirSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
 import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
-import { dataFolder, type Running, startApplication } from './application.ts'
-import { until } from './fixture.ts'
+import { blockSaves, dataFolder, type Running, startApplication } from './application.ts'
 
 test('a user signs in, and is still signed in after the next start', async t => {
   const folder = dataFolder(t)
@@ -26,19 +25,10 @@ test('a user signs in, and is still signed in after the next start', async t => 
   await name(first).waitFor()
 
   // A disk that takes no more: the window stays until the page's state is safe.
-  const blocked = join(folder, 'Library', 'frontend-state.json.tmp')
-  const block = () => {
-    try {
-      mkdirSync(blocked)
-      return true
-    } catch {
-      return false // just now it is being saved
-    }
-  }
-  await until(block)
+  const letThrough = await blockSaves(folder)
   assert.equal(await first.quit(), false)
   await first.page.getByText('更改尚未保存到本机').waitFor()
-  rmdirSync(blocked)
+  letThrough()
   assert.equal(await first.quit(), true)
   await first.ended
   assert.ok(JSON.parse(readFileSync(join(folder, 'Library', 'frontend-state.json'), 'utf8')).projects.length)

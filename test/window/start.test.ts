@@ -2,8 +2,8 @@ import assert from 'node:assert/strict'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { until } from '../until.ts'
 import { dataFolder, startApplication } from './application.ts'
-import { until } from './fixture.ts'
 
 test('a second start shows the first window and ends', async t => {
   const folder = dataFolder(t)
@@ -13,7 +13,8 @@ test('a second start shows the first window and ends', async t => {
   const { windowId } = await devtools.send('Browser.getWindowForTarget')
   await devtools.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
   assert.equal(await startApplication({ folder }), undefined)
-  await until(async () => (await devtools.send('Browser.getWindowForTarget')).bounds.windowState === 'normal')
+  const state = async () => (await devtools.send('Browser.getWindowForTarget')).bounds.windowState
+  await until('the window is shown again', async () => (await state()) === 'normal')
 
   await first!.quit()
   await first!.ended

@@ -1,4 +1,5 @@
-import { copyFileSync, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import { copyFileSync, existsSync, mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
@@ -46,11 +47,10 @@ export async function video(folder: string, name: string, args: string[] = []): 
   const kept = join(made, `${args.join('').replace(/[^\w.-]/g, '')}-${name}`)
   if (!existsSync(kept)) {
     mkdirSync(made, { recursive: true })
-    const part = join(made, `${process.pid}-${name}`)
+    const part = join(made, `${randomUUID()}-${name}`)
     const sources = ['-f', 'lavfi', '-i', 'testsrc=s=320x568:r=10:d=1', '-f', 'lavfi', '-i', 'sine=d=1']
     await command(ffmpeg, ['-v', 'error', '-y', ...sources, '-pix_fmt', 'yuv420p', ...args, '-shortest', part])
-    copyFileSync(part, kept)
-    rmSync(part)
+    renameSync(part, kept) // several tests may make it at once
   }
   const file = join(folder, name)
   copyFileSync(kept, file)

@@ -42,6 +42,7 @@ export async function startServices({
       serve({ store, control, table }, request, response).catch(error => send(response, refusal(error)))
     })
     server.requestTimeout = 0
+    server.keepAliveTimeout = 0 // a connection that is closed just when it is used again would lose a call
     await once(server.listen(port, '127.0.0.1'), 'listening')
     return { server, origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}` }
   }

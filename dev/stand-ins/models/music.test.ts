@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { setTimeout } from 'node:timers/promises'
 import { hash } from '../../../src/desktop/base/digest.ts'
+import { until } from '../../../test/until.ts'
 import { musicModel, styleFor } from './music.ts'
 
 async function ask(method: string, path: string, content: object = {}): Promise<Buffer> {
@@ -12,12 +12,11 @@ async function ask(method: string, path: string, content: object = {}): Promise<
 test('a piece is as long as it was ordered, heard to its end, and told with its digest', async () => {
   const order = { mode: 'instrumental', prompt: '纯音乐。温暖的轻音乐，钢琴，舒缓', lyrics: '', duration: 30 }
   const { id } = JSON.parse((await ask('POST', '/music/tasks', order)).toString())
-  let job = { status: '', result: { instrumental_processing: { output_sha256: '' } } }
-  while (job.status !== 'succeeded') {
-    await setTimeout(50)
-    job = JSON.parse((await ask('GET', `/music/tasks/${id}`)).toString())
-    assert.notEqual(job.status, 'failed')
-  }
+  const job = await until('the piece', async () => {
+    const { status, result } = JSON.parse((await ask('GET', `/music/tasks/${id}`)).toString())
+    assert.notEqual(status, 'failed')
+    return status === 'succeeded' ? { result } : undefined
+  })
   const sound = await ask('GET', `/music/tasks/${id}/audio`)
   assert.equal(job.result.instrumental_processing.output_sha256, hash(sound))
   assert.equal(sound.toString('latin1', 0, 4), 'RIFF')

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { setTimeout } from 'node:timers/promises'
 import { hash } from '../../../src/desktop/base/digest.ts'
 import { ffmpeg } from '../../../src/desktop/base/media.ts'
+import { until } from '../../../test/until.ts'
 import { run } from '../../content/presenters/run.ts'
 import { faults } from './faults.ts'
 import type { JobStatus } from './jobs.ts'
@@ -17,13 +17,11 @@ async function ask(method: string, path: string, content?: object): Promise<Buff
   return (await speechModel.answer({ method, path, contentType, body })).body
 }
 
-async function ended(id: string): Promise<JobStatus> {
-  while (true) {
+const ended = (id: string): Promise<JobStatus> =>
+  until(`the end of ${id}`, async () => {
     const job: JobStatus = JSON.parse((await ask('GET', `${TASKS}/${id}`)).toString())
-    if (!['queued', 'running'].includes(job.status)) return job
-    await setTimeout(20)
-  }
-}
+    return ['queued', 'running'].includes(job.status) ? undefined : job
+  })
 
 async function say(request_id: string, input: string): Promise<Buffer> {
   await ask('POST', TASKS, { request_id, operation: 'speech', input, voice: 'system/basic/chenwen' })

@@ -3,10 +3,10 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { setTimeout } from 'node:timers/promises'
 import { hash } from '../../../src/desktop/base/digest.ts'
 import { ffmpeg, probe } from '../../../src/desktop/base/media.ts'
 import { shipped } from '../../../src/desktop/base/resources.ts'
+import { until } from '../../../test/until.ts'
 import { recognise } from '../../content/presenters/film/recognise.ts'
 import { run } from '../../content/presenters/run.ts'
 import { speak } from '../../content/presenters/voice/speech.ts'
@@ -30,13 +30,13 @@ async function talk(visual: Buffer, audio: Buffer): Promise<{ job: JobStatus; vi
   )
   assert.match(task_id, /^[0-9a-f]{32}$/)
   const seen = new Set<string>()
-  while (true) {
+  const job = await until('the talking video', async () => {
     const job: JobStatus = JSON.parse((await ask('GET', `/musetalk/tasks/${task_id}`)).toString())
     seen.add(job.status)
-    if (job.result) return { job, video: await ask('GET', `/musetalk/tasks/${task_id}/download`), seen }
     assert.notEqual(job.status, 'failed')
-    await setTimeout(50)
-  }
+    return job.result && job
+  })
+  return { job, video: await ask('GET', `/musetalk/tasks/${task_id}/download`), seen }
 }
 
 test('our presenters speak in the frame they came in, anybody else is played as long as the sound', async () => {

@@ -7,6 +7,7 @@ import { Response } from 'undici'
 import { startServices } from '../../../dev/stand-ins/account/start.ts'
 import { DEMO_USER } from '../../../dev/stand-ins/account/store.ts'
 import { openWorkshop } from '../../../dev/stand-ins/account/workshop.ts'
+import { until } from '../../../test/until.ts'
 import type { HttpCall } from '../base/http.ts'
 import { Account } from './account.ts'
 import { createCredentialStorage } from './credential-store.ts'
@@ -33,7 +34,7 @@ async function slowServer(t: test.TestContext) {
   account.token = 'token'
   account.user = { id: 'one' }
   const take = async (endpoint: string) => {
-    while (!waiting.some(({ url }) => url === endpoint)) await new Promise(setImmediate)
+    await until(endpoint, () => waiting.some(({ url }) => url === endpoint))
     return waiting.splice(
       waiting.findIndex(({ url }) => url === endpoint),
       1,
@@ -207,12 +208,11 @@ test('the balance is shown while paid work is being submitted, and when that is 
   const { account, take, waiting } = await slowServer(t)
   const shown: (number | null)[] = []
   account.onChanged = ({ balance }) => shown.push(balance)
-  const showing = async (balance: number) => {
-    while (shown.at(-1) !== balance) {
+  const showing = (balance: number) =>
+    until(`${balance} credits`, () => {
       for (const { answer } of waiting.splice(0)) answer(session(balance))
-      await new Promise(setImmediate)
-    }
-  }
+      return shown.at(-1) === balance
+    })
   const submission = account.request(TRANSPORT, { method: 'POST' })
   const { answer } = await take(TRANSPORT)
   await showing(4000)

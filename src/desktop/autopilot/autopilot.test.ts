@@ -3,8 +3,8 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { setTimeout } from 'node:timers/promises'
 import { tone } from '../../../test/narration/fake-models.ts'
+import { until } from '../../../test/until.ts'
 import type { AutopilotRequest } from '../../shared/creation/autopilot.ts'
 import type { TaskResult } from '../../shared/tasks/task.ts'
 import { catalog } from '../base/resources.ts'
@@ -118,9 +118,7 @@ test('a batch makes its videos one by one, pauses without credits and goes on wh
   const { id } = await submit(engine, request, steps)
   assert.equal((await submit(engine, request, steps)).id, id)
   const batch = engine.find('autopilot-batch', id)!
-  const idle = async () => {
-    while (engine.inflight.size) await setTimeout(5)
-  }
+  const idle = () => until('the end of the batch', () => !engine.inflight.size)
   await idle()
   assert.deepEqual([batch.status, batch.message], ['paused', '积分不足，充值后可继续未完成的创作'])
   assert.deepEqual(counts(batch), { total: 12, completed: 4, failed: 1, pending: 6 })

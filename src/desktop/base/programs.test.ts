@@ -4,7 +4,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { setTimeout as pause } from 'node:timers/promises'
+import { until } from '../../../test/until.ts'
 
 test('a program ends with the application', { skip: process.platform === 'win32' }, async t => {
   const folder = mkdtempSync(join(tmpdir(), 'programs-'))
@@ -22,5 +22,5 @@ test('a program ends with the application', { skip: process.platform === 'win32'
     setInterval(() => existsSync('${log}') && process.exit(), 20)`
   const { stderr } = spawnSync(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', application])
   assert.equal(String(stderr), '')
-  while (readFileSync(log, 'utf8') !== 'runs ended') await pause(20)
+  await until('the end of the program', () => readFileSync(log, 'utf8') === 'runs ended')
 })

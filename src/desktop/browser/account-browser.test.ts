@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { setTimeout as pause } from 'node:timers/promises'
+import { removeFolder } from '../../../test/remove-folder.ts'
+import { until } from '../../../test/until.ts'
 import { AccountBrowser } from './account-browser.ts'
 
 const scripts = () => `({
@@ -51,7 +52,7 @@ async function site(t: TestContext, more: RequestListener = () => {}) {
     await Promise.all(browsers.map(browser => browser.end()))
     server.close()
     server.closeAllConnections()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    await removeFolder(folder)
   })
   const browser = (name: string) => {
     const made = new AccountBrowser({ profile: join(folder, name), headless: true, args, scripts })
@@ -63,14 +64,6 @@ async function site(t: TestContext, more: RequestListener = () => {}) {
 
 const HOME = 'http://creator.test/'
 const unseen = { shown: false, trusts: (url: string) => url.startsWith(HOME) }
-
-async function until<T>(work: () => Promise<T> | T): Promise<T> {
-  for (let tries = 0; ; tries++) {
-    const found = await work()
-    if (found || tries > 400) return found
-    await pause(25)
-  }
-}
 
 test('a login stays when its browser ends, belongs to one account, and goes with the profile', async t => {
   const { asked, folder, browser } = await site(t, ({ url }, response) => {
@@ -102,7 +95,7 @@ test('an unseen window paints, takes input and files, and is shown with the same
   await window.navigate(HOME)
   const read = (name: string) => window.call('read', name)
   const [birth, before] = [await read('birth'), Number(await read('frames'))]
-  assert.ok(await until(async () => Number(await read('frames')) > before + 20))
+  await until('twenty pictures', async () => Number(await read('frames')) > before + 20)
   await window.point('click', 30, 20)
   await window.type('春日')
   await window.press('Enter')
@@ -111,7 +104,7 @@ test('an unseen window paints, takes input and files, and is shown with the same
   const film = join(folder, '成片.mp4')
   writeFileSync(film, 'film')
   await window.setFile('input', film)
-  assert.equal(await until(() => read('chosen')), '成片.mp4')
+  assert.equal(await until('the file', () => read('chosen')), '成片.mp4')
   assert.equal((await window.picture(320)).readUInt16BE(0), 0xffd8)
   assert.deepEqual(lines, ['ready'])
   await assert.rejects(window.call('fail'), { message: '发布按钮没有出现' })
@@ -143,17 +136,17 @@ test('pages and their popups stay with the platform; foreign sites never hear of
   const window = await browser('a').open(HOME, unseen)
   await window.navigate(HOME)
   await window.call('popup', `${HOME}help`)
-  const help = await until(() => [...window.popups][0])
-  assert.equal(help!.root, window)
-  assert.ok(await until(() => help!.url === `${HOME}help`))
+  const help = await until('a popup', () => [...window.popups][0])
+  assert.equal(help.root, window)
+  await until('its page', () => help.url === `${HOME}help`)
   await window.call('popup', 'http://elsewhere.test/')
-  assert.ok(await until(() => window.popups.size === 1))
+  await until('the other popup is gone', () => window.popups.size === 1)
   await window.call('go', 'http://elsewhere.test/')
   assert.equal(await window.call('read', 'birth').then(Boolean), true)
   assert.equal(window.url, HOME)
   assert.ok(!asked.some(line => line.includes('elsewhere')))
   await window.close()
-  assert.ok(help!.closed)
+  assert.ok(help.closed)
 })
 
 test('a request carries the login, tells a redirect, and takes no more than it may', async t => {

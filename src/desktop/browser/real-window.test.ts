@@ -1,13 +1,14 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, execFileSync, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { setTimeout as pause } from 'node:timers/promises'
+import { removeFolder } from '../../../test/remove-folder.ts'
+import { until } from '../../../test/until.ts'
 import { AccountBrowser } from './account-browser.ts'
 
 // What only a real window shows, on a screen of the test's own.
@@ -35,19 +36,16 @@ test('a window works unseen, is shown with the same document, and outlives its c
     for (const program of programs) program.kill()
     server.close()
     server.closeAllConnections()
-    rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
+    await removeFolder(profile)
   })
 
-  const onScreen = async (visible: boolean) => {
-    for (let tries = 0; tries < 200; tries++) {
+  const onScreen = (visible: boolean) =>
+    until(visible ? 'the window comes up' : 'the window goes away', () => {
       const ids = execFileSync('wmctrl', ['-l'], { encoding: 'utf8' }).split('\n')
       const id = ids.find(line => line.includes('Uploading'))?.split(' ')[0]
       const state = id ? execFileSync('xprop', ['-id', id, 'WM_STATE'], { encoding: 'utf8' }) : ''
-      if (id && /Normal/.test(state) === visible) return
-      await pause(50)
-    }
-    assert.fail(visible ? 'it never came up' : 'it never went away')
-  }
+      return id && /Normal/.test(state) === visible
+    })
 
   const window = await browser.open(home, { shown: false, trusts: () => true })
   await window.navigate(home)

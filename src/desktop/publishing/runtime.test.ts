@@ -6,6 +6,7 @@ import { DEMO_USER } from '../../../dev/stand-ins/account/store.ts'
 import { openWorkshop } from '../../../dev/stand-ins/account/workshop.ts'
 import { aDraft } from '../../../test/platforms/delivery.ts'
 import { fakePlatforms } from '../../../test/publishing/fake-platforms.ts'
+import { until } from '../../../test/until.ts'
 import type { PublishingOperations } from '../../shared/publishing/operations.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { writePageState } from '../library/page-state.ts'
@@ -57,7 +58,7 @@ test('a work of the page is shown, published and thrown away, by the operations 
     [['a', 'p', '手冲咖啡', 'c', 5]],
   )
   const [id] = await call('publishWork', 'a', aDraft({ accountIds: ['one'] }), options)
-  while (!(await call('publishPreview', id)).available);
+  await until('a preview', async () => (await call('publishPreview', id)).available)
   const { image } = await call('publishPreview', id)
   assert.equal(await (await runtime.mediaResponse(new Request(`http://127.0.0.1${image}`))).text(), 'picture')
   assert.deepEqual([await call('expandPublish', id), (await call('publishPreview', id)).expanded], [true, true])
@@ -70,7 +71,7 @@ test('a work of the page is shown, published and thrown away, by the operations 
   assert.equal(runtime.publisher.active.size, 1)
 
   finish()
-  while (runtime.publisher.active.size) await new Promise(setImmediate)
+  await until('the end of the delivery', () => !runtime.publisher.active.size)
   const { publishing, publishQueue } = await runtime.snapshot('p')
   const [delivery] = publishing.deliveries
   assert.deepEqual([delivery!.status, delivery!.projectId, 'owner' in delivery!], ['published', 'p', false])

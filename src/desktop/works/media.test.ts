@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
+import { until } from '../../../test/until.ts'
 import { ffmpeg } from '../base/media.ts'
 import { execute, probe } from './media.ts'
 
@@ -27,7 +28,7 @@ test('a media program says how far it is and why it failed, and ends with all it
   const parent = `require('child_process').spawn(process.execPath, ['-e', ${JSON.stringify(child)}])`
   const stop = new AbortController()
   const run = execute(process.execPath, ['-e', `${parent}; setInterval(() => {}, 1000)`], { signal: stop.signal })
-  while (!existsSync(log)) await pause(20)
+  await until('the child runs', () => existsSync(log))
   stop.abort()
   await assert.rejects(run, { message: '任务已取消' })
   await pause(50)

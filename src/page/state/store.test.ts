@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { beforeEach, test } from 'node:test'
-import { setTimeout as pause } from 'node:timers/promises'
 import { fakeStorage } from '../../../test/page/fake-storage.ts'
+import { until } from '../../../test/until.ts'
 import { kestoProjectMemory } from './project-memory.ts'
 import { nobody } from './shell-state.ts'
 import { PageStore } from './store.ts'
@@ -51,9 +51,7 @@ test('changes made while a save runs are in the next one, and only the newest sa
     store.state.projects[0]!.name = name
     return store.persist()
   }
-  const asked = async (times: number) => {
-    while (answers.length < times) await pause(5)
-  }
+  const asked = (times: number) => until(`save ${times}`, () => answers.length === times)
   const first = rename('一')
   await asked(1)
   const rest = [rename('二'), rename('三')]

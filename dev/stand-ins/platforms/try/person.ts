@@ -6,6 +6,8 @@ import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { type BrowserContext, chromium, type Page } from 'playwright-core'
 import { findBrowser } from '../../../../src/desktop/browser/find-browser.ts'
+import { removeFolder } from '../../../../test/remove-folder.ts'
+import { PATIENCE } from '../../../../test/until.ts'
 import type { StandIns } from '../server/start.ts'
 
 /** A browser as one person has it: its profile stays when it is closed and opened again. */
@@ -14,7 +16,7 @@ export async function browserOf(t: TestContext, { browserArguments }: StandIns) 
   let context: BrowserContext | undefined
   t.after(async () => {
     await context?.close()
-    rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
+    await removeFolder(profile)
   })
   return async () => {
     await context?.close()
@@ -24,7 +26,7 @@ export async function browserOf(t: TestContext, { browserArguments }: StandIns) 
       viewport: { width: 1180, height: 820 },
       chromiumSandbox: process.getuid?.() !== 0,
     })
-    context.setDefaultTimeout(10_000)
+    context.setDefaultTimeout(PATIENCE)
     await context.addInitScript('globalThis.__name = named => named') // tsx leaves calls of it in functions
     return context.pages()[0]!
   }

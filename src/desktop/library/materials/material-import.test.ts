@@ -2,9 +2,9 @@ import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { setTimeout } from 'node:timers/promises'
 import { createCanvas } from '@napi-rs/canvas'
 import { openWorkshop } from '../../../../dev/stand-ins/account/workshop.ts'
+import { until } from '../../../../test/until.ts'
 import { confirmMaterialImport } from './import-estimate.ts'
 import { analyzeMaterial } from './material-analysis.ts'
 import { importMaterials, removeMaterial, updateMaterial } from './material-import.ts'
@@ -21,10 +21,8 @@ test('materials are described together and paid for once, also when one fails at
   }
   const files = [picture('one.png', 'red'), picture('two.png', 'blue')]
   const { state } = engine
-  const idle = async () => {
-    const isOpen = () => state.materials.some(({ analysisStatus }) => /pending|running/.test(analysisStatus!))
-    while (isOpen() || engine.inflight.size) await setTimeout(20)
-  }
+  const isOpen = () => state.materials.some(({ analysisStatus }) => /pending|running/.test(analysisStatus!))
+  const idle = () => until('all are looked at', () => !isOpen() && !engine.inflight.size)
   await fault({ endpoint: '/api/vocaret/transport', how: { status: 500 } })
   assert.deepEqual((await importMaterials(engine, [...files, files[0]!], 'p')).imported, 2)
   await idle()

@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import type { Platform, Scenario } from '../../../../dev/stand-ins/platforms/scenario.ts'
 import { openPlatforms } from '../../../../test/platforms/account.ts'
+import { until } from '../../../../test/until.ts'
 
 // What the scripts read of the platforms' pages, in each state that these can be in.
 
@@ -119,7 +120,7 @@ test('who is logged in, and with how many followers and works', async t => {
     await see([platform, 'totals'], () => window.call('totals'), totals[platform])
     platforms.world.expire(platform)
     await window.navigate(platforms.pages[platform].login, { force: true })
-    if (platform === 'xiaohongshu') while (!(await window.call('enterScanMode'))) await pause(100)
+    if (platform === 'xiaohongshu') await until('a code to scan', () => window.call('enterScanMode'))
     await go(atLogin[platform])
     await browser.end()
   }

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { fakeHost, until } from '../../../../test/publishing/fake-host.ts'
+import { fakeHost } from '../../../../test/publishing/fake-host.ts'
+import { until } from '../../../../test/until.ts'
 import type { Publisher, PublishRun } from '../../platforms/engine/publish-run.ts'
 import { PublishQueue } from './queue.ts'
 import { Recovery } from './recovery.ts'
 
-const limit = { timeout: 30_000 }
 const check: Publisher['check'] = async () => ({ published: false, reason: 'pending' })
 
 /** Publishes in the plainest way; `before` may hold it up. */
@@ -24,37 +24,33 @@ const publisher = (before: (run: PublishRun) => Promise<unknown> = async () => {
   check,
 })
 
-test(
-  'twelve deliveries to five accounts: four at once, two of an account, in their order, none forgotten',
-  limit,
-  async () => {
-    const begun: string[] = []
-    let most = 0
-    const rows = Array.from({ length: 12 }, (_, at) => ({ accountId: `account-${at % 5}` }))
-    const publish = publisher(async run => {
-      begun.push(run.delivery.id)
-      most = Math.max(most, queue.active.size)
-      const mates = [...queue.active.values()].filter(one => one.delivery.accountId === run.delivery.accountId)
-      assert.ok(mates.length <= 2)
-      await run.wait(5000 + Math.random() * 10_000)
-    })
-    const { host, statuses, windows } = fakeHost(rows, publish)
-    const queue = new PublishQueue(host)
-    queue.open()
-    await until(() => statuses().every(status => status === 'published') && !queue.active.size)
-    assert.equal(most, 4)
-    for (let account = 0; account < 5; account++) {
-      const order = begun.map(Number).filter(id => (id - 1) % 5 === account)
-      assert.deepEqual(
-        order,
-        [...order].sort((a, b) => a - b),
-      )
-    }
-    assert.ok(windows.every(({ closed }) => closed))
-  },
-)
+test('twelve deliveries to five accounts: four at once, two of an account, in their order, none forgotten', async () => {
+  const begun: string[] = []
+  let most = 0
+  const rows = Array.from({ length: 12 }, (_, at) => ({ accountId: `account-${at % 5}` }))
+  const publish = publisher(async run => {
+    begun.push(run.delivery.id)
+    most = Math.max(most, queue.active.size)
+    const mates = [...queue.active.values()].filter(one => one.delivery.accountId === run.delivery.accountId)
+    assert.ok(mates.length <= 2)
+    await run.wait(5000 + Math.random() * 10_000)
+  })
+  const { host, statuses, windows } = fakeHost(rows, publish)
+  const queue = new PublishQueue(host)
+  queue.open()
+  await until('all are published', () => statuses().every(status => status === 'published') && !queue.active.size)
+  assert.equal(most, 4)
+  for (let account = 0; account < 5; account++) {
+    const order = begun.map(Number).filter(id => (id - 1) % 5 === account)
+    assert.deepEqual(
+      order,
+      [...order].sort((a, b) => a - b),
+    )
+  }
+  assert.ok(windows.every(({ closed }) => closed))
+})
 
-test('what fails never looks as if it could be sent again once it may have been', limit, async () => {
+test('what fails never looks as if it could be sent again once it may have been', async () => {
   const fails = (status: 'preparing' | 'submitting') => async (run: PublishRun) => {
     run.update({ status })
     throw new Error('页面已变化')
@@ -77,12 +73,12 @@ test('what fails never looks as if it could be sent again once it may have been'
     })
     const queue = new PublishQueue(host)
     queue.open()
-    await until(() => deliveries[0]!.status === status && !queue.active.size)
+    await until(status, () => deliveries[0]!.status === status && !queue.active.size)
     assert.equal(deliveries[0]!.message, message)
   }
 })
 
-test('after a stop with three waiting, each that the user continues gets its turn', limit, async () => {
+test('after a stop with three waiting, each that the user continues gets its turn', async () => {
   const { host, statuses } = fakeHost([{}, {}, {}], publisher())
   const queue = new PublishQueue(host)
   host.records.stopAll()
@@ -91,29 +87,29 @@ test('after a stop with three waiting, each that the user continues gets its tur
     host.records.update(id, { status: 'queued' })
     await queue.resume(id)
   }
-  await until(() => statuses().every(status => status === 'published'))
+  await until('all are published', () => statuses().every(status => status === 'published'))
 })
 
-test('a cancelled delivery sends nothing more, and its window closes', limit, async () => {
+test('a cancelled delivery sends nothing more, and its window closes', async () => {
   const { host, statuses, windows } = fakeHost(
     [{}, {}],
     publisher(run => run.wait(run.delivery.id === '1' ? 3_600_000 : 1)),
   )
   const queue = new PublishQueue(host)
   queue.open()
-  await until(() => statuses()[1] === 'published' && windows.length === 2)
+  await until('one of two is published', () => statuses()[1] === 'published' && windows.length === 2)
   await queue.cancel(['1'])
-  await until(() => !queue.active.size)
+  await until('rest', () => !queue.active.size)
   assert.deepEqual(statuses(), ['canceled', 'published'])
   assert.ok(windows.every(({ closed }) => closed))
 })
 
-test('the end closes every window, also with a full disk and a window that will not go', limit, async () => {
+test('the end closes every window, also with a full disk and a window that will not go', async () => {
   const held = publisher(run => run.wait(3_600_000))
   const { host, windows, state } = fakeHost([{}, { accountId: 'other' }, { accountId: 'third' }], held)
   const queue = new PublishQueue(host)
   queue.open()
-  await until(() => windows.length === 3 && queue.windows.ids().length === 3)
+  await until('three windows', () => windows.length === 3 && queue.windows.ids().length === 3)
   windows[0]!.stuck = true
   state.diskFull = true
   await assert.rejects(queue.close(), /disk full/)
@@ -123,14 +119,14 @@ test('the end closes every window, also with a full disk and a window that will 
   )
 })
 
-test('nothing is done in a window whose login, account or text is another one', limit, async () => {
+test('nothing is done in a window whose login, account or text is another one', async () => {
   const { host, deliveries, windows, state } = fakeHost(
     [{}],
     publisher(run => run.wait(3_600_000)),
   )
   const queue = new PublishQueue(host)
   queue.open()
-  await until(() => windows.length === 1)
+  await until('a window', () => windows.length === 1)
   const [window] = windows
   const [delivery] = deliveries
   assert.equal(await window!.call('look', 7), 7)
@@ -146,38 +142,34 @@ test('nothing is done in a window whose login, account or text is another one', 
   await queue.close()
 })
 
-test(
-  'it goes on by itself: a login that came back, a pause that is over, a receipt that came late',
-  limit,
-  async () => {
-    let there = false
-    const platform: Publisher = {
-      async publish(run) {
-        const page = await run.openPage('https://creator.douyin.com/upload')
-        if (run.delivery.id === '1' && run.delivery.status === 'queued' && !there)
-          return run.update({ status: 'login_required' })
-        run.update({ status: 'submitting', uploadSession: page.id, uploadWorkId: 'work' })
-        run.update({ status: 'unknown' })
-      },
-      check: async () => ({ published: there }),
-    }
-    const { host, statuses, state, deliveries } = fakeHost([{}, { accountId: 'other' }], platform)
-    const queue = new PublishQueue(host, () => recovery.schedule())
-    const recovery = new Recovery(host, queue)
-    state.loggedIn = false
-    queue.open()
-    await until(() => statuses().join() === 'login_required,unknown')
-    queue.windows.pause(deliveries[1]!, 'gone')
-    deliveries[1]!.publishAccountBarrier!.retryAt = 0
-    there = state.loggedIn = true
-    await until(() => statuses().join() === 'published,published')
-    assert.deepEqual(queue.windows.pauses(), [])
-    recovery.stop()
-    await queue.close()
-  },
-)
+test('it goes on by itself: a login that came back, a pause that is over, a receipt that came late', async () => {
+  let there = false
+  const platform: Publisher = {
+    async publish(run) {
+      const page = await run.openPage('https://creator.douyin.com/upload')
+      if (run.delivery.id === '1' && run.delivery.status === 'queued' && !there)
+        return run.update({ status: 'login_required' })
+      run.update({ status: 'submitting', uploadSession: page.id, uploadWorkId: 'work' })
+      run.update({ status: 'unknown' })
+    },
+    check: async () => ({ published: there }),
+  }
+  const { host, statuses, state, deliveries } = fakeHost([{}, { accountId: 'other' }], platform)
+  const queue = new PublishQueue(host, () => recovery.schedule())
+  const recovery = new Recovery(host, queue)
+  state.loggedIn = false
+  queue.open()
+  await until('both have stopped', () => statuses().join() === 'login_required,unknown')
+  queue.windows.pause(deliveries[1]!, 'gone')
+  deliveries[1]!.publishAccountBarrier!.retryAt = 0
+  there = state.loggedIn = true
+  await until('both are published', () => statuses().join() === 'published,published')
+  assert.deepEqual(queue.windows.pauses(), [])
+  recovery.stop()
+  await queue.close()
+})
 
-test('a post that the user did not find is prepared again, up to the look at it', limit, async () => {
+test('a post that the user did not find is prepared again, up to the look at it', async () => {
   const { host, deliveries } = fakeHost(
     [
       {
@@ -191,7 +183,7 @@ test('a post that the user did not find is prepared again, up to the look at it'
   )
   const queue = new PublishQueue(host)
   await new Recovery(host, queue).prepareAgain('1')
-  await until(() => !queue.active.size)
+  await until('rest', () => !queue.active.size)
   const [delivery] = deliveries
   assert.equal(delivery!.status, 'review')
   assert.equal(delivery!.reviewBeforePublish, true)

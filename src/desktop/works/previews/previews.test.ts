@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { appendFileSync, mkdirSync, readdirSync, renameSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { until } from '../../../../test/until.ts'
 import { temporary, video } from '../../../../test/works/open.ts'
 import { execute, probe } from '../media.ts'
 import { MediaPreviews } from './media-previews.ts'
@@ -63,7 +64,7 @@ test('a preview that nobody waits for any more stops and leaves nothing', async 
   other.abort()
   await asked[1]
   assert.equal(stopped, 1)
-  while (readdirSync(directory).length) await new Promise(setImmediate)
+  await until('an empty folder', () => !readdirSync(directory).length)
 })
 
 test('the cache drops what was longest unused, and only what it made', async t => {
