@@ -70,14 +70,15 @@ test('many creations begin from one subject, at the price that the dialog names'
   assert.equal(await page.textContent('dialog [aria-label=批量视频清晰度] .select-value'), '1080P')
   await choose('创作数量', '3 条')
 
-  const raisePrice = (credits: number) =>
+  // Pressed in the same moment: the page reads prices anew by itself from time to time.
+  const raisePriceAndPress = (credits: number) =>
     page.evaluate(async credits => {
       const account = structuredClone(await fake.creatorHost.account())
       account.creationPricing!.rules!.find(({ capability }) => capability === 'SCRIPT')!.credits = credits
       fake.setAccount(account, false)
+      document.querySelector<HTMLElement>('dialog .primary')!.click()
     }, credits)
-  await raisePrice(10)
-  await page.click('dialog .primary')
+  await raisePriceAndPress(10)
   await page.waitForSelector('dialog [role=alert]:text("文案费用已更新")')
   await page.waitForSelector('dialog >> text=共 3 条 · 每条文案 10 积分')
   await page.click('dialog .primary')
