@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs'
-import { writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import type { MediaInfo } from '../../shared/library/media.ts'
 import type { Task, TaskResult } from '../../shared/tasks/task.ts'
+import { hash } from '../base/digest.ts'
 import { rename } from '../base/files.ts'
 import { probe } from '../base/media.ts'
 import type { Engine } from '../tasks/engine.ts'
@@ -12,6 +14,26 @@ import { acceptOutput } from '../tasks/execution.ts'
 export interface Check {
   accepts(media: MediaInfo): boolean
   otherwise: string
+}
+
+/** What a service tells of an output that it made. */
+export interface Told {
+  bytes?: number
+  sha256?: string
+}
+
+/** Keeps a downloaded output when it is what its service made, and what was asked for. */
+export async function keepDownload(
+  bytes: Buffer,
+  target: string,
+  { told, damaged, ...check }: Check & { told: Told; damaged: string },
+): Promise<MediaInfo> {
+  if (told.bytes !== undefined && bytes.length !== told.bytes) throw new Error(damaged)
+  if (told.sha256 !== undefined && hash(bytes) !== told.sha256) throw new Error(damaged)
+  const part = `${target}.part`
+  await mkdir(dirname(target), { recursive: true })
+  await writePart(part, bytes)
+  return checkPart(part, target, check)
 }
 
 export const writePart = (part: string, bytes: Uint8Array): Promise<void> =>

@@ -2,11 +2,11 @@ import { DISK_FULL, isDiskFull } from '../../shared/errors/disk-full.ts'
 import type { ServerResult, Task, TaskStatus } from '../../shared/tasks/task.ts'
 import { hash } from '../base/digest.ts'
 import { rename } from '../base/files.ts'
-import { Waiting } from '../base/waiting.ts'
 import type { Given, JobAnswer } from '../models/routes.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { makeOutputFolder, outputFile, validDownload } from '../tasks/execution.ts'
 import { kindOf } from '../tasks/kinds.ts'
+import { succeeded } from '../tasks/service-job.ts'
 import { acceptPart, writePart } from './outputs.ts'
 import { tellWhole } from './part-progress.ts'
 import { progressSnapshot } from './task-progress.ts'
@@ -56,22 +56,24 @@ export async function submitAudio(
 /** Waits until the task holds what its job made. */
 export async function poll(engine: Engine, task: Task): Promise<void> {
   if (!task.remoteId) throw new Error('缺少原任务编号，不能重新提交')
-  const late = '查询超时，任务编号已保存，请继续查询原任务'
-  const waiting = new Waiting({ limit: ASK_FOR, late, signal: engine.signal })
-  while (true) {
-    const answer = await ask(engine, task)
-    if (answer.status === 'succeeded') return fetchOutput(engine, task, answer)
-    if (['failed', 'interrupted', 'expired', 'downloaded'].includes(answer.status)) {
-      await engine.notify(task, 'failed', { message: `模型任务 ${answer.status}` })
-      throw new Error(`模型任务未完成：${answer.status}`)
-    }
-    if (!isOpen(answer.status)) throw new Error('任务状态未知，已保留编号')
-    await engine.notify(task, answer.status, progressSnapshot(task, answer, engine.state))
-    await tellWhole(engine, task)
-    await waiting.pause(ASK_EVERY)
-  }
+  const answer = await succeeded<JobAnswer>(engine, {
+    ask: () => ask(engine, task),
+    async tell(told) {
+      if (!isOpen(told.status)) throw new Error(UNCLEAR)
+      await engine.notify(task, told.status, progressSnapshot(task, told, engine.state))
+      await tellWhole(engine, task)
+    },
+    async fail({ status }) {
+      await engine.notify(task, 'failed', { message: `模型任务 ${status}` })
+      throw new Error(`模型任务未完成：${status}`)
+    },
+    unclear: () => UNCLEAR,
+    ...{ every: ASK_EVERY, limit: ASK_FOR, late: '查询超时，任务编号已保存，请继续查询原任务' },
+  })
+  await fetchOutput(engine, task, answer)
 }
 
+const UNCLEAR = '任务状态未知，已保留编号'
 const isOpen = (status: string): status is TaskStatus => ['queued', 'running', 'downloading'].includes(status)
 
 const serviceOf = (engine: Engine, task: Task) => kindOf(engine.kinds, task).service!

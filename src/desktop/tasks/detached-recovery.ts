@@ -7,13 +7,11 @@ import { requestKey } from '../models/request-key.ts'
 import { pathOf } from '../models/routes.ts'
 import type { Engine } from './engine.ts'
 import { kindOf } from './kinds.ts'
+import { hasEnded } from './service-job.ts'
 
 // Tasks whose creation was removed while they were open. They are never continued: the service is asked how they ended,
 // and then what is left of the creation goes too.
 
-/** What services call the end of a job. */
-const ENDED = new Set(['succeeded', 'failed', 'cancelled', 'canceled', 'expired', 'interrupted'])
-const hasEnded = (status: string | undefined) => !!status && ENDED.has(status)
 const isId = (id: unknown): id is string => typeof id === 'string' && /^[\w-]{1,80}$/.test(id)
 
 /** Asks for a detached task's end and keeps it. True when the task needs no further question. */

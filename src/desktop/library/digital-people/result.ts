@@ -1,8 +1,7 @@
 import { join } from 'node:path'
-import { hash } from '../../base/digest.ts'
-import { checkPart, writePart } from '../../narration/outputs.ts'
+import { keepDownload } from '../../narration/outputs.ts'
 import type { Engine } from '../../tasks/engine.ts'
-import { acceptOutput, makeOutputFolder } from '../../tasks/execution.ts'
+import { acceptOutput } from '../../tasks/execution.ts'
 import { type AvatarTask, owned } from './ownership.ts'
 import type { AvatarStatus } from './resume.ts'
 
@@ -21,14 +20,11 @@ export async function takeResult(
     throw new Error('形象结果信息尚未确认，请继续查询原任务')
   const bytes = await engine.account!.request<Buffer>(`/api/vocaret/avatar/tasks/${task.id}/result`)
   owned(engine, task.id)
-  if (bytes.length !== size || hash(bytes) !== sha256) throw new Error('形象下载校验未通过，请继续获取原结果')
-
   const isVideo = task.operation === 'avatar-video'
-  await makeOutputFolder(engine)
   const file = join(engine.root, 'outputs', task.id + (isVideo ? '.mp4' : (PICTURES[content_type] ?? '.png')))
-  await writePart(`${file}.part`, bytes)
   await engine.notify(task, 'downloading', { stage: 'checking' })
-  const media = await checkPart(`${file}.part`, file, {
+  const media = await keepDownload(bytes, file, {
+    ...{ told: { bytes: size, sha256 }, damaged: '形象下载校验未通过，请继续获取原结果' },
     accepts: ({ video, width, height, duration }) =>
       video &&
       width > 0 &&

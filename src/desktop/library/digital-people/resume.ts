@@ -1,8 +1,8 @@
 import { normalizePerson, type PersonProfile } from '../../../shared/library/avatar-profile.ts'
 import type { Billing, ServerResult, Task, TaskResult } from '../../../shared/tasks/task.ts'
-import { Waiting } from '../../base/waiting.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { once } from '../../tasks/execution.ts'
+import { succeeded } from '../../tasks/service-job.ts'
 import { type AvatarTask, owned } from './ownership.ts'
 import { referenceImage } from './reference.ts'
 import { takeResult } from './result.ts'
@@ -133,30 +133,27 @@ const STAGES: Record<string, string> = {
 }
 
 async function waitFor(engine: Engine, task: AvatarTask): Promise<void> {
-  const late = '生成仍在处理中，任务编号已保留，可稍后继续查询'
-  const waiting = new Waiting({ limit: ASK_FOR, late, signal: engine.signal })
-  const end = async (status: 'failed' | 'unknown', stage: string, message: string) => {
-    await engine.notify(task, status, { stage, message })
-    throw new Error(message)
-  }
-  while (true) {
-    const answer = await engine.account!.request<AvatarStatus>(statusPath(task))
-    owned(engine, task.id)
-    for (const time of ['cloud_submitted_at_ms', 'cloud_completed_at_ms'] as const)
-      if (typeof answer[time] === 'number') task[time] = answer[time]
-    const status = answer.status ?? answer.state
-    if (status === 'succeeded') {
-      if (task.operation === 'avatar-profile') await takePerson(engine, task, answer)
-      else await takeResult(engine, task, answer)
-      return showAccount(engine)
-    }
-    if (status === 'failed') return end('failed', 'failed', answer.message || '生成未完成，可调整描述后重新生成')
-    if (status === 'unknown') return end('unknown', 'reconnecting', answer.message || '原任务结果待核对，请继续查询')
-    const making = task.operation === 'avatar-image' ? 'creating-image' : 'creating-video'
-    const stage = STAGES[answer.stage ?? ''] ?? making
-    await engine.notify(task, status === 'queued' ? 'queued' : 'running', { stage })
-    await waiting.pause(ASK_EVERY).catch(({ message }: Error) => end('unknown', 'reconnecting', message))
-  }
+  const making = task.operation === 'avatar-image' ? 'creating-image' : 'creating-video'
+  const answer = await succeeded<AvatarStatus>(engine, {
+    async ask() {
+      const told = await engine.account!.request<AvatarStatus>(statusPath(task))
+      owned(engine, task.id)
+      for (const time of ['cloud_submitted_at_ms', 'cloud_completed_at_ms'] as const)
+        if (typeof told[time] === 'number') task[time] = told[time]
+      return told
+    },
+    tell: ({ stage = '' }, state) => engine.notify(task, state, { stage: STAGES[stage] ?? making }),
+    async fail(told) {
+      const message = told.message || '生成未完成，可调整描述后重新生成'
+      await engine.notify(task, 'failed', { stage: 'failed', message })
+      throw new Error(message)
+    },
+    unclear: ({ message }) => message || '原任务结果待核对，请继续查询',
+    ...{ every: ASK_EVERY, limit: ASK_FOR, late: '生成仍在处理中，任务编号已保留，可稍后继续查询' },
+  })
+  if (task.operation === 'avatar-profile') await takePerson(engine, task, answer)
+  else await takeResult(engine, task, answer)
+  return showAccount(engine)
 }
 
 async function takePerson(engine: Engine, task: AvatarTask, { person, name, billing }: AvatarStatus): Promise<void> {

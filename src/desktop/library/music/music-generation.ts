@@ -1,13 +1,12 @@
-import type { MediaInfo } from '../../../shared/library/media.ts'
 import type { MusicInput } from '../../../shared/library/music.ts'
 import * as musicDuration from '../../../shared/library/music-duration.ts'
 import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
-import { hash } from '../../base/digest.ts'
-import { Waiting } from '../../base/waiting.ts'
-import { checkPart, hasMedia, writePart } from '../../narration/outputs.ts'
+import type { JobAnswer } from '../../models/routes.ts'
+import { hasMedia, keepDownload } from '../../narration/outputs.ts'
 import type { Engine } from '../../tasks/engine.ts'
-import { acceptOutput, makeOutputFolder, once, outputFile } from '../../tasks/execution.ts'
+import { acceptOutput, once, outputFile } from '../../tasks/execution.ts'
 import type { ResumeOptions, TaskKind } from '../../tasks/kinds.ts'
+import { succeeded } from '../../tasks/service-job.ts'
 import { materials } from '../materials/material-analysis.ts'
 import { importMusic } from './music.ts'
 
@@ -70,32 +69,32 @@ async function order(engine: Engine, task: Task<'music'>): Promise<void> {
 }
 
 async function fetchWhenMade(engine: Engine, task: Task<'music'>): Promise<TaskResult> {
-  const late = '音乐仍在处理中，请稍后继续查询原任务'
-  const waiting = new Waiting({ limit: ASK_FOR, late, signal: engine.signal })
-  while (true) {
-    const { status, result } = await engine.gateway.call('musicJob', task.remoteId!)
-    if (status === 'succeeded') return take(engine, task, result?.instrumental_processing?.output_sha256)
-    if (status === 'unknown') throw new Error('原音乐结果待核对，请保留原任务，稍后获取结果')
-    if (['failed', 'interrupted', 'expired'].includes(status)) {
+  const { result } = await succeeded<JobAnswer>(engine, {
+    ask: () => engine.gateway.call('musicJob', task.remoteId!),
+    tell: (_, state) => engine.notify(task, state, { stage: 'generating' }),
+    async fail() {
       await engine.notify(task, 'failed') // the same order can be placed again
       throw new Error('音乐生成未完成，请查询原任务')
-    }
-    await engine.notify(task, status === 'queued' ? 'queued' : 'running', { stage: 'generating' })
-    await waiting.pause(ASK_EVERY)
-  }
+    },
+    unclear: () => '原音乐结果待核对，请保留原任务，稍后获取结果',
+    ...{ every: ASK_EVERY, limit: ASK_FOR, late: '音乐仍在处理中，请稍后继续查询原任务' },
+  })
+  return take(engine, task, result?.instrumental_processing?.output_sha256)
 }
 
 async function take(engine: Engine, task: Task<'music'>, sha256?: string): Promise<TaskResult> {
   await engine.notify(task, 'downloading', { stage: 'downloading' })
   const bytes = await engine.gateway.call('musicResult', task.remoteId!)
-  if (!sha256 || hash(bytes) !== sha256) throw new Error('音乐校验不一致，请保留原任务')
+  const damaged = '音乐校验不一致，请保留原任务'
+  if (!sha256) throw new Error(damaged)
   if (bytes.toString('latin1', 0, 4) !== 'RIFF' || bytes.toString('latin1', 8, 12) !== 'WAVE')
     throw new Error('音乐文件校验失败，请保留原任务')
-  await makeOutputFolder(engine)
   const file = outputFile(engine, task)
-  await writePart(`${file}.part`, bytes)
-  const accepts = ({ audio, duration }: MediaInfo) => audio && duration > 0 && duration <= 120.01
-  const media = await checkPart(`${file}.part`, file, { accepts, otherwise: '音乐时长校验失败，请保留原任务' })
+  const media = await keepDownload(bytes, file, {
+    ...{ told: { sha256 }, damaged },
+    accepts: ({ audio, duration }) => audio && duration > 0 && duration <= 120.01,
+    otherwise: '音乐时长校验失败，请保留原任务',
+  })
   const { projectId, name } = task.payload
   const { assetId } = await importMusic(engine, file, projectId!, name)
   const answer = await acceptOutput(engine, task, file, media, { assetId })

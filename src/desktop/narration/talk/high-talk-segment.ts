@@ -2,14 +2,13 @@ import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { quote } from '../../../shared/account/pricing.ts'
+import type { MediaInfo } from '../../../shared/library/media.ts'
 import { ratioValue } from '../../../shared/narration/talk-format.ts'
 import type { Billing, ServerResult } from '../../../shared/tasks/task.ts'
-import { hash, packagingDigest } from '../../base/digest.ts'
-import { rename } from '../../base/files.ts'
-import { probe } from '../../base/media.ts'
-import { Waiting } from '../../base/waiting.ts'
+import { packagingDigest } from '../../base/digest.ts'
 import type { RemoteRequest } from '../../tasks/kinds.ts'
-import { writePart } from '../outputs.ts'
+import { succeeded } from '../../tasks/service-job.ts'
+import { keepDownload } from '../outputs.ts'
 import { isGone, isUnheardOf, ResultGone } from '../remote-job.ts'
 import type { HighRun, HighTalkSegment } from './high-talk.ts'
 import { avatarCapabilities, tierFor } from './talk-capabilities.ts'
@@ -56,40 +55,41 @@ export async function runSegment(run: HighRun, segment: HighTalkSegment, media: 
   const { engine, task, account } = run
   const count = task.talkSegments!.length
   if (segment.status === 'failed' && segment.submitted) Object.assign(segment, newRequest())
-  let answer = (await lookUp(run, segment)) ?? (await submit(run, segment, media))
-  const late = '查询超时，口播任务编号已保留，请继续查询原任务'
-  const waiting = new Waiting({ limit: ASK_FOR, late, signal: engine.signal })
-  while (true) {
-    const status = answer.status ?? answer.state
-    if (status === 'succeeded') {
-      await complete(run, segment, answer)
-      await account.refresh().then(account.onChanged, () => {}) // the charge shows; the segment doesn't depend on it
-      return
-    }
-    if (status === 'failed' || status === 'cancelled' || status === 'expired') {
+  let known: AvatarStatus | undefined = (await lookUp(run, segment)) ?? (await submit(run, segment, media))
+  const answer = await succeeded<AvatarStatus>(engine, {
+    async ask() {
+      const told = known ?? (await ask(run, segment))
+      known = undefined
+      return told
+    },
+    async tell(_, state) {
+      segment.status = state
+      await engine.notify(task, 'running', {
+        stage: 'talk-segments',
+        message: `正在生成口播 ${segment.index + 1}/${count}`,
+        segmentIndex: segment.index,
+        segmentCount: count,
+        progress: Math.floor((segment.index / count) * 90),
+      })
+    },
+    fail({ message }) {
       segment.status = 'failed'
-      return fail(run, new Error(answer.message || '高质量口播片段未完成，请查看原任务'))
-    }
-    if (status === 'unknown') {
+      return fail(run, new Error(message || '高质量口播片段未完成，请查看原任务'))
+    },
+    unclear({ message }) {
       segment.status = 'unknown'
-      await engine.save()
-      throw new Error(answer.message || '原口播任务结果待核对，没有重新生成')
-    }
-    segment.status = status === 'queued' ? 'queued' : 'running'
-    await engine.notify(task, 'running', {
-      stage: 'talk-segments',
-      message: `正在生成口播 ${segment.index + 1}/${count}`,
-      segmentIndex: segment.index,
-      segmentCount: count,
-      progress: Math.floor((segment.index / count) * 90),
-    })
-    await run.still(waiting.pause(run.askEvery))
-    answer = await ask(run, segment)
-  }
+      return message || '原口播任务结果待核对，没有重新生成'
+    },
+    ...{ every: run.askEvery, limit: ASK_FOR, late: '查询超时，口播任务编号已保留，请继续查询原任务' },
+  })
+  await complete(run, segment, answer)
+  await account.refresh().then(account.onChanged, () => {}) // the charge shows; the segment doesn't depend on it
 }
 
-const ask = ({ account, still }: HighRun, { requestId }: HighTalkSegment) =>
-  still(account.request<AvatarStatus>(TASKS + requestId))
+async function ask({ account, still }: HighRun, { requestId }: HighTalkSegment): Promise<AvatarStatus> {
+  await still(Promise.resolve())
+  return still(account.request<AvatarStatus>(TASKS + requestId))
+}
 
 /** What became of a request that may have been received; nothing when the service doesn't know it. */
 async function lookUp(run: HighRun, segment: HighTalkSegment): Promise<AvatarStatus | undefined> {
@@ -210,18 +210,17 @@ async function complete(run: HighRun, segment: HighTalkSegment, { result, billin
     segment.status = 'failed'
     return fail(run, new ResultGone(error))
   })
-  if (!Buffer.isBuffer(video) || video.length !== bytes || hash(video) !== sha256)
-    throw new Error('口播下载校验未通过，请继续获取原结果')
   const file = join(folder, `generated-${index}.mp4`)
-  const part = `${file}.part.mp4`
-  await writePart(part, video)
-  const media = await still(probe(part))
-  const isAsTold = media.video && media.audio && media.width === width && media.height === height
-  if (!isAsTold || !isLong(media.duration)) throw new Error('高质量口播音视频校验未通过')
+  const damaged = '口播下载校验未通过，请继续获取原结果'
+  const shape = ratioValue(task.highQualityRatio!)
+  const check = {
+    ...{ told: { bytes, sha256 }, damaged, otherwise: '高质量口播音视频校验未通过' },
+    accepts: (video: MediaInfo) =>
+      video.video && video.audio && video.width === width && video.height === height && isLong(video.duration),
+  }
   const isSharp = Math.min(width, height) >= (task.payload.resolution === '2k' ? 1440 : 768)
-  if (!isSharp || Math.abs(width / height - ratioValue(task.highQualityRatio!)) > 0.015)
-    throw new Error('高质量口播清晰度或比例未通过核对')
-  await rename(part, file)
+  if (!isSharp || Math.abs(width / height - shape) > 0.015) throw new Error('高质量口播清晰度或比例未通过核对')
+  await still(keepDownload(video, file, check))
   const outputId = `hq-segment-${requestId}`
   engine.register(outputId, file)
   Object.assign(segment, { status: 'succeeded', outputId, serverResult: result, billing })
