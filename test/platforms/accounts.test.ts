@@ -87,6 +87,8 @@ for (const platform of ['douyin', 'kuaishou', 'channels', 'xiaohongshu', 'bilibi
     const [account] = accounts.view()
     assert.deepEqual([account!.name, account!.fansCount, account!.worksCount], ['小满说茶', 12_000, 36])
     assert.deepEqual([account!.loginStatus, account!.loginMessage], ['logged_in', '登录有效'])
+    const { bilibiliCatalogs } = accounts.service.snapshot()
+    assert.equal(bilibiliCatalogs[id]?.partitions.length, platform === 'bilibili' ? 5 : undefined)
     assert.ok(!('owner' in account!) && !('avatarSource' in account!) && !('password_cipher' in account!))
     await accounts.restart()
     assert.equal((await accounts.check(id)).loginMessage, '登录有效')

@@ -94,6 +94,10 @@ test('everything that would keep a work from being published is said at once', (
   const repost = { copyright: 'repost', partitionId: '21', source: '', creationStatementId: '-2' } as const
   const lists = { partitions: [{ id: 17 }], statements: [{ id: -2 }] }
   assert.deepEqual(issuesOf('bilibili', work()), ['请选择 B站投稿分区'])
+  assert.deepEqual(
+    issuesOf('bilibili', work({}, { bilibili: repost }), { lists: { partitions: [], statements: [] } }),
+    ['尚未取得该账号的 B站分区，请先刷新投稿选项'],
+  )
   assert.deepEqual(issuesOf('bilibili', work({}, { bilibili: repost, visibility: 'friends' }), { lists }), [
     'B站不支持当前可见范围',
     '请选择 B站投稿分区',

@@ -62,6 +62,7 @@ function bilibiliIssues({ bilibili, watermark }: PublishSettings, lists?: Bilibi
   const { copyright, partitionId, source, creationStatementId: statement } = bilibili
   const has = (list: { id: string | number }[] | undefined, wanted: string) =>
     !list || list.some(({ id }) => String(id) === wanted)
+  if (lists && !lists.partitions.length) return ['尚未取得该账号的 B站分区，请先刷新投稿选项']
   const isRepost = copyright === 'repost'
   const rules: [broken: boolean, message: string][] = [
     [!isPartition(partitionId) || !has(lists?.partitions, partitionId), '请选择 B站投稿分区'],

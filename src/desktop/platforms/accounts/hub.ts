@@ -7,6 +7,7 @@ import type { AccountIdentity, PlatformAddresses } from '../engine/platform.ts'
 import type { PlatformSettings } from '../engine/settings.ts'
 import { platforms } from '../platforms.ts'
 import { Avatars } from './avatars.ts'
+import { Catalogs } from './catalogs.ts'
 import { type AccountDeliveries, noDeliveries } from './deliveries.ts'
 import { inspect, isCurrent } from './inspect.ts'
 import { PlatformAccounts } from './store.ts'
@@ -33,6 +34,7 @@ export class AccountHub {
   readonly windows: AccountWindows
   readonly watches: Watches
   readonly avatars: Avatars
+  readonly catalogs: Catalogs
   readonly settings: PlatformSettings
   readonly places: Record<PlatformId, PlatformAddresses>
   deliveries: AccountDeliveries = noDeliveries
@@ -45,6 +47,7 @@ export class AccountHub {
     this.accounts = new PlatformAccounts(folder, account, storage)
     this.windows = new AccountWindows(this.accounts, { profiles, settings, headless })
     this.avatars = new Avatars(folder, this.accounts, settings)
+    this.catalogs = new Catalogs(folder, this.accounts, this.windows, settings)
     this.watches = new Watches(this)
   }
 

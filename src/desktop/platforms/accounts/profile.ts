@@ -48,10 +48,12 @@ export async function completeProfile(hub: AccountHub, watch: Watch, first: Acco
 
 /** Some platforms tell totals when they are asked for them, also where no page shows them. */
 async function readServices(hub: AccountHub, id: string, identity: AccountIdentity, isSame: () => boolean) {
-  const { accounts, windows, settings } = hub
+  const { accounts, windows, settings, catalogs } = hub
   const { platform, fansCount, worksCount } = accounts.row(id)
   const { platformUserId: uid } = identity
-  const { totals } = platforms[platform]
+  const { totals, catalog } = platforms[platform]
+  // The user can ask for it again.
+  if (catalog && !catalogs.of(id)) await catalogs.refresh(id).catch(() => {})
   if (!totals || !uid) return
   const ask = (url: string) => windows.request(id, url, { limit: 65_536, signal: AbortSignal.timeout(10_000) })
   const fans = fansCount === undefined ? await totals.fans(settings, ask, uid).catch(() => undefined) : undefined

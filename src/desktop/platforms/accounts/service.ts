@@ -15,7 +15,7 @@ import { fillSavedLogin, logIn, openBackend } from './sign-in.ts'
 /** The user's accounts on the platforms, as the rest of the application knows them. */
 export function openPlatformAccounts(options: HubOptions) {
   const hub = new AccountHub(options)
-  const { accounts, windows, watches, avatars, settings, places } = hub
+  const { accounts, windows, watches, avatars, catalogs, settings, places } = hub
   const defaults = new PlatformPublishDefaults(options.folder, accounts)
   const declareAi = aiDeclaration(options.folder, accounts, defaults)
   const checks = new AccountChecks(hub)
@@ -60,15 +60,19 @@ export function openPlatformAccounts(options: HubOptions) {
         defaults.sync(ids)
         return { count: ids.length, accounts: list() }
       },
-      savePlatformPublishDefaults: (id: string, input: Record<string, unknown>) =>
-        seen(accounts.savePublishDefaults(id, input).id),
+      savePlatformPublishDefaults(id: string, input: Record<string, unknown>) {
+        catalogs.assertOffered(id, input)
+        return seen(accounts.savePublishDefaults(id, input).id)
+      },
       checkAllPlatformAccounts: () => checks.checkAll(),
       checkPlatformAccount: (id: string) => done(checks.check(id)),
       loginPlatform: (id: string) => done(logIn(hub, id)),
       openPlatformBackend: (id: string) => done(openBackend(hub, id)),
       fillPlatformCredentials: (id: string) => done(fillSavedLogin(hub, id)),
-      refreshBilibiliPartitions(): never {
-        throw new Error('B站投稿选项暂不可用，请稍后重试')
+      async refreshBilibiliPartitions(id?: string) {
+        await catalogs.refreshAll(id)
+        const { bilibiliPartitions: partitions, bilibiliCreationStatements: statements, ...rest } = catalogs.snapshot()
+        return { partitions, statements, catalogs: rest.bilibiliCatalogs }
       },
     },
 
@@ -79,9 +83,13 @@ export function openPlatformAccounts(options: HubOptions) {
         platformLogins: accounts.pendingLogins().filter(({ id }) => watches.of(id)?.mode === 'login'),
         platformAccountCheck: checks.progress,
         globalPublishDefaults: defaults.get(),
+        ...catalogs.snapshot(),
       }
     },
-    bilibiliLists: () => ({ bilibiliPartitions: [], bilibiliCreationStatements: [] }),
+    bilibiliLists() {
+      const { bilibiliPartitions, bilibiliCreationStatements } = catalogs.snapshot()
+      return { bilibiliPartitions, bilibiliCreationStatements }
+    },
     avatar: (id: string) => avatars.file(accounts.row(id)),
 
     /** With its logins and every window that is open for it. */

@@ -2,6 +2,7 @@ import { caller } from '../engine/page-scripts.ts'
 import { at, hangs, type LoginLook, type Platform, type PlatformAddresses, usualAddresses } from '../engine/platform.ts'
 import type { PlatformSettings } from '../engine/settings.ts'
 import { bilibiliFans, bilibiliWorks, isBilibiliSession } from './account-services.ts'
+import { bilibiliCatalog } from './catalog.ts'
 import type * as scripts from './in-page/main.ts'
 
 const call = caller<typeof scripts>()
@@ -45,4 +46,5 @@ export const bilibili: Platform = {
   },
   identity: { loggedOutBy: 'any', atHome: true },
   totals: { fans: bilibiliFans, works: bilibiliWorks },
+  catalog: bilibiliCatalog,
 }

@@ -1,3 +1,4 @@
+import type { BilibiliCatalog } from '../../../shared/publishing/account.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
 import type { SessionResponse } from '../../browser/session-request.ts'
 import type { ApiRoute } from './api-publisher.ts'
@@ -87,6 +88,8 @@ export interface Platform {
   login: PlatformLogin
   identity: PlatformIdentity
   totals?: PlatformTotals
+  /** What an account may choose from for its posts. */
+  catalog?(settings: PlatformSettings, ask: AskService): Promise<BilibiliCatalog>
   /** Publishes through its page's own services, and through its form. Without them accounts can only log in. */
   services?: ApiRoute<unknown>
   form?: PageFlow<UploadPageState>
