@@ -49,8 +49,9 @@ export const accountRoutes: Route[] = [
   {
     method: 'GET',
     path: '/api/vocaret/account',
-    answer: ({ store: { state } }) => ({
+    answer: ({ store: { state, edition } }) => ({
       ...SUMMARY,
+      edition,
       publishing_pricing: { configured: true, unit: 'platform_account_video', ...state.publishPrice },
     }),
   },

@@ -46,6 +46,7 @@ export class Control {
       this.#store.book(user, Number(body.balance) - user.balance, 'ADJUSTMENT', 'control')
     }
     if (path === '/control/publish-price') Object.assign(this.#store.state.publishPrice, body)
+    if (path === '/control/edition') this.#store.edition = String(body.edition)
     if (path === '/control/order-life') this.#store.orderLife = Number(body.milliseconds)
     const { mails } = this.#store
     return { ledger, operations, publishHolds, calls: this.calls, mails, orders } satisfies Insight

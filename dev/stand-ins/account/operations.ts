@@ -18,6 +18,8 @@ export interface Operation {
   jobs: string[] // where the state of each started job is asked for
   requests: CallRequestRecord[]
   settledAt?: number
+  /** Of work that the user's own machine does. */
+  local?: { device_id: string; operation_id: string; input_hash: string }
   settlement?: { settled: true; charge: number; capability: string; price_version: number; request_key: string }
 }
 
@@ -33,8 +35,7 @@ function admit({ store, user, body }: Call) {
   const known = store.state.operations[key]
   if (known?.settlement?.charge === 0) delete known.settlement // nothing came of it: another try is the same work
   if (known) return { admitted: true }
-  if (admission.price_version !== PRICES.version)
-    throw new Refusal(409, 'VOCARET_PRICE_CONFLICT', '费用已更新，请确认后重试', { price_version: PRICES.version })
+  requirePrices(admission.price_version)
   const operation: Operation = {
     admission,
     createdAt: Date.now(),
@@ -50,7 +51,12 @@ function admit({ store, user, body }: Call) {
   return { admitted: true }
 }
 
-function assertAffordable(user: User, required: number): void {
+export function requirePrices(version: number): void {
+  if (version !== PRICES.version)
+    throw new Refusal(409, 'VOCARET_PRICE_CONFLICT', '费用已更新，请确认后重试', { price_version: PRICES.version })
+}
+
+export function assertAffordable(user: User, required: number): void {
   if (user.balance < required)
     throw new Refusal(402, 'INSUFFICIENT_BALANCE', '积分不足，请充值后继续', { balance: user.balance, required })
 }
@@ -65,7 +71,7 @@ export function unitsOf(store: Store, user: User, { admission }: Operation): num
   return unit === 'CALL' ? 1 : assets || duration || source || 1
 }
 
-const priceOf = (store: Store, user: User, operation: Operation): number =>
+export const priceOf = (store: Store, user: User, operation: Operation): number =>
   estimate(PRICES, operation.admission.capability, unitsOf(store, user, operation)) ?? 0
 
 async function relay(

@@ -45,7 +45,6 @@ export const PRICES = {
 }
 
 export const SUMMARY: AccountSummary = {
-  edition: 'CLOUD',
   avatar_video_prices: [
     { resolution: '768P', credits: 6 },
     { resolution: '2K', credits: 12 },

@@ -1,6 +1,7 @@
 import { accountRoutes } from './account.ts'
 import { digitalPersonRoutes } from './digital-person.ts'
 import { historyRoutes } from './history.ts'
+import { localOperationRoutes } from './local-operations.ts'
 import { operationRoutes } from './operations.ts'
 import { paymentRoutes } from './payments.ts'
 import { publishingRoutes } from './publishing.ts'
@@ -14,6 +15,7 @@ export const routes: Route[] = [
   ...historyRoutes,
   ...paymentRoutes,
   ...operationRoutes,
+  ...localOperationRoutes,
   ...digitalPersonRoutes,
   ...publishingRoutes,
 ]

@@ -68,6 +68,10 @@ export class Store {
   onMail: (mail: Mail) => void = () => {}
   /** Origin of the page on which orders are paid. */
   paymentGateway = ''
+  /** Of every account: where its talking videos of standard quality are made. */
+  edition = 'CLOUD'
+  /** Where the packages of models for the user's own machine lie. */
+  packages: Record<string, { url: string; size: number; sha256: string; version: string }> = {}
   /** How long an order can be paid. */
   orderLife = 15 * 60_000
   readonly #file?: string

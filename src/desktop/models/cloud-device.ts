@@ -38,7 +38,7 @@ export const cloudDevice: LocalExecution = {
         root: '',
         supported: false,
         repairable: false,
-        hardware: { platform, arch, ramBytes, gpus: [], disks: [], freeBytes: 0 },
+        hardware: { platform, arch, ramBytes, gpus: [], gpuError: '', freeBytes: 0, maxVramMB: 0 },
         operation: null,
         bundle: {
           name: '创作资源包',

@@ -1,4 +1,5 @@
 import type { Gateway } from './gateway.ts'
+import { mode } from './scope.ts'
 
 // The one way to ask the language model, and the one reader of its answers.
 
@@ -59,6 +60,14 @@ export const pictureQuestion = (
     temperature: 0.1,
     max_tokens,
   }
+}
+
+const MOST_HERE = 3 // pictures that the model on this machine sees at once
+
+/** Moments whose pictures stand for a clip: the middles of equal parts. */
+export function momentsOf(duration: number, wanted = Math.min(8, Math.max(3, Math.ceil(duration / 5)))): number[] {
+  const count = mode() === 'local' ? Math.min(MOST_HERE, wanted) : wanted
+  return Array.from({ length: count }, (_, i) => (duration * (i + 0.5)) / count)
 }
 
 /** Asks under the charge of the running task. */

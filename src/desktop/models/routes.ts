@@ -54,6 +54,8 @@ export type JobService = 'audio' | 'talk' | 'music'
 /** What a service says of a job. How far it has come is read elsewhere. */
 export interface JobAnswer {
   status: string
+  /** Why it came to nothing, in the user's words. Only this machine tells. */
+  reason?: string
   download_available?: boolean
   result?: ServerResult & { instrumental_processing?: { output_sha256?: string } } // of music without its singer
   [figure: string]: unknown

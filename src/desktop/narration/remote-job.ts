@@ -63,11 +63,11 @@ export async function poll(engine: Engine, task: Task): Promise<void> {
       await engine.notify(task, told.status, progressSnapshot(task, told, engine.state))
       await tellWhole(engine, task)
     },
-    async fail({ status }) {
-      await engine.notify(task, 'failed', { message: `模型任务 ${status}` })
-      throw new Error(`模型任务未完成：${status}`)
+    async fail({ status, reason }) {
+      await engine.notify(task, 'failed', { message: reason ?? `模型任务 ${status}` })
+      throw new Error(reason ?? `模型任务未完成：${status}`)
     },
-    unclear: () => UNCLEAR,
+    unclear: ({ reason = UNCLEAR }) => reason,
     ...{ every: ASK_EVERY, limit: ASK_FOR, late: '查询超时，任务编号已保存，请继续查询原任务' },
   })
   await fetchOutput(engine, task, answer)

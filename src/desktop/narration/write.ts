@@ -6,6 +6,7 @@ import {
   type WritingRequest,
   writingMessages,
 } from '../../shared/creation/writing-request.ts'
+import { cameToNothing } from '../../shared/tasks/local-billing.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { stable } from '../base/digest.ts'
 import { answerText, askLanguageModel } from '../models/language-model.ts'
@@ -20,6 +21,7 @@ export const writeKind: TaskKind<'write'> = {
   capability: () => 'SCRIPT',
   async resume(engine, task, options) {
     if (!options.retryUnsubmitted) throw new Error('该操作需要在原页面重试')
+    if (cameToNothing(task)) return write(engine, task.payload, options)
     return once(engine, task, () => ask(engine, task, normalizeWritingRequest(task.payload), options))
   },
   recoverable: () => false, // a text comes back with its call or not at all

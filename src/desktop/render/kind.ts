@@ -1,13 +1,15 @@
+import { cameToNothing } from '../../shared/tasks/local-billing.ts'
 import { hasMedia } from '../narration/outputs.ts'
 import type { TaskKind } from '../tasks/kinds.ts'
-import { renderDerived } from './planning/plan-operations.ts'
+import { renderDerived, retryPlanning } from './planning/plan-operations.ts'
 
 const STALLED_AFTER = 120_000
 const CAPTURING = ['capture', 'encoding', 'assemble', 'checking']
 
 export const renderKind: TaskKind<'render'> = {
   capability: ({ generatedMotion }) => (generatedMotion ? 'MOTION' : 'STORYBOARD'),
-  resume: renderDerived,
+  resume: (engine, task, options) =>
+    cameToNothing(task) && !task.plan ? retryPlanning(engine, task.id) : renderDerived(engine, task, options),
   countsAttempts: true,
   recoverable(task, active) {
     const { payload, status, storyboardChunks, plan, renderIntent, stage, artworkAttempt } = task

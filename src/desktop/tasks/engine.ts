@@ -125,6 +125,7 @@ export class Engine {
 
   /** The task that already answers this request, or a new one. */
   async task<O extends Operation>(operation: O, payload: TaskInputs[O], { fresh = false } = {}): Promise<Task<O>> {
+    await this.localManager.prepareRouting() // where it runs is decided for good
     const { deletedCreationIds = [], deletedProjectIds = [] } = this.state
     if (deletedCreationIds.includes(payload.creationId!) || deletedProjectIds.includes(payload.projectId!))
       throw new Error('该创作或工程已删除，请新建创作')

@@ -2,6 +2,8 @@ import { existsSync, statSync } from 'node:fs'
 import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { MediaInfo } from '../../shared/library/media.ts'
+import { wholeOf } from '../../shared/tasks/links.ts'
+import { cameToNothing } from '../../shared/tasks/local-billing.ts'
 import { taskRule } from '../../shared/tasks/status.ts'
 import type { ServerResult, Task, TaskResult, TaskStatus } from '../../shared/tasks/task.ts'
 import { hashFile } from '../base/digest.ts'
@@ -40,6 +42,7 @@ export function once<T>(engine: Engine, task: Task, work: () => Promise<T>): Pro
 
 /** What a failed run leaves: "failed" when nothing can have reached a service, else "unknown". */
 function failure(task: Task, { status, message }: Error & { status?: number }): [TaskStatus, Partial<Task>?] {
+  if (cameToNothing(task)) return ['failed', { message }]
   if (taskRule(task).ended || task.status === 'unknown') return [task.status]
   const refused = status === 400 || status === 422
   const unsent = !task.submitted && !task.remoteId
@@ -69,12 +72,15 @@ export async function resume(engine: Engine, id: string, options: ResumeOptions 
   return current() ? goOn() : inScope(engine, task, goOn)
 }
 
-/** A failed job on this machine is tried anew when the user asks for it. */
-async function queueAgain(engine: Engine, { payload, localJob }: Task): Promise<void> {
-  if (payload.executionMode !== 'local' || localJob?.status !== 'failed') return
-  localJob.status = 'queued'
-  delete localJob.message
-  await engine.save()
+/** Jobs on this machine that failed are done anew when the user asks for it, with those of the task's parts. */
+async function queueAgain(engine: Engine, task: Task): Promise<void> {
+  const jobs = [task, ...engine.state.tasks.filter(other => wholeOf(other) === task.id)].flatMap(
+    ({ localJob }) => localJob ?? [],
+  )
+  for (const job of jobs)
+    if (job.status === 'failed' && !job.impossible)
+      Object.assign(job, { status: 'queued', message: undefined, anew: true })
+  if (jobs.length) await engine.save()
 }
 
 async function storedResult(engine: Engine, task: Task): Promise<unknown> {
@@ -101,6 +107,7 @@ export async function resumeRemote(
   { retryUnsubmitted }: ResumeOptions,
   { poll, restart }: { poll(): Promise<unknown>; restart(): Promise<unknown> },
 ): Promise<unknown> {
+  if (cameToNothing(task)) return restart()
   await adoptLocalJob(engine, task)
   if (task.submitted && !task.remoteId && !retryUnsubmitted)
     throw new Error('提交结果未知且没有服务端编号，已拦截重复生成；请核对服务器任务')

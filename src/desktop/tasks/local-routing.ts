@@ -1,3 +1,4 @@
+import { cameToNothing } from '../../shared/tasks/local-billing.ts'
 import { taskRule } from '../../shared/tasks/status.ts'
 import type { ExecutionRoute, Operation, Task } from '../../shared/tasks/task.ts'
 import { hash, stable } from '../base/digest.ts'
@@ -24,9 +25,10 @@ export function reusableTask<O extends Operation>(
   { fresh = false } = {},
 ): Task<O> | undefined {
   const key = fingerprint(operation, payload)
-  const same = engine.state.tasks.filter(
+  const answering = engine.state.tasks.filter(
     task => task.operation === operation && (task.businessFingerprint ?? fingerprint(operation, task.payload)) === key,
   ) as Task<O>[]
+  const same = answering.filter(task => !cameToNothing(task))
   const isOpen = (task: Task) => taskRule(task).reused && !task.retryTaskId // a repeat took its place
   return same.find(isOpen) ?? (fresh ? undefined : same[0])
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import test from 'node:test'
 import { openWorkshop } from '../../../dev/stand-ins/account/workshop.ts'
+import type { LocalBilling } from '../../shared/tasks/local-billing.ts'
 import type { Operation, Task } from '../../shared/tasks/task.ts'
 import { taskKinds } from '../task-kinds.ts'
 import type { TaskKinds } from './kinds.ts'
@@ -137,7 +138,7 @@ test('how a detached task ended, as far as anybody can tell', async t => {
     [{ billingOwner: undefined, remoteId: 'a' }, {}, 'archived'],
     [{ remoteId: 'not an id' }, {}, 'archived'],
     [{}, { executionMode: 'local' }, 'archived'],
-    [{ localBilling: { phase: 'completing' } }, { executionMode: 'local' }, undefined],
+    [{ localBilling: { phase: 'completing' } as LocalBilling }, { executionMode: 'local' }, undefined],
     [{ talkSegments: talkSegments as never }, { quality: 'high' }, 'archived'],
   ]
   Object.assign(engine.kinds, { talk: taskKinds.talk })
@@ -162,7 +163,7 @@ test('work waits for the charge of what it builds on, and for whoever drives it'
   assert.equal(canRecoverLocalBilling(engine, speech), true)
   speech.localBilling!.phase = 'completing'
   assert.equal(canRecoverLocalBilling(engine, speech), false) // without the stored message there is nothing to repeat
-  speech.localBilling!.completion = { status: 'FAILED', request_key: speech.id, device_id: 'd' }
+  Object.assign(speech.localBilling!, { completion: { status: 'FAILED', request_key: speech.id, device_id: 'd' } })
   assert.equal(canRecoverLocalBilling(engine, speech), true)
 
   Object.assign(engine.kinds, taskKinds)

@@ -82,9 +82,7 @@ export interface HardwareReport {
   arch: string
   ramBytes: number
   gpus: { name: string; vendor: 'NVIDIA'; vramMB: number; freeMB: number; driver: string }[]
-  gpuError?: string
-  disks: { path: string; freeBytes: number; totalBytes: number }[]
+  gpuError: string // why there is no card
   freeBytes: number // where the resources are kept
-  maxVramMB?: number
-  recommendation?: string
+  maxVramMB: number
 }

@@ -18,6 +18,7 @@ import type { TalkInput, TalkRecord } from '../narration/talk-request.ts'
 import type { PublishCopyInput, PublishCopyRecord } from '../publishing/copy-task.ts'
 import type { RenderInput, RenderRecord } from '../video/render-config.ts'
 import type { QualityReport, RenderPlan } from '../video/render-plan.ts'
+import type { LocalBilling } from './local-billing.ts'
 
 // One long operation of the back end, as the task store keeps it and as the page sees it.
 
@@ -169,20 +170,17 @@ type Tasks = {
 /** A stored task. Once its operation is known, so is all that it holds. */
 export type Task<O extends Operation = Operation> = Tasks[O]
 
-/** The work of a run on this machine. */
+/** The work of a worker on this machine. */
 export interface LocalJob {
-  status: string
+  kind: 'tts' | 'asr' | 'talk'
+  status: 'queued' | 'running' | 'succeeded' | 'failed'
+  startedAt: number
+  /** Why it failed, in the user's words. */
   message?: string
-  [field: string]: unknown
-}
-
-/** The charge of a run on this machine. */
-export interface LocalBilling {
-  phase: 'admitting' | 'running' | 'terminal' | 'completing' | 'settled'
-  request?: { request_key: string; device_id: string; [field: string]: unknown }
-  response?: unknown
-  receipt?: unknown
-  completion?: { status: string; request_key: string; device_id: string; [field: string]: unknown }
+  /** The worker itself said that this can't be done; otherwise the machine was in the way. */
+  impossible?: boolean
+  /** The user wants it made anew, whatever lies there half made. */
+  anew?: boolean
 }
 
 /** What an admission said of an operation; a repeated one says the same. */

@@ -2,10 +2,11 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Material, MaterialAnalysis, MaterialView } from '../../../shared/library/library.ts'
+import { cameToNothing } from '../../../shared/tasks/local-billing.ts'
 import { rm } from '../../base/files.ts'
 import { command, ffmpeg } from '../../base/media.ts'
 import { turns } from '../../base/turns.ts'
-import { parseModelJSON, pictureQuestion, VISION_MODEL } from '../../models/language-model.ts'
+import { momentsOf, parseModelJSON, pictureQuestion, VISION_MODEL } from '../../models/language-model.ts'
 import { run as inScope } from '../../models/scope.ts'
 import type { AnalysisRecord } from '../../tasks/analysis.ts'
 import type { Engine } from '../../tasks/engine.ts'
@@ -110,7 +111,10 @@ export async function analyzeMaterial(engine: Engine, id: string): Promise<Mater
     return resumeMaterialBatch(engine, material.billingId)
   if (!unfinished(material)) return materials(engine)
   return joined(engine, `analyze-${id}`, async () => {
-    const batch = engine.state.materialBillings?.[material.billingId ?? ''] ?? newBatch(engine, [material])
+    const known = engine.state.materialBillings?.[material.billingId ?? '']
+    const isOver = !!known && cameToNothing(known)
+    if (isOver) delete material.billingId
+    const batch = known && !isOver ? known : newBatch(engine, [material])
     await charged(engine, batch, () => engine.gateway.material(id, () => analyze(engine, material)))
     return materials(engine)
   })
@@ -139,12 +143,8 @@ async function analyze(engine: Engine, material: Material): Promise<void> {
   }
 }
 
-/** Moments that stand for a clip: the middles of equal parts. */
-export function frameTimes({ kind, duration = 0 }: Pick<Material, 'kind' | 'duration'>): number[] {
-  if (kind === '图片') return [0]
-  const count = Math.min(8, Math.max(3, Math.ceil(duration / 5)))
-  return Array.from({ length: count }, (_, i) => (duration * (i + 0.5)) / count)
-}
+export const frameTimes = ({ kind, duration = 0 }: Pick<Material, 'kind' | 'duration'>): number[] =>
+  kind === '图片' ? [0] : momentsOf(duration)
 
 async function takeFrames(engine: Engine, material: Material, times: number[]): Promise<Buffer[]> {
   const folder = join(engine.root, 'materials', `${material.id}-frames`)

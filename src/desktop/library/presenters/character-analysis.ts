@@ -8,7 +8,13 @@ import type { Task } from '../../../shared/tasks/task.ts'
 import { replaceFile, rm } from '../../base/files.ts'
 import { command, ffmpeg } from '../../base/media.ts'
 import { callContext } from '../../models/call-context.ts'
-import { type ChatQuestion, type ModelAnswer, parseModelJSON, pictureQuestion } from '../../models/language-model.ts'
+import {
+  type ChatQuestion,
+  type ModelAnswer,
+  momentsOf,
+  parseModelJSON,
+  pictureQuestion,
+} from '../../models/language-model.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { once } from '../../tasks/execution.ts'
 import type { TaskKind } from '../../tasks/kinds.ts'
@@ -96,9 +102,9 @@ async function storedQuestion(
 
 async function takeFrames(engine: Engine, { videoId, duration }: Character, folder: string): Promise<string[]> {
   const pictures: string[] = []
-  for (let k = 0; k < FRAMES; k++) {
+  for (const [k, moment] of momentsOf(duration, FRAMES).entries()) {
     const file = join(folder, `${k}.jpg`)
-    const at = ['-ss', String((duration * (k + 0.5)) / FRAMES), '-i', engine.file(videoId)]
+    const at = ['-ss', String(moment), '-i', engine.file(videoId)]
     await command(ffmpeg, ['-y', '-v', 'error', ...at, '-frames:v', '1', '-vf', "scale='min(768,iw)':-2", file])
     pictures.push(`data:image/jpeg;base64,${await readFile(file, 'base64')}`)
     await rm(file)

@@ -1,3 +1,4 @@
+import { openId } from '../../../shared/tasks/local-billing.ts'
 import type { ExecutionRoute, Task } from '../../../shared/tasks/task.ts'
 import { hash } from '../../base/digest.ts'
 import { answerText, askLanguageModel, parseJSON } from '../../models/language-model.ts'
@@ -52,8 +53,9 @@ export async function chat(engine: Engine, question: TextQuestion): Promise<unkn
 }
 
 async function taskOf(engine: Engine, { key, projectId, mode, messages }: TextQuestion, user: string): Promise<Copy> {
-  const id = hash(key + JSON.stringify(messages)).slice(0, 32)
-  const known = engine.find('publish-copy', id)
+  const find = (id: string) => engine.find('publish-copy', id)
+  const id = openId(tries => hash(key + JSON.stringify(messages) + (tries || '')).slice(0, 32), find)
+  const known = find(id)
   if (known) return known
   const input = { projectId, purpose: 'publish-metadata' as const, publishingOperation: key, messages }
   return engine.add<'publish-copy'>({

@@ -1,10 +1,11 @@
 import { mkdir, mkdtemp, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { openId } from '../../../shared/tasks/local-billing.ts'
 import { hash } from '../../base/digest.ts'
 import { fileStamp } from '../../base/file-stamp.ts'
 import { rm } from '../../base/files.ts'
 import { command, ffmpeg, probe } from '../../base/media.ts'
-import { answerText, type ModelAnswer, parseJSON, pictureQuestion } from '../../models/language-model.ts'
+import { answerText, type ModelAnswer, momentsOf, parseJSON, pictureQuestion } from '../../models/language-model.ts'
 import { run as inScope } from '../../models/scope.ts'
 import type { AnalysisRecord, WorkAnalysis } from '../../tasks/analysis.ts'
 import type { Engine } from '../../tasks/engine.ts'
@@ -32,7 +33,7 @@ export async function watch(engine: Engine, question: VideoQuestion): Promise<Wo
   const assertSame = account?.guard(CHANGED)
   return charged(engine, record, async () => {
     if (record.analysisResult) return record.analysisResult
-    const pictures = await takeFrames(engine, file.path, momentsOf(duration, mode))
+    const pictures = await takeFrames(engine, file.path, momentsOf(duration))
     const answer = await engine.gateway.material(material, () => engine.gateway.call('chat', ask(duration, pictures)))
     const seen = read(answer)
     assertSame?.()
@@ -53,10 +54,12 @@ function assertUnchanged({ path, size, mtime }: WorkFile, message: string): void
 function recordOf(engine: Engine, { key, projectId, mode, workId, file }: VideoQuestion, duration: number) {
   const { path, size, mtime } = file
   const material = `material-${hash(JSON.stringify([`work-${workId}`, path, size, mtime])).slice(0, 40)}`
-  const id = hash(JSON.stringify(['publish-work-v2', key, projectId, material])).slice(0, 32)
-  engine.state.workAnalyses ??= {}
+  const analyses = (engine.state.workAnalyses ??= {})
+  const what = ['publish-work-v2', key, projectId, material]
+  const idOf = (tries: number) => hash(JSON.stringify(tries ? [...what, tries] : what)).slice(0, 32)
+  const id = openId(idOf, known => analyses[known])
   const payload = { projectId, assetUnits: { [material]: Number(duration.toFixed(6)) } }
-  const record: AnalysisRecord = (engine.state.workAnalyses[id] ??= {
+  const record: AnalysisRecord = (analyses[id] ??= {
     id,
     operation: 'video',
     payload: { ...payload, ...routeOf(engine, mode, 'video', payload) },
@@ -78,12 +81,6 @@ function charged<T>(engine: Engine, record: AnalysisRecord, work: () => Promise<
     })
   engine.inflight.set(record.id, run)
   return run
-}
-
-/** The middles of equal parts; a model on this machine sees fewer. */
-export function momentsOf(duration: number, mode: PaidQuestion['mode']): number[] {
-  const length = mode === 'local' ? 3 : Math.min(8, Math.max(3, Math.ceil(duration / 5)))
-  return Array.from({ length }, (_, at) => (duration * (at + 0.5)) / length)
 }
 
 async function takeFrames(engine: Engine, video: string, moments: number[]): Promise<string[]> {
