@@ -20,7 +20,14 @@ const ownPlace: Plugin = {
   },
 }
 
-const programs = { launch: 'src/desktop/launch.ts', render: 'src/desktop/render/command-line.ts' }
+const programs = {
+  launch: 'src/desktop/launch.ts',
+  render: 'src/desktop/render/command-line.ts',
+  'local-server': 'src/desktop/local/server/server.ts',
+  'local-tts': 'src/desktop/local/workers/speech.ts',
+  'local-asr': 'src/desktop/local/workers/recognition.ts',
+  'local-talk': 'src/desktop/local/workers/lip-sync.ts',
+}
 
 export async function buildDesktop(entryPoints: Record<string, string> = programs): Promise<void> {
   await build({
@@ -33,7 +40,7 @@ export async function buildDesktop(entryPoints: Record<string, string> = program
     platform: 'node',
     target: 'node20',
     format: 'esm',
-    external: ['@photostructure/sqlite'], // finds its binaries beside itself
+    external: ['@photostructure/sqlite', 'sherpa-onnx-node'], // find their binaries beside themselves
     // Packages of the older module form ask for this.
     banner: {
       js: "import { createRequire as requireFrom } from 'node:module'; globalThis.require ??= requireFrom(import.meta.url);",

@@ -25,3 +25,13 @@ export const http: HttpClient = async (url, { timeout, signal, ...call }) => {
   const stop = signal ? AbortSignal.any([signal, limit]) : limit
   return fetch(url, { ...call, dispatcher: agent, redirect: 'error', signal: stop })
 }
+
+/** The answer to a download, which may lie behind redirects. It has no limit of time but the signal. */
+export async function openDownload(
+  url: string,
+  options: { headers?: Record<string, string>; signal?: AbortSignal },
+): Promise<Response> {
+  client ??= readClient()
+  const { fetch, agent } = await client
+  return fetch(url, { ...options, dispatcher: agent })
+}

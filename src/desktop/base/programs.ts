@@ -43,13 +43,16 @@ function signalTree(child: ChildProcess, signal: NodeJS.Signals): void {
   }
 }
 
-/** Ends a program that `runProgram` started, with everything that it started itself. */
-function terminate(child: ChildProcess): void {
+/** Ends a program with everything that it started itself; away from Windows it has to lead its group. */
+export function terminate(child: ChildProcess): void {
   if (!child.pid || child.exitCode !== null || child.signalCode !== null) return
   if (grouped) signalTree(child, 'SIGKILL')
   else {
     const options = { stdio: 'ignore', windowsHide: true } as const
-    spawn('taskkill.exe', ['/PID', String(child.pid), '/T', '/F'], options).on('error', () => child.kill('SIGKILL'))
+    const last = () => child.kill('SIGKILL') // it may start and still fail
+    spawn('taskkill.exe', ['/PID', String(child.pid), '/T', '/F'], options)
+      .on('error', last)
+      .on('exit', last)
   }
 }
 
@@ -94,7 +97,7 @@ export function runProgram(
     child.on('close', code => {
       over()
       if (code === 0) resolve({ stdout: text('stdout'), stderr: text('stderr') })
-      else reject(new ProgramError(program, code !== null && !killed, text('stderr')))
+      else reject(new ProgramError(program, code !== null && !killed, text('stderr') || text('stdout')))
     })
   })
 }

@@ -69,6 +69,8 @@ export interface Runtime {
   run<T>(kind: SlotKind, work: (signal: AbortSignal) => Promise<T>, signal?: AbortSignal): Promise<T>
   /** Starts a worker for a request on the disk and tells how it ended. Belongs inside `run` of the same kind. */
   work(kind: WorkerKind, requestFile: string, signal?: AbortSignal): Promise<WorkerAnswer>
+  /** Starts a model once, to see that it can; fails with `localFailure`. */
+  check(kind: SlotKind, signal?: AbortSignal): Promise<void>
   /** A text as the voice can speak it, with its numbers written out. Fails, with the user's message, when a part of it
    * would be left out: to be asked before anything is paid. */
   speakable(text: string): Promise<string>
@@ -192,11 +194,11 @@ export interface InstalledModel {
 
 /** What the manager gives the runtime. */
 export interface RuntimeOptions {
-  system: System
   models(): InstalledModels
   /** The name of the card that was found suitable; a simulated machine has none that calculates. */
   card(): string | undefined
   logs: string // folder
+  port?: number // tests run side by side
 }
 
 /** What the manager gives the pack. */

@@ -1,0 +1,25 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { LocalRuntime } from '../../../src/desktop/local/runtime.ts'
+import type { InstalledModels } from '../../../src/desktop/local/types.ts'
+
+/** The small models, where `makeModels` put them. */
+export const modelsIn = (folder: string): InstalledModels => ({
+  qwen: { name: 'small-chat', folder, files: ['chat.gguf', 'eyes.gguf'].map(name => join(folder, name)) },
+  tts: { name: 'small-voice', folder: join(folder, 'voice'), files: [] },
+  asr: { name: 'small-ear', folder: join(folder, 'ear'), files: [] },
+})
+
+export async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  server.close()
+  return port
+}
+
+/** A runtime for the small models, calculated by the processor. */
+export const smallRuntime = (folder: string, port: number): LocalRuntime =>
+  new LocalRuntime({ models: () => modelsIn(folder), card: () => undefined, logs: join(folder, 'logs'), port })

@@ -1,0 +1,166 @@
+import type { ChildProcess } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import { once } from 'node:events'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { terminate } from '../base/programs.ts'
+import { LocalError, troubleOf } from './local-failure.ts'
+import { complaintsOf, start } from './programs.ts'
+import type { ServerMessage, ServerSettings } from './server/server.ts'
+import type { InstalledModels, Runtime, RuntimeOptions, SlotKind, WorkerAnswer, WorkerKind } from './types.ts'
+import { IMPOSSIBLE, type WorkerMessage, type WorkerModels } from './workers/worker.ts'
+import { speakable } from './workers/writing-out.ts'
+
+// One card for everybody: whatever uses it waits in one line, and the language model leaves it to the others. What only
+// the processor does waits in a line of its own.
+
+export const CONTEXT = 16_384 // tokens that the language model sees at once
+const PORT = 18_761
+const IDLE = 60_000 // milliseconds that the model stays loaded for another question
+const LONGEST = 20 * 60_000 // of one worker
+
+type Line = 'card' | 'processor'
+const lineOf: Record<SlotKind, Line> = { qwen: 'card', talk: 'card', tts: 'processor', asr: 'processor' }
+
+export class LocalRuntime implements Runtime {
+  readonly server: { baseUrl: string; apiKey: string }
+  readonly #options: RuntimeOptions
+  readonly #port: number
+  readonly #last: Record<Line, Promise<unknown>> = { card: Promise.resolve(), processor: Promise.resolve() }
+  readonly #workers = new Set<ChildProcess>()
+  #waiting = 0 // for the card, or at work on it
+  #release?: NodeJS.Timeout
+  #server?: ChildProcess
+  #serverEnded?: Promise<unknown>
+
+  constructor(options: RuntimeOptions) {
+    this.#options = options
+    this.#port = options.port ?? PORT
+    this.server = { baseUrl: `http://127.0.0.1:${this.#port}/v1`, apiKey: randomBytes(32).toString('hex') }
+  }
+
+  get serverId(): number | undefined {
+    return this.#server?.pid
+  }
+
+  run<T>(kind: SlotKind, work: (signal: AbortSignal) => Promise<T>, signal = new AbortController().signal): Promise<T> {
+    if (signal.aborted) return Promise.reject(signal.reason)
+    const line = lineOf[kind]
+    clearTimeout(this.#release)
+    if (line === 'card') this.#waiting++
+    const turn = this.#last[line].then(async () => {
+      signal.throwIfAborted()
+      if (kind === 'qwen') await this.#startServer(signal)
+      else if (line === 'card') await this.stop()
+      return work(signal)
+    })
+    // If the server died of it, the next one in the line has to know.
+    const over = turn.catch(() => kind === 'qwen' && Promise.race([this.#serverEnded, pause(500)]))
+    this.#last[line] = over.then(() => line === 'card' && this.#waiting--)
+    const calledOff = new Promise<never>((_, reject) => {
+      signal.addEventListener('abort', () => reject(signal.reason), { once: true })
+    })
+    return Promise.race([turn, calledOff])
+  }
+
+  async #startServer(signal: AbortSignal): Promise<void> {
+    if (this.#server) return
+    const [model, projector] = this.#options.models().qwen?.files ?? []
+    if (!model) throw new LocalError('ENGINE_FAILED')
+    const server = start('server')
+    this.#server = server
+    const complaints = complaintsOf(server)
+    const ended = once(server, 'exit').then((): ServerMessage => {
+      if (this.#server === server) this.#server = undefined
+      return { message: complaints() }
+    })
+    this.#serverEnded = ended
+    const callOff = () => terminate(server)
+    signal.addEventListener('abort', callOff)
+    server.send({
+      model,
+      projector,
+      context: CONTEXT,
+      card: this.#options.card(),
+      port: this.#port,
+      key: this.server.apiKey,
+    } satisfies ServerSettings)
+    const answer = await Promise.race([once(server, 'message').then(([message]) => message as ServerMessage), ended])
+    signal.removeEventListener('abort', callOff)
+    signal.throwIfAborted()
+    if ('ready' in answer) return
+    await ended
+    const told = `${answer.message}\n${complaints()}`
+    await this.#log('model-server.log', told)
+    throw new LocalError(troubleOf(told, answer.code), told)
+  }
+
+  async check(kind: SlotKind, signal?: AbortSignal): Promise<void> {
+    if (kind === 'qwen') return this.run(kind, async () => {}, signal)
+    const answer = await this.run(kind, stop => this.work(kind, '--check', stop), signal)
+    if (answer.outcome === 'done') return
+    await this.#log(`${kind}.log`, answer.log)
+    throw new LocalError(troubleOf(answer.log), answer.log)
+  }
+
+  async work(kind: WorkerKind, request: string, signal?: AbortSignal): Promise<WorkerAnswer> {
+    signal?.throwIfAborted()
+    const worker = start(kind, [request, JSON.stringify(foldersOf(this.#options.models()))])
+    this.#workers.add(worker)
+    const complaints = complaintsOf(worker)
+    const stop = () => terminate(worker)
+    signal?.addEventListener('abort', stop)
+    const limit = setTimeout(stop, LONGEST)
+    let reason: string | undefined
+    worker.on('message', (message: WorkerMessage) => {
+      reason = message.reason
+    })
+    const code = await new Promise(resolve => worker.once('close', resolve).once('error', resolve))
+    clearTimeout(limit)
+    signal?.removeEventListener('abort', stop)
+    this.#workers.delete(worker)
+    signal?.throwIfAborted()
+    if (code === 0) return { outcome: 'done' }
+    const log = complaints() || `ended with ${code ?? worker.signalCode}`
+    // A program ended by force or by a fault of its engine has codes of its own, on Windows even 1.
+    if (code === IMPOSSIBLE && reason) return { outcome: 'impossible', reason, log }
+    return { outcome: 'again', reason: '本地模型处理未完成，请在运行诊断中查看原任务', log }
+  }
+
+  speakable(text: string): Promise<string> {
+    return speakable(text, this.#options.models().tts!.folder)
+  }
+
+  async stop(): Promise<void> {
+    const server = this.#server
+    if (!server) return
+    const ended = once(server, 'exit')
+    terminate(server)
+    await ended
+  }
+
+  async releaseWhenIdle(idle: () => boolean): Promise<void> {
+    clearTimeout(this.#release)
+    this.#release = setTimeout(() => {
+      if (!this.#waiting && idle()) this.stop()
+    }, IDLE).unref()
+  }
+
+  close(): void {
+    clearTimeout(this.#release)
+    if (this.#server) terminate(this.#server)
+    for (const worker of this.#workers) terminate(worker)
+  }
+
+  async #log(name: string, text: string): Promise<void> {
+    await mkdir(this.#options.logs, { recursive: true })
+    await writeFile(join(this.#options.logs, name), text, { mode: 0o600 })
+  }
+}
+
+const foldersOf = ({ tts, asr, talk }: InstalledModels): WorkerModels => ({
+  voice: tts?.folder,
+  ear: asr?.folder,
+  lips: talk?.folder,
+})
