@@ -1,3 +1,4 @@
+import { withPauses } from './pauses.ts'
 import type { RenderPlan } from './render-plan.ts'
 import { fromCues } from './subtitle-track.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
@@ -36,9 +37,13 @@ export function largeTexts(plan: RenderPlan): LargeText[] {
 
 const letters = (text: string) => text.replace(/[\p{P}\p{S}\s]/gu, '')
 
+/** All subtitles of a video as they are drawn. */
+export const drawnSubtitles = ({ subtitleCues, cues }: RenderPlan): SubtitleCue[] =>
+  withPauses(subtitleCues ?? fromCues(cues), cues)
+
 /** The subtitles that are shown: not what can be read large, but always what the user has written. */
 export function shownSubtitles(plan: RenderPlan): SubtitleCue[] {
-  const cues = plan.subtitleCues ?? fromCues(plan.cues)
+  const cues = drawnSubtitles(plan)
   const { visualElements } = plan
   if (!visualElements) return cues
   const spoken = letters(plan.cues.map(({ text }) => text).join(''))
