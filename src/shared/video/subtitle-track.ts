@@ -29,7 +29,17 @@ export function phrases(source: string): string[] {
   })
 }
 
-/** The clauses of a sentence without their marks, cut at word boundaries where one is too long for a subtitle. */
+/** A text that is too long for a subtitle, in about equal parts; no word is torn that isn't too long itself. */
+function partsOf(text: string): string[] {
+  const words = segment(text).flatMap(word => word.match(/.{1,16}/gsu) ?? [])
+  for (let count = 2; count < words.length; count++) {
+    const parts = evenLines(text, count)
+    if (parts.every(part => lengthOf(part) <= LONGEST)) return parts
+  }
+  return words
+}
+
+/** The clauses of a sentence without their marks, cut where one is too long for a subtitle. */
 function pieces(sentence: string): string[] {
   const clauses = sentence.match(/[^，,、；;：:]+[，,、；;：:]*/g) ?? [sentence]
   return clauses.flatMap((clause, i) => {
@@ -37,8 +47,8 @@ function pieces(sentence: string): string[] {
     // Latin words keep the space that stood between their clauses.
     const gap = /[\da-z]$/i.test(cleanText(clauses[i - 1] ?? '')) && /^\s+[\da-z]/i.test(clause) ? ' ' : ''
     if (lengthOf(text) <= LONGEST) return [gap + text]
-    const parts = segment(text).flatMap(word => word.match(/.{1,16}/gsu) ?? [])
-    return [gap + parts[0], ...parts.slice(1)]
+    const [first, ...rest] = partsOf(text)
+    return [gap + first, ...rest]
   })
 }
 
