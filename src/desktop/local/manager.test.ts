@@ -1,0 +1,202 @@
+import assert from 'node:assert/strict'
+import { createHash } from 'node:crypto'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import test from 'node:test'
+import { openWorkshop } from '../../../dev/stand-ins/account/workshop.ts'
+import { tone } from '../../../test/narration/fake-models.ts'
+import type { BillingCapability } from '../../shared/account/billing.ts'
+import type { Task } from '../../shared/tasks/task.ts'
+import { align } from '../narration/alignment/align.ts'
+import { narrationKinds } from '../narration/kinds.ts'
+import { speech } from '../narration/speech/speech.ts'
+import type { Engine } from '../tasks/engine.ts'
+import { resume } from '../tasks/execution.ts'
+import { LocalManager } from './manager.ts'
+import type { AsrJobRequest, Pack, PackReadiness, Runtime, System, TtsJobRequest, WorkerAnswer } from './types.ts'
+import { markOf } from './workers/mark.ts'
+
+const TEXT = '大家好，今天散步。'
+const WISH = { text: TEXT, voiceId: 'qingliang', projectId: 'p', durationFactor: 1.2 }
+const CARD = 'NVIDIA GeForce RTX 3060, 12288, 11000, 555.10'
+
+/** A worker's file with its mark. */
+function make(requestFile: string, kind: string, file: string, bytes: Buffer | string): void {
+  writeFileSync(file, bytes)
+  const sha = (of: Buffer | string) => createHash('sha256').update(of).digest('hex')
+  const mark = { version: 1, kind, file, bytes: Buffer.byteLength(bytes), sha256: sha(bytes) }
+  writeFileSync(markOf(requestFile), JSON.stringify({ ...mark, request_hash: sha(readFileSync(requestFile)) }))
+}
+
+/** A suitable machine whose pack and engines the test plays. */
+async function open(t: test.TestContext, machine: Partial<System> = {}) {
+  const workshop = await openWorkshop(t, narrationKinds)
+  const played = {
+    ...{ card: CARD, looks: 0, readiness: 'ready' as PackReadiness, paused: false, begun: 0, lips: false },
+    /** How the next workers end; afterwards they do their work. */
+    ends: [] as (WorkerAnswer | (() => void))[],
+    works: 0,
+  }
+  const system: System = {
+    ...{ platform: 'win32', arch: 'x64', memory: 32 * 2 ** 30, simulated: true, fetch: undefined as never },
+    async run() {
+      played.looks++
+      return { stdout: played.card }
+    },
+    ...machine,
+  }
+  const runtime: Runtime = {
+    server: { baseUrl: 'http://127.0.0.1:1/v1', apiKey: '' },
+    run: (_kind, work) => work(new AbortController().signal),
+    async work(kind, file) {
+      played.works++
+      const end = played.ends.shift()
+      if (typeof end === 'function') end()
+      else if (end) return end
+      const request = JSON.parse(readFileSync(file, 'utf8')) as TtsJobRequest & AsrJobRequest
+      const cues = [{ start: 0.2, end: 1.9996, text: '大家好今天散步' }]
+      if (kind === 'tts') make(file, kind, request.output, tone(2))
+      else make(file, kind, request.workerOutput, JSON.stringify({ cues }))
+      return { outcome: 'done' }
+    },
+    async speakable(text) {
+      if (/[A-Z]/.test(text)) throw new Error('这段文案里有读不出的文字')
+      return text
+    },
+    check: async () => {},
+    ...{ stop: async () => {}, releaseWhenIdle: async () => {}, close() {} },
+  }
+  const able: BillingCapability[] = ['SCRIPT', 'SPEECH', 'ASR']
+  const pack = {
+    readiness: () => played.readiness,
+    capabilities: () => new Set([...able, ...(played.lips ? (['TALK_720', 'TALK_1080'] as const) : [])]),
+    models: () => ({ tts: { name: 'voice', folder: '', files: [] } }),
+    snapshot: () => ({ root: workshop.folder, operation: null, bundle: {} }),
+    get paused() {
+      return played.paused
+    },
+    prepare: () => void played.begun++,
+    recheck() {},
+    close: async () => {},
+  } as unknown as Pack
+  const catalogue = {
+    ...{ version: '1', store: '', packages: [] },
+    get resources() {
+      return played.lips ? [{ kind: 'talk' } as never] : []
+    },
+  }
+  const use = (engine: Engine) => {
+    const options = { system, catalogue, context: 16_384, logs: join(workshop.folder, 'logs') }
+    const manager = new LocalManager(engine, workshop.account, { ...options, parts: () => ({ runtime, pack }) })
+    engine.localManager = manager
+    return manager
+  }
+  const manager = use(workshop.engine)
+  await manager.prepareRouting()
+  const debits = async () =>
+    (await workshop.insight()).ledger.filter(({ kind }) => kind === 'TASK_DEBIT').map(({ delta }) => delta)
+  return { ...workshop, played, manager, use, debits }
+}
+
+test('a narration is spoken and timed on this machine, at the prices of the cloud', async t => {
+  const { engine, debits, played, insight } = await open(t)
+  const spoken = await speech(engine, WISH)
+  assert.deepEqual([Math.round(spoken.duration! * 10), played.works], [24, 1])
+  const { units } = await align(engine, spoken.id, TEXT)
+  assert.deepEqual(units, [{ text: TEXT, start: 200, end: 2000 }])
+  assert.deepEqual((await debits()).length, 2)
+  assert.ok((await insight()).calls.every(({ endpoint }) => !endpoint.endsWith('/transport')))
+  await speech(engine, WISH)
+  assert.equal(played.works, 2)
+})
+
+test('what cannot be spoken is refused before it costs anything', async t => {
+  const { engine, insight, played } = await open(t)
+  await assert.rejects(speech(engine, { ...WISH, text: 'AI 时代' }), { message: '这段文案里有读不出的文字' })
+  assert.deepEqual([played.works, Object.keys((await insight()).operations)], [0, []])
+})
+
+test('a machine in the way is tried again; what cannot be done costs nothing and leaves room for another try', async t => {
+  const { engine, played, debits } = await open(t)
+  played.ends = [{ outcome: 'again', reason: '可用显存不足', log: '' }]
+  await assert.rejects(speech(engine, WISH), { message: '可用显存不足' })
+  const [task] = engine.state.tasks
+  assert.deepEqual([task!.status, task!.message], ['unknown', '可用显存不足'])
+  await resume(engine, task!.id, { retryUnsubmitted: true })
+  assert.deepEqual([task!.status, played.works, (await debits()).length], ['succeeded', 2, 1])
+
+  played.ends = [{ outcome: 'impossible', reason: '参考音频里没有人声', log: '' }]
+  const other = { ...WISH, text: '再见。' }
+  await assert.rejects(speech(engine, other), { message: '参考音频里没有人声' })
+  assert.equal(engine.state.tasks[0]!.status, 'failed')
+  await speech(engine, other)
+  assert.deepEqual([engine.state.tasks.length, (await debits()).length], [3, 2])
+})
+
+test('a result is adopted after a crash; one without its mark is only made anew at the user’s word', async t => {
+  const { engine, played, debits, reopen, use } = await open(t)
+  const crash = () => {
+    throw new Error('连接中断')
+  }
+  played.ends = [crash]
+  await assert.rejects(speech(engine, WISH))
+  const [task] = engine.state.tasks
+  const folder = join(engine.root, 'local-jobs', task!.id)
+  make(join(folder, 'request.json'), 'tts', join(folder, 'speech.raw.wav'), tone(2))
+  const later = reopen()
+  use(later)
+  await speech(later, WISH)
+  assert.deepEqual([played.works, (await debits()).length], [1, 1])
+
+  const other = { ...WISH, text: '再见。' }
+  played.ends = [crash]
+  await assert.rejects(speech(later, other))
+  const half = later.state.tasks[0]!
+  writeFileSync(join(later.root, 'local-jobs', half.id, 'speech.raw.wav'), 'half')
+  await assert.rejects(speech(later, other), { message: /^本地结果尚未完整确认/ })
+  assert.equal(played.works, 2)
+  await resume(later, half.id, { retryUnsubmitted: true })
+  assert.deepEqual([played.works, half.status, (await debits()).length], [3, 'succeeded', 2])
+})
+
+test('where work runs follows the device, its pack and the account', async t => {
+  const { manager, played, engine, control, account } = await open(t)
+  const mode = (operation: string, payload = {}) => manager.routeFor(operation, payload, undefined).executionMode
+  assert.deepEqual([mode('speech'), mode('talk'), mode('music')], ['local', 'cloud', 'cloud'])
+  assert.equal(manager.standardTalk().available, true, 'without a model for lips the cloud makes them')
+
+  played.lips = true
+  assert.deepEqual([mode('talk'), mode('talk', { resolution: '2k' })], ['cloud', 'cloud'], 'as the account has it')
+  await control('edition', { edition: 'LOCAL' })
+  await account.refresh()
+  assert.equal(mode('talk'), 'local')
+  const whole = { task: { id: 'whole', operation: 'talk', payload: {} } } as never
+  assert.equal(manager.routeFor('talk', { segmentOf: 'whole' }, whole).executionMode, 'cloud')
+
+  played.readiness = 'needed'
+  await assert.rejects(manager.assertGenerationReady(), { code: 'LOCAL_RESOURCES_NOT_READY' })
+  played.readiness = 'unusable'
+  await manager.assertGenerationReady()
+  assert.equal(mode('speech'), 'cloud')
+
+  const { looks } = played
+  played.card = 'NVIDIA GeForce GTX 1050, 4096, 4000, 555.10'
+  await Promise.all([manager.snapshot(), manager.prepareRouting()])
+  assert.equal(played.looks, looks, 'the device is measured once')
+  await manager.resourceAction({ action: 'check' })
+  assert.deepEqual([played.looks, manager.routingSnapshot().hardwareState], [looks + 1, 'unsupported'])
+  await assert.rejects(manager.assertStandardTalk(undefined, undefined), { code: 'TALK_HIGH_QUALITY_REQUIRED' })
+  await manager.assertStandardTalk({ id: 't', remoteId: 'job' } as Task, undefined)
+  await assert.rejects(manager.resourceAction({ action: 'install' }), { message: '当前设备不支持创作资源安装' })
+  assert.equal(engine.localManager.jobs.size, 0)
+})
+
+test('preparation begins with the panel, and stays paused when the user paused it', async t => {
+  const { manager, played } = await open(t)
+  await manager.resourceAction({ action: 'begin' })
+  played.paused = true
+  await manager.resourceAction({ action: 'begin' })
+  assert.equal(played.begun, 1)
+  await manager.resourceAction({ action: 'install' })
+  assert.equal(played.begun, 2)
+})
