@@ -13,7 +13,6 @@ import { keepChapter } from './screens/account/chapters.ts'
 import { buttonHint } from './screens/account/credits/button-hints.ts'
 import { takeShortage } from './screens/account/credits/short-of-credits.ts'
 import { openRecharge } from './screens/account/recharge/checkout.ts'
-import { openResourcePack } from './screens/account/resource-pack.ts'
 import { openSupport } from './screens/account/support-contact.ts'
 import { changeField, pressAction, typeScript } from './screens/creator/actions.ts'
 import { creatorScreen, keepUp, prepareCreation, startCreator } from './screens/creator/creator.ts'
@@ -29,6 +28,12 @@ import { startDrafts } from './screens/publishing/drafts.ts'
 import { queueScreen, startQueue } from './screens/publishing/queue/queue-page.ts'
 import { keepScopes } from './screens/publishing/scope.ts'
 import { startSync } from './screens/publishing/sync.ts'
+import {
+  keepResourcePack,
+  openResourcePack,
+  startResourcePack,
+  takeMissingPack,
+} from './screens/resource-pack/panel.ts'
 import { binAction } from './screens/works/bin/bin.ts'
 import { worksScreen } from './screens/works/works-page.ts'
 import { shell } from './state/shell-state.ts'
@@ -56,7 +61,7 @@ export function connect() {
     },
   }
   drawing.before = [keepScopes, keepChoices, prepareCreation]
-  drawing.after = [redrawManager, keepUp, mountPreview, redrawDialogs, keepChapter]
+  drawing.after = [redrawManager, keepUp, mountPreview, redrawDialogs, keepChapter, keepResourcePack]
 
   dispatch.direct = {
     'startup-retry': startProduct,
@@ -87,6 +92,7 @@ export function connect() {
   startSync()
   startQueue()
   startAccount()
-  failureTakers.push(takeShortage)
+  startResourcePack()
+  failureTakers.push(takeShortage, takeMissingPack)
   hintSources.push(buttonHint)
 }

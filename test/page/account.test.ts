@@ -60,3 +60,31 @@ test('a paid button says what it costs before it is pressed', async () => {
   await page.keyboard.press('Escape')
   assert.equal(await page.locator('[role=tooltip]').count(), 0)
 })
+
+test('new work waits for the pack of models, and nothing else does', async () => {
+  const press = (text: string) => page.click(`.cover button:text-is("${text}")`)
+  await page.evaluate(() => {
+    Object.assign(fake.local, { hardwareState: 'supported', preparationRequired: true })
+    Object.assign(fake.local.resources.bundle, { loaded: 10.6e9, progress: 0.42 })
+    window.vocaretLive.resources.routing = fake.local
+  })
+  await page.click('[data-route=ai]')
+  await page.waitForSelector('.cover :text("正在下载，10.6 GB / 25.3 GB")')
+  assert.equal(await page.evaluate(() => document.querySelector<HTMLElement>('#content')!.inert), true)
+  await press('暂停准备')
+  await page.waitForSelector('.cover :text("已暂停，继续时从 10.6 GB 处接着下载")')
+  await page.click('[data-route=tasks]')
+  await page.waitForSelector('.cover', { state: 'detached' })
+  await page.click('[data-route=ai]')
+  await press('下载并安装')
+  await page.waitForSelector('.cover :text("正在下载")')
+
+  await page.evaluate(() => {
+    Object.assign(fake.local, { preparationRequired: false })
+    Object.assign(fake.local.resources, { operation: null })
+    Object.assign(fake.local.resources.bundle, { complete: true, enabled: true, status: 'ready' })
+  })
+  await page.waitForSelector('#status:has-text("创作资源已就绪")')
+  assert.equal(await page.locator('.cover').count(), 0)
+  assert.equal(await page.evaluate(() => document.querySelector<HTMLElement>('#content')!.inert), false)
+})

@@ -1,7 +1,7 @@
 import { PRICES, SUMMARY } from '../../dev/stand-ins/account/prices.ts'
 import type { CreatorDraft, HostResources, StoredState, Work } from '../../src/page/state/types.ts'
 import type { AccountSnapshot } from '../../src/shared/account/account.ts'
-import { cloudRouting } from '../../src/shared/tasks/routing.ts'
+import { cloudRouting, type LocalSnapshot } from '../../src/shared/tasks/routing.ts'
 import type { TaskView } from '../../src/shared/tasks/task.ts'
 import { fonts, presets } from '../../src/shared/video/subtitle-styles.ts'
 import { createDefaultVisualElements } from '../../src/shared/video/visual-elements.ts'
@@ -210,6 +210,24 @@ const library = (): Omit<HostResources, 'tasks' | 'frontendState'> => ({
   })),
   executionMode: 'cloud',
   routing: cloudRouting,
+})
+
+/** A machine that leaves the models to the cloud. */
+export const device = (): LocalSnapshot => ({
+  ...cloudRouting,
+  ...{ mode: 'cloud', supported: false, installationReady: false },
+  checks: [
+    { label: 'Windows x64 系统', ok: true },
+    { label: 'NVIDIA 显卡，显存 8GB 及以上', ok: false },
+  ],
+  resources: {
+    ...{ root: 'D:\\VocaretLocal', supported: true, repairable: false, operation: null },
+    hardware: { platform: 'win32', arch: 'x64', ramBytes: 2 ** 35, gpus: [], gpuError: '', freeBytes: 0, maxVramMB: 0 },
+    bundle: {
+      ...{ name: '创作资源包', size: 25.3e9, loaded: 0, progress: 0 },
+      ...{ complete: false, enabled: false, status: 'idle', message: '' },
+    },
+  },
 })
 
 const account = (): AccountSnapshot => ({

@@ -9,7 +9,7 @@ import type { Operation, TaskResult, TaskView } from '../../src/shared/tasks/tas
 import { enabled as motionIsGenerated } from '../../src/shared/video/generated-motion.ts'
 import type { RenderConfig } from '../../src/shared/video/render-config.ts'
 import type { SubtitleCue } from '../../src/shared/video/subtitle-types.ts'
-import { demoData } from './demo-data.ts'
+import { demoData, device } from './demo-data.ts'
 import { character, FRAME, material, outcome, planOf, secondsOf, stepsOf, task } from './demo-work.ts'
 import { fakePublishing } from './fake-publishing.ts'
 
@@ -51,6 +51,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
   const { account: signedIn, resources } = demoData()
   let account = signedIn
   let closingFails = false
+  const local = device()
   const calls: { name: string; args: unknown[] }[] = []
   const turns = new Map<string, (Turn & { released?: Promise<void> })[]>()
   const held = new Map<string, () => void>()
@@ -280,7 +281,13 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
       notify(work, { savedCharacterId: saved.id } as Partial<TaskView>)
       return { character: saved, characters: resources.characters, task: work }
     },
-    localSnapshot: () => ({ ...resources.routing, mode: 'cloud' }),
+    localSnapshot: () => local,
+    localResources({ action }: { action: string }) {
+      const { bundle } = local.resources
+      const isRunning = action !== 'pause' && action !== 'check'
+      local.resources.operation = isRunning ? { active: true } : null
+      bundle.status = isRunning ? 'running' : action === 'pause' ? 'paused' : bundle.status
+    },
 
     write: async ({ direction, ...owner }: { direction: string }, turn?: Turn) => {
       const work = start('write', { direction, ...owner })
@@ -428,6 +435,8 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     calls,
     /** What the back end holds; change it freely. */
     resources,
+    /** What this machine says of running models itself. */
+    local,
     /** By the key under which they were asked for. */
     orders,
     /** Accounts, drafts and deliveries. */

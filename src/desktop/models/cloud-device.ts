@@ -43,6 +43,7 @@ export const cloudDevice: LocalExecution = {
         bundle: {
           name: '创作资源包',
           size: 0,
+          loaded: 0,
           complete: false,
           enabled: false,
           status: 'idle',

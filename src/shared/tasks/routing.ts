@@ -68,10 +68,11 @@ export interface PublicBundleSnapshot {
   operation: { active: true } | null
   bundle: {
     name: string
-    size: number
+    size: number // bytes of all downloads
+    loaded: number // how many of them are there
     complete: boolean
     enabled: boolean
-    status: 'idle' | 'running' | 'paused' | 'error' | 'ready' | 'verified'
+    status: 'idle' | 'running' | 'paused' | 'error' | 'ready'
     progress: number // from 0 to 1
     message: string
   }

@@ -42,11 +42,10 @@ export interface SubtitleCue {
   style?: SubtitleStyle
 }
 
-/** Where a subtitle stands, centre and width in percent of the frame, and how it is set, in pixels. */
+/** Where a subtitle stands: centre and width in percent of the frame, type size in pixels. */
 export interface SubtitleBox {
   x: number
   y: number
   width: number
   fontSize: number
-  lines: string[]
 }

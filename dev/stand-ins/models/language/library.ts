@@ -3,7 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 // The scripts that the model knows, each with its storyboard beside it. In `scripts/`:
 //
 //   # title of the video
-//   words by which an idea finds it: of its own subject, never of what many subjects share
+//   words by which an idea finds it · colours
 //   > first sentence | what the picture says meanwhile      (one of them is told, ">3" with the third thought)
 //   = kind heading                                           (a thought that can be told without the others)
 //   a sentence | what the picture says meanwhile
@@ -17,7 +17,7 @@ const KINDS = {
   时间: 'timeline',
   观点: 'statement',
 } as const
-export type SceneType = (typeof KINDS)[keyof typeof KINDS] | 'closing' | 'network'
+export type SceneType = (typeof KINDS)[keyof typeof KINDS] | 'closing'
 
 export interface Line {
   says: string
@@ -38,6 +38,7 @@ export interface Opening extends Thought {
 export interface Script {
   title: string
   words: string[]
+  theme: string
   openings: Opening[]
   thoughts: Thought[]
   endings: Thought[]
@@ -50,9 +51,11 @@ function line(text: string): Line {
 
 function read(text: string): Script {
   const [title = '', about = '', ...rest] = text.trim().split('\n')
+  const [words = '', theme = ''] = about.split('·').map(part => part.trim())
   const script: Script = {
     title,
-    words: about.split(' ').filter(Boolean),
+    words: words.split(' ').filter(Boolean),
+    theme,
     openings: [],
     thoughts: [],
     endings: [],
@@ -86,7 +89,7 @@ export const fields: Script[][] = readdirSync(folder)
   .filter(file => file !== 'anything.txt')
   .map(shelf)
 
-/** What is said of a subject that nobody has prepared: it stands where they say {主题}. */
+/** Scripts that speak of any subject: it stands where they say {主题}. */
 export const anything = shelf('anything.txt')
 
 export const TOPIC = '{主题}'
@@ -94,8 +97,7 @@ export const TOPIC = '{主题}'
 const ABOUT = 0.1 // of an idea's letters
 
 /** How much of an idea a script is about, by the letters that its words cover. */
-function relevance(idea: string, { title, words }: Script): number {
-  if (idea.includes(title)) return idea.length
+function relevance(idea: string, { words }: Script): number {
   const covered = new Set<number>()
   for (const word of words)
     for (let at = idea.indexOf(word); at >= 0; at = idea.indexOf(word, at + 1))
@@ -107,7 +109,7 @@ function relevance(idea: string, { title, words }: Script): number {
 export function scriptsOn(idea: string): { about: Script[]; near: Script[] } | undefined {
   const rated = fields.flatMap(field => field.map(script => ({ script, field, covers: relevance(idea, script) })))
   const [best, ...others] = rated.sort((a, b) => b.covers - a.covers)
-  if (!best || best.covers < Math.max(2, ABOUT * Math.min(idea.length, 30))) return undefined
+  if (!best || best.covers < Math.max(1, ABOUT * Math.min(idea.length, 30))) return undefined
   const about = [best, ...others.filter(({ covers }) => covers > 0.6 * best.covers)].map(({ script }) => script)
   const near = [...best.field, ...rated.map(({ script }) => script)].filter(script => !about.includes(script))
   return { about, near: [...new Set(near)] }

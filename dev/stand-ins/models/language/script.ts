@@ -1,9 +1,8 @@
 import type { QuestionKind } from './chat.ts'
 import { countIn, factsIn, topicOf } from './idea.ts'
-import { anything, fields, type Script, scriptsOn, type Thought, TOPIC } from './library.ts'
+import { anything, type Script, scriptsOn, type Thought, TOPIC } from './library.ts'
 
-// Narration scripts: what the model knows of a subject, told in as many characters as were asked for. Of any other it
-// says that it is a demonstration which hasn't learnt it, and what to do.
+// Narration scripts: what the model knows of a subject, told in as many characters as were asked for.
 
 interface Asked {
   创作描述: string
@@ -49,11 +48,10 @@ export function writeBatch(request: ScriptRequest, count: number): string[] {
 }
 
 export function writeScript({ direction, variant = 0, written = [], ...length }: ScriptRequest): string {
-  const { scripts, others, links, isKnown } = shelfFor(direction, variant)
+  const { scripts, others, links } = shelfFor(direction)
   const first = variant % scripts.length
   const turn = Math.floor(variant / scripts.length)
-  const own = isKnown ? [...scripts.slice(first), ...scripts.slice(0, first)] : [scripts[first]!]
-  const order = [...own, ...others]
+  const order = [...scripts.slice(first), ...scripts.slice(0, first), ...others]
   const telling = { ...length, turn, written, count: countIn(direction) }
   let best = ''
   for (let more = 1; more <= Math.min(MOST, order.length) && misses(size(best), length); more++) {
@@ -72,19 +70,10 @@ const LINKS = [
   '再来一件身边的小事。',
 ]
 
-const EXAMPLES = ['剩下的时间，放一段我会讲的，你看看效果。', '再放一段别的。', '还有一段，也给你看看。']
-
-interface Shelf {
-  scripts: Script[] // each of them can begin
-  others: Script[]
-  links: string[]
-  isKnown: boolean
-}
-
-/** The scripts on an idea. */
-function shelfFor(direction: string, variant: number): Shelf {
+/** The scripts on an idea; whatever the model doesn't know, it can still speak of. */
+function shelfFor(direction: string): { scripts: Script[]; others: Script[]; links: string[] } {
   const known = scriptsOn(direction)
-  if (known) return { scripts: known.about, others: known.near, links: LINKS, isKnown: true }
+  if (known) return { scripts: known.about, others: known.near, links: LINKS }
   const topic = topicOf(direction)
   const facts = factsIn(direction).map(says => ({ says, shows: '' }))
   const own: Thought[] = facts.length ? [{ type: 'features', heading: topic, lines: facts }] : []
@@ -93,9 +82,7 @@ function shelfFor(direction: string, variant: number): Shelf {
     const about = JSON.parse(JSON.stringify(script), speaks) as Script
     return i ? about : { ...about, thoughts: [...own, ...about.thoughts] }
   })
-  // A long video goes on with what the model does know.
-  const examples = fields.map(field => field[variant % field.length]!)
-  return { scripts, others: examples, links: EXAMPLES, isKnown: false }
+  return { scripts, others: [], links: [] }
 }
 
 const size = (text: string) => [...text.replace(/\s/g, '')].length

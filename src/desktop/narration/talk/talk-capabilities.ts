@@ -51,11 +51,12 @@ export async function capabilities<S extends Partial<StandardTalkCapability>>(
 
 /** What this device may offer now. While it is still being looked at, nothing is certain. */
 export async function talkCapabilities({ account, localManager }: Engine): Promise<TalkCapabilities> {
-  const { hardwareState, capabilityRoutes: routes } = await localManager.prepareRouting()
+  const { hardwareState: told, capabilityRoutes: routes } = await localManager.prepareRouting()
+  const hardwareState = told === 'error' ? 'unsupported' : told // the cloud does what can't be checked here
   const { available, inCloud, resourcesReady } = localManager.standardTalk()
   const resolutions = available ? [...talkResolutions] : []
   const { qualities } = await capabilities({ ready: available, resolutions }, account)
-  const isKnown = hardwareState === 'supported' || hardwareState === 'unsupported'
+  const isKnown = hardwareState !== 'checking'
   const high = isKnown ? qualities.high : { ...qualities.high, available: false }
   return {
     ready: available || high.available,

@@ -1,5 +1,4 @@
 import { inMilliseconds } from '../../../shared/seconds.ts'
-import { SENTENCE, sentencesAreLarge } from '../../../shared/video/large-texts.ts'
 import type { StoryboardScene, VisualAsset } from '../../../shared/video/render-plan.ts'
 import { fromCues } from '../../../shared/video/subtitle-track.ts'
 
@@ -41,11 +40,10 @@ export interface PlottedScene {
 
 /** After a shorter pause than this the presenter waits where they are, and the scene stays, until the next. */
 export const PAUSE = 2.2
-export const CLOSING = 4 // nobody ends a video alone: what was said last stays
+export const CLOSING = 1.5
 /** What the presenter says first stands in the very first picture, even when it is said a little later. */
 export const OPENING = 1
-/** Seconds for which a title or an answer stands at least. */
-export const READ = 1.5
+const READ = 0.8 // seconds in which a sentence can be read
 
 export const usualPresenter = ({ presenter, presenterMode }: VisualElementSelection): Presenter =>
   presenterMode === 'fixed' ? presenter : 'full'
@@ -80,23 +78,22 @@ function withWords(entries: Entry[], { plan }: Stage): Entry[] {
   const said = (plan.subtitleCues ?? fromCues(plan.cues)).flatMap(({ text, ...cue }): Entry[] => {
     const start = Math.max(cue.start, ...entries.flatMap(entry => (entry.start <= cue.start ? [entry.end] : [])))
     const end = Math.min(cue.end, ...entries.flatMap(entry => (entry.start > cue.start ? [entry.start] : [])))
-    if (end - start < SENTENCE) return []
+    if (end - start < READ) return []
     return [{ start, end, kind: 'message', message: { kind: 'words', heading: text, items: [] } }]
   })
-  return [...entries, ...said].toSorted((a, b) => a.start - b.start)
+  const all = [...entries, ...said].toSorted((a, b) => a.start - b.start)
+  return all.map((entry, i) => (i || entry.start > 1 ? entry : { ...entry, start: 0 }))
 }
 
 export function plotScenes(stage: Stage): PlottedScene[] {
   const { plan, selection } = stage
   const usual = usualPresenter(selection)
   const planned = inTurn(entriesOf(plan)).map((entry, i, all) => {
+    // Nothing leaves just before the end.
     const last = i === all.length - 1 && plan.duration - entry.end < CLOSING
     return last && entry.kind === 'message' ? { ...entry, end: plan.duration } : entry
   })
-  const entries = sentencesAreLarge(plan) ? withWords(planned, stage) : planned
-  // Covers are taken from the first second: what begins in it is there from the start.
-  const [first] = entries
-  if (first && first.start < OPENING && (usual === 'circle' || first.kind === 'material')) first.start = 0
+  const entries = usual === 'circle' ? withWords(planned, stage) : planned
   const isCard = (entry: Entry) => entry.kind === 'message' && !entry.scene
   const moves = (entry: Entry) => !isCard(entry) || selection.presenterMode !== 'smart'
   const scenes = entries.map((entry, position) => {
@@ -110,11 +107,7 @@ export function plotScenes(stage: Stage): PlottedScene[] {
     const next = scenes.slice(position + 1).find(({ moves }) => moves)
     const last = scenes.slice(0, position).findLast(({ moves }) => moves)
     const stood = last && !timingOf(last, scene, stage).returns ? last.standing : usual
-    return {
-      ...scene,
-      comes: scene.moves && scene.entry.start > 0 && stood !== scene.standing,
-      ...timingOf(scene, next, stage),
-    }
+    return { ...scene, comes: scene.moves && stood !== scene.standing, ...timingOf(scene, next, stage) }
   })
 }
 

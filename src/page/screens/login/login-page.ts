@@ -10,6 +10,7 @@ import { $ } from '../../kit/html.ts'
 import { icon } from '../../kit/icon-runtime.ts'
 import { status } from '../../kit/notice.ts'
 import { shell } from '../../state/shell-state.ts'
+import { loginResources } from '../resource-pack/panel.ts'
 import { kestoAuthConsent } from './consent.ts'
 import { isEmail } from './registration-rules.ts'
 
@@ -145,6 +146,7 @@ export const renderAccountLogin = ({ server, user, credentialStorage }: AccountS
       }</button>
       <p class="line"><button type="button" class="plain" data-action="account-forgot-password">忘记密码</button><span class="end">还没有账号？<button
         type="button" class="plain" data-action="account-register">注册账号</button></span></p>
+      ${loginResources()}
       ${isDemonstration(server) ? html`<small>正在使用本机演示服务，演示账号见启动程序的终端。</small>` : nothing}
     </form>
     <small>岚音口播 · 云帆星图${shell.data.version ? `　版本 ${shell.data.version}` : ''}</small>
