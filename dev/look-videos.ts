@@ -26,6 +26,7 @@ function narrated(script: string): PlanCue[] {
 
 interface Wish {
   subject: string
+  script?: string // instead of one that the demonstration writes on the subject
   frame: keyof typeof sized
   choice?: object
   materials?: (keyof typeof ASSETS)[]
@@ -35,13 +36,14 @@ interface Wish {
 
 export function video({
   subject,
+  script = '',
   frame,
   choice = {},
   materials = [],
   preset = 'classic-white',
   seconds = 25,
 }: Wish): Look {
-  const script = writeScript({ direction: subject, min: 4 * seconds, max: 4.4 * seconds })
+  script ||= writeScript({ direction: subject, min: 4 * seconds, max: 4.4 * seconds })
   const cues = narrated(script)
   const duration = cues.at(-1)!.end + 0.4
   const segments = fromCues(cues, script)
@@ -70,12 +72,17 @@ export function video({
   }
 }
 
+const OWN =
+  'iPhone 17 Pro 值不值得买？我用了三周，说三点。第一，A19 芯片跑分提升 20%，日常感觉不到。第二，Type-C 接口支持 USB 3，' +
+  '拷贝 10GB 视频只要 25 秒。第三，价格 8999 元起，比上一代贵 1000 元。拍视频的人值得买，聊天刷剧的人，再等 2-3 年。'
+
 const fixed = (key: string, value: string) => ({ [key]: value, [`${key}Mode`]: 'fixed', [`${key}Choices`]: [value] })
 
 export const videos = (): Look[] =>
   (
     [
       { subject: '手冲咖啡的三个误区', frame: 'portrait' },
+      { subject: '自己的文案', script: OWN, frame: 'portrait' },
       { subject: '出租屋改造', frame: 'portrait', choice: { pace: 'brisk', theme: 'indigo' } },
       { subject: '阳台种菜', frame: 'portrait', choice: { pace: 'calm', theme: 'mint-paper' } },
       { subject: '存钱的方法', frame: 'landscape', choice: { theme: 'obsidian-line' } },

@@ -20,6 +20,8 @@ async function photograph(page: Page, look: Look): Promise<void> {
   const pictures: string[] = []
   for (const time of times) {
     await seek(page, time)
+    // A frame that was hidden shows its last picture once more.
+    if (look.plan.generatedArtwork) await browser.send('Page.captureScreenshot', { format: 'jpeg', clip })
     const { data } = await browser.send('Page.captureScreenshot', { format: 'jpeg', quality: 88, clip })
     pictures.push(data)
   }

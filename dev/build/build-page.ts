@@ -38,7 +38,9 @@ export async function buildPage(folder = place, page = 'application') {
     },
     outdir: folder,
     bundle: true,
+    splitting: true, // what is only needed later is only read later
     format: 'esm',
+    charset: 'utf8',
     target: 'chrome135',
     minify: true,
     sourcemap: 'linked',

@@ -11,7 +11,7 @@ const FONT = '@expo-google-fonts/noto-sans-sc'
 const TOOL = 'subset-font'
 
 /** The national set of 6,763 characters, in the order of its code. */
-function commonCharacters(): string {
+export function commonCharacters(): string {
   const codes: number[] = []
   for (let row = 0xb0; row <= 0xf7; row++) for (let cell = 0xa1; cell <= 0xfe; cell++) codes.push(row, cell)
   return new TextDecoder('gb18030').decode(new Uint8Array(codes))

@@ -1,4 +1,4 @@
-// Makes the media and lists in resources/ anew; words choose: presenters voices music sounds fonts styles
+// Makes the media and lists in resources/ anew; words choose: presenters voices music sounds fonts styles words
 import { existsSync, readFileSync } from 'node:fs'
 import type { Catalog } from '../../src/shared/library/catalog.ts'
 import { inResources, writeJson } from './files.ts'
@@ -8,6 +8,7 @@ import { makePresenters } from './presenters.ts'
 import { makeSounds } from './sounds.ts'
 import { makeStyleExamples } from './style-examples.ts'
 import { makeVoices } from './voices.ts'
+import { makeWords } from './words.ts'
 
 const words = process.argv.slice(2)
 const asked = (word: string) => !words.length || words.includes(word)
@@ -21,3 +22,4 @@ if (asked('presenters')) await makePresenters()
 if (asked('sounds')) await makeSounds()
 if (asked('fonts')) await makeFonts()
 if (asked('styles')) await makeStyleExamples()
+if (asked('words')) await makeWords()

@@ -7,7 +7,7 @@ import { status } from '../kit/notice.ts'
 import { kestoPreviewControls } from '../kit/preview-controls.ts'
 import { filled, fillTo } from '../kit/ui.ts'
 import { bindPreviewPlayback, everyFrame, pressPlay } from './playback.ts'
-import { cueAt, paintSubtitle } from './subtitles.ts'
+import { cueAt, paintSubtitle, subtitleDrawing } from './subtitles.ts'
 
 // The large video of a screen: a `data-preview` section with a video in its frame, and this bar somewhere below.
 
@@ -98,6 +98,7 @@ function mount(stage: HTMLElement, video: HTMLVideoElement, bar: Bar): Mounted {
     show()
   }
   everyFrame(video, show, signal)
+  if (bar.playing.subtitles) subtitleDrawing().then(() => signal.aborted || show())
   for (const type of ['loadstart', 'loadedmetadata', 'emptied']) video.addEventListener(type, refresh, { signal })
   video.addEventListener('play', () => isLocked() && video.pause(), { signal })
   seek.addEventListener(

@@ -1,3 +1,4 @@
+import { withPauses } from './pauses.ts'
 import type { RenderPlan } from './render-plan.ts'
 import { fromCues } from './subtitle-track.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
@@ -34,22 +35,35 @@ export function largeTexts(plan: RenderPlan): LargeText[] {
   ]
 }
 
+/** Seconds in which a sentence can be read. */
+export const SENTENCE = 0.8
+
+/** Beside a presenter who never fills the frame, everything that no scene covers is written large. */
+export const sentencesAreLarge = ({ visualElements }: RenderPlan): boolean =>
+  visualElements?.presenterMode === 'fixed' &&
+  visualElements.presenter === 'circle' &&
+  visualElements.information.includes('subtitles')
+
 const letters = (text: string) => text.replace(/[\p{P}\p{S}\s]/gu, '')
+
+/** All subtitles of a video as they are drawn. */
+export const drawnSubtitles = ({ subtitleCues, cues }: RenderPlan): SubtitleCue[] =>
+  withPauses(subtitleCues ?? fromCues(cues), cues)
 
 /** The subtitles that are shown: not what can be read large, but always what the user has written. */
 export function shownSubtitles(plan: RenderPlan): SubtitleCue[] {
-  const cues = plan.subtitleCues ?? fromCues(plan.cues)
+  const cues = drawnSubtitles(plan)
   const { visualElements } = plan
   if (!visualElements) return cues
   const spoken = letters(plan.cues.map(({ text }) => text).join(''))
   const large = largeTexts(plan)
-  // Beside a presenter who never fills the frame, everything that no scene covers is written large.
-  const allLarge = visualElements.presenterMode === 'fixed' && visualElements.presenter === 'circle'
+  const allLarge = sentencesAreLarge(plan)
   const covered = [...(plan.scenes ?? []), ...plan.inserts, ...(plan.graphics ?? [])]
   return cues.filter(({ text, start, end }) => {
+    const isAlone = !covered.some(scene => scene.start < end && scene.end > start)
+    if (allLarge && isAlone && end - start >= SENTENCE) return false
     if (!spoken.includes(letters(text))) return true
     const middle = (start + end) / 2
-    if (allLarge && !covered.some(scene => scene.start < end && scene.end > start)) return false
     return !large.some(other => other.start <= middle && middle < other.end && saysTheSame(other.text, text))
   })
 }

@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { withPauses } from './pauses.ts'
 import { presets } from './subtitle-styles.ts'
 import { cleanText } from './subtitle-text.ts'
 import { captionOf, fromCues, layout, phrases, validate } from './subtitle-track.ts'
+import { widthOf } from './typesetting.ts'
 
 test('punctuation goes and numbers stay readable', () => {
   const cases = {
@@ -79,6 +81,15 @@ test('a subtitle stays inside the frame wherever it stands', () => {
   const large = { ...presets[0]!, size: 96 }
   assert.ok(Math.abs(layout(ten, 1920, 1080, large).fontSize - 104 / 1.4) < 1e-9)
   assert.equal(layout({ ...ten, x: 10 }, 1920, 1080).width, 20)
+  for (const x of [10, 20, 50, 90])
+    for (const y of [5, 30, 95]) {
+      const box = layout({ text: '再忙也留半小时给自己和家里人', x, y }, 1080, 1920, large)
+      const wide = Math.max(...box.lines.map(widthOf)) * box.fontSize
+      assert.ok(
+        wide <= (1080 * box.width) / 100 && box.lines.length * 1.4 * box.fontSize <= 2 * Math.min(y, 100 - y) * 19.2,
+      )
+      assert.ok(box.fontSize > 20, `${x} ${y}: ${box.fontSize}`)
+    }
 })
 
 test('the style of a cue covers that of the preset', () => {
@@ -93,4 +104,18 @@ test('the style of a cue covers that of the preset', () => {
   assert.match(style['font-family']!, /^"Heiti SC",.*Noto Sans CJK SC/)
   assert.deepEqual([style['-webkit-text-stroke'], style['text-shadow']], ['2.5px #553147', '0 2px 4px #000000'])
   assert.deepEqual(lines, ['很多人第一次使用', '都会觉得很简单'], 'lines break between words')
+})
+
+test('where the script has a mark, a subtitle is drawn with a gap, and breaks there first', () => {
+  const cues = [
+    { start: 0, end: 2, text: '磨得像面粉，水走' },
+    { start: 2, end: 5, text: '不动，越泡越涩。要 1,299.5 元，对吗？' },
+  ]
+  const drawn = withPauses([...fromCues(cues), { ...fromCues(cues)[0]!, text: '我自己写的' }], cues)
+  assert.deepEqual(
+    drawn.map(({ text }) => text.replaceAll('\u2002', '_')),
+    ['磨得像面粉_水走不动_越泡越涩', '要 1299点5 元_对吗', '我自己写的'],
+  )
+  const { lines } = captionOf({ ...drawn[0]!, x: 25 }, undefined, 1080, 1920)
+  assert.deepEqual(lines, ['磨得像面粉', '水走不动 越泡越涩'.replace(' ', '\u2002')])
 })

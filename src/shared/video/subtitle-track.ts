@@ -1,15 +1,16 @@
 import { inMilliseconds } from '../seconds.ts'
-import { fontFamily, subtitleStyle } from './subtitle-styles.ts'
+import { captionStyle } from './caption-style.ts'
+import { segment } from './dictionary.ts'
+import { subtitleStyle } from './subtitle-styles.ts'
 import { cleanText, glyph } from './subtitle-text.ts'
 import type { SubtitleBox, SubtitleCue, SubtitlePreset } from './subtitle-types.ts'
-import { evenLines } from './typesetting.ts'
+import { evenLines, widthOf } from './typesetting.ts'
 
 // What the viewer reads: short phrases, each shown while its own characters are spoken.
 
 const LONGEST = 16
 const CENTRE = { x: 50, y: 88 }
 
-const words = new Intl.Segmenter('zh-CN', { granularity: 'word' })
 const lengthOf = (text: string) => [...text].length
 
 /** Cuts a script into phrases of at most 16 displayed characters; none spans two sentences. */
@@ -28,7 +29,17 @@ export function phrases(source: string): string[] {
   })
 }
 
-/** The clauses of a sentence without their marks, cut at word boundaries where one is too long for a subtitle. */
+/** A text that is too long for a subtitle, in about equal parts; no word is torn that isn't too long itself. */
+function partsOf(text: string): string[] {
+  const words = segment(text).flatMap(word => word.match(/.{1,16}/gsu) ?? [])
+  for (let count = 2; count < words.length; count++) {
+    const parts = evenLines(text, count)
+    if (parts.every(part => lengthOf(part) <= LONGEST)) return parts
+  }
+  return words
+}
+
+/** The clauses of a sentence without their marks, cut where one is too long for a subtitle. */
 function pieces(sentence: string): string[] {
   const clauses = sentence.match(/[^，,、；;：:]+[，,、；;：:]*/g) ?? [sentence]
   return clauses.flatMap((clause, i) => {
@@ -36,8 +47,8 @@ function pieces(sentence: string): string[] {
     // Latin words keep the space that stood between their clauses.
     const gap = /[\da-z]$/i.test(cleanText(clauses[i - 1] ?? '')) && /^\s+[\da-z]/i.test(clause) ? ' ' : ''
     if (lengthOf(text) <= LONGEST) return [gap + text]
-    const parts = [...words.segment(text)].flatMap(({ segment }) => segment.match(/.{1,16}/gsu) ?? [])
-    return [gap + parts[0], ...parts.slice(1)]
+    const [first, ...rest] = partsOf(text)
+    return [gap + first, ...rest]
   })
 }
 
@@ -110,7 +121,11 @@ export function validate(cues: unknown, duration: number): SubtitleCue[] {
 
 type Placed = Pick<SubtitleCue, 'text' | 'style'> & Partial<Pick<SubtitleCue, 'x' | 'y'>>
 
-/** The box and type size of one subtitle, so that it stays inside the frame however long it is. */
+const LINE = 1.4 // type sizes from one line to the next
+const PADDING = 1 // and at the sides of its ground
+const MOST_LINES = 8
+
+/** The box, the lines and the type size of one subtitle, so that it stays inside the frame wherever it is put. */
 export function layout(
   { text, x = CENTRE.x, y = CENTRE.y, style }: Placed,
   width: number,
@@ -118,36 +133,18 @@ export function layout(
   preset?: SubtitlePreset,
 ): SubtitleBox {
   const boxWidth = Math.min(86, 2 * x, 2 * (100 - x))
-  const weight = [...text].reduce((sum, char) => sum + (/[\da-z]/i.test(char) ? 0.55 : 1), 0)
-  const base = ((style?.size ?? preset?.size ?? 48) * Math.min(width, height)) / 1080
-  const rows = Math.max(1, Math.ceil((weight * base) / ((width * boxWidth) / 100)))
-  const room = (2 * Math.min(y, 100 - y) * height) / 100 - 4
-  return { x, y, width: boxWidth, fontSize: Math.max(1, Math.min(base, room / (rows * 1.4))) }
-}
-
-/** How the letters of one caption look: its own style over the preset. Names and values are those of style sheets. */
-export function captionStyle(
-  cue: Pick<SubtitleCue, 'style'>,
-  preset: Partial<SubtitlePreset> | undefined,
-  width: number,
-  height: number,
-): Record<string, string> {
-  const style = subtitleStyle({ ...preset, ...cue.style })
-  const scale = Math.min(width, height) / 1080
-  return {
-    color: style.color,
-    'font-family': fontFamily(style.font),
-    'font-weight': style.bold ? '700' : '500',
-    // Half of a stroke lies under the letters.
-    '-webkit-text-stroke': `${2 * style.outline * scale}px ${style.outlineColor}`,
-    'text-shadow': [
-      `0 ${Math.max(1, (style.shadow * scale) / 2)}px ${Math.max(2, style.shadow * scale)}px ${style.shadowColor}`,
-      ...(style.glow ? [1, 2].map(times => `0 0 ${style.glow * scale * times}px ${style.glowColor}`) : []),
-    ].join(', '),
-    // A ground in the colour of the edge keeps them legible on anything.
-    background: `${style.outlineColor}C4`,
-    padding: '0.12em 0.5em',
+  const across = (width * boxWidth) / 100
+  const down = (2 * Math.min(y, 100 - y) * height) / 100 - 4
+  const most = ((style?.size ?? preset?.size ?? 48) * Math.min(width, height)) / 1080
+  // As few lines as hold it in full size; near an edge those with the largest type.
+  let best = { lines: [text], fontSize: 1 }
+  for (let count = 1; count <= MOST_LINES && best.fontSize < most; count++) {
+    const lines = evenLines(text, count)
+    const wide = Math.max(...lines.map(widthOf)) + PADDING
+    const fontSize = Math.min(most, across / wide, down / (lines.length * LINE))
+    if (fontSize > best.fontSize) best = { lines, fontSize }
   }
+  return { x, y, width: boxWidth, ...best }
 }
 
 export interface Caption {
@@ -161,7 +158,7 @@ export interface Caption {
 export function captionOf(cue: Placed, preset: SubtitlePreset | undefined, width: number, height: number): Caption {
   const box = layout(cue, width, height, preset)
   return {
-    lines: evenLines(cue.text, (width * box.width) / 100 / box.fontSize - 1),
+    lines: box.lines,
     place: { left: `${box.x}%`, top: `${box.y}%`, 'font-size': `${box.fontSize.toFixed(2)}px` },
     style: captionStyle(cue, preset, width, height),
   }

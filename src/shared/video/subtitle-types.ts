@@ -42,10 +42,11 @@ export interface SubtitleCue {
   style?: SubtitleStyle
 }
 
-/** Where a subtitle stands: centre and width in percent of the frame, type size in pixels. */
+/** Where a subtitle stands, centre and width in percent of the frame, and how it is set, in pixels. */
 export interface SubtitleBox {
   x: number
   y: number
   width: number
   fontSize: number
+  lines: string[]
 }

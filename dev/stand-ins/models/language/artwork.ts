@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import type { VisualTheme } from '../../../../src/shared/video/color-themes.ts'
+import { piecesOf } from '../../../../src/shared/video/line-breaks.ts'
 import type { StoryboardScene } from '../../../../src/shared/video/render-plan.ts'
 import { faults, meets } from '../faults.ts'
 import type { QuestionKind } from './chat.ts'
@@ -24,6 +25,7 @@ const DRAWINGS: Record<string, string> = {
   closing: 'closing',
   statement: 'closing',
   process: 'process',
+  network: 'rows',
   timeline: 'growth',
 }
 const SAYS: [words: RegExp, drawing: string][] = [
@@ -46,6 +48,15 @@ const FLAWS = {
   artworkCollides: ['html', '<p class="twin">一段文字</p><p class="twin">另一段文字</p>'],
 } as const
 
+/** Where the lines of each text may end, and how good each place is. */
+const piecesIn = (scenes: StoryboardScene[]) =>
+  Object.fromEntries(
+    scenes
+      .flatMap(({ heading, items }) => [heading, ...items, ...items.flatMap(item => item.split('：'))])
+      .map(text => text.trim().replace(/[，。；]$/, ''))
+      .map(text => [text, piecesOf(text)]),
+  )
+
 function design({ width, height, theme, scenes, materials, duration = 1e9 }: Order): string {
   const drawn = scenes.map(scene => ({ scene, name: drawingFor(scene) }))
   const calls = drawn.map(({ scene, name }) => {
@@ -66,7 +77,7 @@ function design({ width, height, theme, scenes, materials, duration = 1e9 }: Ord
       .join('\n'),
     css: `.scene{${whole};opacity:0;font-family:"PingFang SC","Microsoft YaHei","Noto Sans CJK SC",sans-serif}.scene div,.scene p,.scene svg,.scene img{position:absolute;margin:0;left:0;top:0}.scene p{white-space:nowrap;font-weight:900}.twin{position:absolute;left:20px;top:20px;font-size:${Math.ceil(width * 0.04)}px}`,
     js: [
-      `const theme = ${JSON.stringify(theme)}\nconst duration = ${duration}`,
+      `const theme = ${JSON.stringify(theme)}\nconst duration = ${duration}\nconst pieces = ${JSON.stringify(piecesIn(scenes))}`,
       source('kit'),
       ...names.map(source),
       ...calls,

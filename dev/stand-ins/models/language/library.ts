@@ -3,7 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 // The scripts that the model knows, each with its storyboard beside it. In `scripts/`:
 //
 //   # title of the video
-//   words by which an idea finds it · colours
+//   words by which an idea finds it: of its own subject, never of what many subjects share
 //   > first sentence | what the picture says meanwhile      (one of them is told, ">3" with the third thought)
 //   = kind heading                                           (a thought that can be told without the others)
 //   a sentence | what the picture says meanwhile
@@ -17,7 +17,7 @@ const KINDS = {
   时间: 'timeline',
   观点: 'statement',
 } as const
-export type SceneType = (typeof KINDS)[keyof typeof KINDS] | 'closing'
+export type SceneType = (typeof KINDS)[keyof typeof KINDS] | 'closing' | 'network'
 
 export interface Line {
   says: string
@@ -38,7 +38,6 @@ export interface Opening extends Thought {
 export interface Script {
   title: string
   words: string[]
-  theme: string
   openings: Opening[]
   thoughts: Thought[]
   endings: Thought[]
@@ -51,11 +50,9 @@ function line(text: string): Line {
 
 function read(text: string): Script {
   const [title = '', about = '', ...rest] = text.trim().split('\n')
-  const [words = '', theme = ''] = about.split('·').map(part => part.trim())
   const script: Script = {
     title,
-    words: words.split(' ').filter(Boolean),
-    theme,
+    words: about.split(' ').filter(Boolean),
     openings: [],
     thoughts: [],
     endings: [],
@@ -89,7 +86,7 @@ export const fields: Script[][] = readdirSync(folder)
   .filter(file => file !== 'anything.txt')
   .map(shelf)
 
-/** Scripts that speak of any subject: it stands where they say {主题}. */
+/** What is said of a subject that nobody has prepared: it stands where they say {主题}. */
 export const anything = shelf('anything.txt')
 
 export const TOPIC = '{主题}'
@@ -97,7 +94,8 @@ export const TOPIC = '{主题}'
 const ABOUT = 0.1 // of an idea's letters
 
 /** How much of an idea a script is about, by the letters that its words cover. */
-function relevance(idea: string, { words }: Script): number {
+function relevance(idea: string, { title, words }: Script): number {
+  if (idea.includes(title)) return idea.length
   const covered = new Set<number>()
   for (const word of words)
     for (let at = idea.indexOf(word); at >= 0; at = idea.indexOf(word, at + 1))
@@ -109,7 +107,7 @@ function relevance(idea: string, { words }: Script): number {
 export function scriptsOn(idea: string): { about: Script[]; near: Script[] } | undefined {
   const rated = fields.flatMap(field => field.map(script => ({ script, field, covers: relevance(idea, script) })))
   const [best, ...others] = rated.sort((a, b) => b.covers - a.covers)
-  if (!best || best.covers < Math.max(1, ABOUT * Math.min(idea.length, 30))) return undefined
+  if (!best || best.covers < Math.max(2, ABOUT * Math.min(idea.length, 30))) return undefined
   const about = [best, ...others.filter(({ covers }) => covers > 0.6 * best.covers)].map(({ script }) => script)
   const near = [...best.field, ...rated.map(({ script }) => script)].filter(script => !about.includes(script))
   return { about, near: [...new Set(near)] }

@@ -1,8 +1,9 @@
 import type { QuestionKind } from './chat.ts'
 import { countIn, factsIn, topicOf } from './idea.ts'
-import { anything, type Script, scriptsOn, type Thought, TOPIC } from './library.ts'
+import { anything, fields, type Script, scriptsOn, type Thought, TOPIC } from './library.ts'
 
-// Narration scripts: what the model knows of a subject, told in as many characters as were asked for.
+// Narration scripts: what the model knows of a subject, told in as many characters as were asked for. Of any other it
+// says that it is a demonstration which hasn't learnt it, and what to do.
 
 interface Asked {
   创作描述: string
@@ -48,10 +49,11 @@ export function writeBatch(request: ScriptRequest, count: number): string[] {
 }
 
 export function writeScript({ direction, variant = 0, written = [], ...length }: ScriptRequest): string {
-  const { scripts, others, links } = shelfFor(direction)
+  const { scripts, others, links, isKnown } = shelfFor(direction, variant)
   const first = variant % scripts.length
   const turn = Math.floor(variant / scripts.length)
-  const order = [...scripts.slice(first), ...scripts.slice(0, first), ...others]
+  const own = isKnown ? [...scripts.slice(first), ...scripts.slice(0, first)] : [scripts[first]!]
+  const order = [...own, ...others]
   const telling = { ...length, turn, written, count: countIn(direction) }
   let best = ''
   for (let more = 1; more <= Math.min(MOST, order.length) && misses(size(best), length); more++) {
@@ -70,10 +72,19 @@ const LINKS = [
   '再来一件身边的小事。',
 ]
 
-/** The scripts on an idea; whatever the model doesn't know, it can still speak of. */
-function shelfFor(direction: string): { scripts: Script[]; others: Script[]; links: string[] } {
+const EXAMPLES = ['剩下的时间，放一段我会讲的，你看看效果。', '再放一段别的。', '还有一段，也给你看看。']
+
+interface Shelf {
+  scripts: Script[] // each of them can begin
+  others: Script[]
+  links: string[]
+  isKnown: boolean
+}
+
+/** The scripts on an idea. */
+function shelfFor(direction: string, variant: number): Shelf {
   const known = scriptsOn(direction)
-  if (known) return { scripts: known.about, others: known.near, links: LINKS }
+  if (known) return { scripts: known.about, others: known.near, links: LINKS, isKnown: true }
   const topic = topicOf(direction)
   const facts = factsIn(direction).map(says => ({ says, shows: '' }))
   const own: Thought[] = facts.length ? [{ type: 'features', heading: topic, lines: facts }] : []
@@ -82,7 +93,9 @@ function shelfFor(direction: string): { scripts: Script[]; others: Script[]; lin
     const about = JSON.parse(JSON.stringify(script), speaks) as Script
     return i ? about : { ...about, thoughts: [...own, ...about.thoughts] }
   })
-  return { scripts, others: [], links: [] }
+  // A long video goes on with what the model does know.
+  const examples = fields.map(field => field[variant % field.length]!)
+  return { scripts, others: examples, links: EXAMPLES, isKnown: false }
 }
 
 const size = (text: string) => [...text.replace(/\s/g, '')].length

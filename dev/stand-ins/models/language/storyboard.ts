@@ -1,10 +1,13 @@
-import { colorThemes } from '../../../../src/shared/video/color-themes.ts'
+import type { VisualTheme } from '../../../../src/shared/video/color-themes.ts'
+import { segment as wordsOf } from '../../../../src/shared/video/dictionary.ts'
+import { cleanText } from '../../../../src/shared/video/subtitle-text.ts'
+import { widthOf } from '../../../../src/shared/video/typesetting.ts'
 import { breaths } from '../../../content/presenters/voice/reading.ts'
 import type { QuestionKind } from './chat.ts'
 import { anything, fields, type SceneType, type Thought, TOPIC } from './library.ts'
 
-// Plans the pictures of a narration. The model knows what to show with its own sentences; in any other text the first
-// phrase of a thought becomes the heading, and what follows becomes its points.
+// Plans the pictures of a narration. The model knows what to show with its own sentences; any other text is shown
+// sentence by sentence: its figures as figures, else its first clause as the heading and the others as points.
 
 interface Segment {
   index: number
@@ -34,7 +37,6 @@ interface Picture {
   points: Point[]
   first: number
   last: number
-  theme?: string
 }
 
 const SHORTEST = 1.8 // seconds
@@ -83,7 +85,7 @@ function knownPictures(segments: Segment[]): Picture[] {
     return end - at < READ ? { text: note, segment: point.segment } : point
   }
 
-  const locate = ({ heading, type, lines }: Thought, theme: string): Picture[] => {
+  const locate = ({ heading, type, lines }: Thought): Picture[] => {
     const found = lines.flatMap(({ says, shows }) => {
       const text = spoken(told(says))
       const at = whole.indexOf(text)
@@ -92,59 +94,130 @@ function knownPictures(segments: Segment[]): Picture[] {
     if (!found.length) return []
     const { last } = found.at(-1)!
     const points = found.map(line => pointOf(line.shows, line.first, line.last, segments[last]!.end))
-    return [{ heading: told(heading), type, points, first: found[0]!.first, last, theme }]
+    return [{ heading: told(heading), type, points, first: found[0]!.first, last }]
   }
   return [...fields.flat(), ...(topic ? anything : [])]
-    .flatMap(({ openings, thoughts, endings, theme }) =>
-      [...openings, ...thoughts, ...endings].flatMap(thought => locate(thought, theme)),
-    )
+    .flatMap(({ openings, thoughts, endings }) => [...openings, ...thoughts, ...endings].flatMap(locate))
     .sort((a, b) => a.first - b.first)
 }
 
+/** What only leads into a clause, or counts it. */
 const LEADS =
-  /^(其实|所以|但是|而且|因为|如果|然后|接着|首先|最后|我们|你们|就是|那么|这样|第[一二三四五]步?|也|还|就|再|先|把)+/
-const words = new Intl.Segmenter('zh-CN', { granularity: 'word' })
+  /^(其实|所以|但是|而且|那么|然后|接着|首先|其次|最后|另外|还有|第[一二三四五六]步?|[0-9]+[、.]|来|好)+(?=.{4})/
+const ONLY_COUNTS = /^(第[一二三四五六]步?|首先|其次|然后|最后|另外|还有|其实|所以|但是|来|好|对)$/
+const MOST = 16 // type sizes of a heading or a point
 
-/** The core of a phrase: without what only leads into it, cut after a whole word. */
-export function core(text: string, longest: number): string {
-  const plain = spoken(text)
-  const stripped = plain.replace(LEADS, '')
+/** A clause as it is written, where need be cut after a whole word. */
+function core(clause: string): string {
+  const text = clause.replace(LEADS, '')
+  if (widthOf(text) <= MOST) return text
   let short = ''
-  for (const { segment } of words.segment(stripped.length >= 3 ? stripped : plain)) {
-    if (short.length + segment.length > longest) break
-    short += segment
+  for (const word of wordsOf(text)) {
+    if (widthOf(short + word) > MOST) break
+    short += word
   }
-  return short.replace(/[的了吗呢吧啊和与]$/, '') || plain.slice(0, longest)
+  return short.replace(/[的了吗呢吧啊和与把在\s]+$/, '') || text.slice(0, MOST)
 }
 
-const KINDS: [says: RegExp, type: SceneType][] = [
-  [/不是.*(而是|是)|相比|区别|反而|更好|却/, 'comparison'],
-  [/第[一二三四]|首先|然后|接着|先.*再|步/, 'process'],
-  [/早上|晚上|每天|每周|过去|后来|天后/, 'timeline'],
-]
+interface Clause {
+  text: string
+  segment: number // in which it begins
+  ends: boolean // a sentence
+}
 
-/** Pictures of sentences that the model has never seen; where the voice pauses, a sentence ends. */
-function newPictures(segments: Segment[]): Picture[] {
-  const pictures: Picture[] = []
-  const pauses = (last: number) => segments[last + 1]!.start - segments[last]!.end > 0.25
-  // Whoever begins the video is seen alone for a sentence.
-  let first = segments[0]!.index ? 0 : segments.findIndex((_, i) => i === segments.length - 1 || pauses(i)) + 1
-  while (first < segments.length) {
-    const lasts = (last: number) => segments[last]!.end - segments[first]!.start
-    let last = first
-    while (last + 1 < segments.length && lasts(last + 1) <= 8 && !(last > first + 1 && pauses(last))) last++
-    const [lead, ...rest] = segments.slice(first, last + 1)
-    const text = segments.slice(first, last + 1).reduce((sum, segment) => sum + segment.text, '')
-    const points = rest.slice(0, 4).map(({ text: said, index }) => ({ text: core(said, 16), segment: index }))
-    const type = KINDS.find(([says]) => says.test(text))?.[1] ?? 'features'
-    pictures.push({ heading: core(lead!.text, 16), type, points, first: lead!.index, last: lead!.index + rest.length })
-    first = last + 1
+const CLAUSE = /(?:[^，,。！？!?；;：:\n]|(?<=\d)[,:](?=\d))+[，,。！？!?；;：:\n”"]*/g
+
+/** The clauses of a script as it was written; without marks every subtitle is one, and a pause ends a sentence. */
+function clausesOf(script: string, segments: Segment[]): Clause[] {
+  if (!/[，。！？；,!?;]/.test(script))
+    return segments.map(({ text, index, end }, i) => {
+      return { text, segment: index, ends: (segments[i + 1]?.start ?? end + 1) - end > 0.25 }
+    })
+  const owners = segments.flatMap(({ text, index }) => Array<number>(spoken(text).length).fill(index))
+  let at = 0
+  return (script.match(CLAUSE) ?? []).flatMap(clause => {
+    const segment = owners[Math.min(at, owners.length - 1)]!
+    at += spoken(cleanText(clause)).length
+    const text = clause.replace(/^[\s“"]+|[\s，,。！？!?；;：:”"]+$/g, '')
+    return spoken(text) ? [{ text, segment, ends: /[。！？!?\n]/.test(clause) }] : []
+  })
+}
+
+const NUMBER = String.raw`[-−]?[¥￥$]?\d[\d.,]*(?:\s*[-–~—至到]\s*\d[\d.,]*)?`
+const UNIT =
+  '%|％|℃|°C|元|块钱?|秒|分钟|小时|天|周|个月|年|岁|倍|万|亿|折|个|次|斤|克|米|公里|升|毫升|GB|TB|MB|mAh|W|Hz|kg|cm|mm'
+/** What is counted, and the figure with which a clause ends. */
+const FIGURE = new RegExp(
+  `^(.*?)(?:是|为|到|约|只要|只需|大约)?\\s*(${NUMBER}\\s*(?:${UNIT})(?:起|左右|以上|以下|以内)?)$`,
+)
+
+const TURNS = /^(?:不是|别|不要)(.+)$/
+const STEPS = /^(?:第[一二三四五六]|首先|先|然后|接着|最后)/
+
+/** The picture of one sentence, or of so much of it as a picture has time for. */
+function pictureOf(clauses: Clause[], texts: string[], place: 'opens' | 'closes' | 'between'): Omit<Picture, 'last'>[] {
+  const said = clauses.filter(({ text }) => !ONLY_COUNTS.test(text))
+  const points = said.map(({ text, segment }) => {
+    return { text: core(text), segment, words: shared(spoken(cleanText(text)), texts[segment]!) }
+  })
+  const [lead, ...rest] = points
+  if (!lead) return []
+  const first = clauses[0]!.segment
+  const heading = lead.text
+  // Whoever fills the frame says one thing after the other.
+  if (place !== 'between')
+    return [
+      {
+        heading,
+        type: place === 'opens' ? 'statement' : 'closing',
+        points: rest.length ? rest.slice(0, 4) : [lead],
+        first,
+      },
+    ]
+  const counted = points.findIndex(({ text }) => FIGURE.test(text))
+  if (counted >= 0) {
+    const [, what = '', figure = ''] = FIGURE.exec(points[counted]!.text)!
+    // 要熬 8 小时: what stands before the figure is too little for a heading.
+    const before = what.trim().length > 2 ? undefined : points[counted - 1]
+    const heading = before?.text ?? what.trim()
+    const others = points.filter((point, i) => i !== counted && point !== before)
+    if (heading)
+      return [{ heading, type: 'price', points: [{ ...points[counted]!, text: figure }, ...others.slice(0, 2)], first }]
   }
-  return pictures
+  if (points.length === 2 && TURNS.test(said[0]!.text) && /^(而是|是|要)/.test(said[1]!.text))
+    return [{ heading: '', type: 'comparison', points, first }]
+  const type = said.some(({ text }) => STEPS.test(text)) && rest.length > 1 ? 'process' : 'network'
+  return [{ heading, type, points: rest.length ? rest.slice(0, 4) : [lead], first }]
+}
+
+const ENOUGH = 2.2 // seconds for a picture; a shorter sentence shares that of the next one
+const TOO_LONG = 9
+
+/** Pictures of sentences that the model has never seen. */
+function newPictures(segments: Segment[], all: Segment[], clauses: Clause[]): Picture[] {
+  const [from, to] = [segments[0]!.index, segments.at(-1)!.index]
+  const texts = all.map(({ text }) => spoken(text))
+  const own = clauses.filter(({ segment }) => from <= segment && segment <= to)
+  const farewell = own.slice(0, -1).findLastIndex(({ ends }) => ends) + 1 // the last sentence
+  const parts: Clause[][] = []
+  for (const [i, clause] of own.entries()) {
+    const part = parts.at(-1)
+    const before = own[i - 1]
+    const lasts = part ? all[clause.segment]!.start - all[part[0]!.segment]!.start : 0
+    const begins = i === farewell || /^(第[一二三四五六]|首先)/.test(clause.text)
+    const isOver = before?.ends ? lasts >= (begins ? SHORTEST : ENOUGH) : lasts > TOO_LONG
+    if (!part || (isOver && clause.segment > before!.segment)) parts.push([clause])
+    else part.push(clause)
+  }
+  return parts.flatMap((part, i) => {
+    const last = (parts[i + 1] ? parts[i + 1]![0]!.segment : to + 1) - 1
+    const place = part[0]!.segment === 0 ? 'opens' : last === all.length - 1 ? 'closes' : 'between'
+    return pictureOf(part, texts, place).map(picture => ({ ...picture, last: Math.max(picture.first, last) }))
+  })
 }
 
 /** Every part of the narration has its picture, or the presenter alone where there is little to show. */
-function picturesOf(segments: Segment[]): Picture[] {
+function picturesOf(segments: Segment[], script: string): Picture[] {
   const known = knownPictures(segments)
   const isNew = ({ index }: Segment) => !known.some(({ first, last }) => first <= index && index <= last)
   const runs: Segment[][] = []
@@ -153,7 +226,8 @@ function picturesOf(segments: Segment[]): Picture[] {
     if (run?.at(-1)?.index === segment.index - 1) run!.push(segment)
     else runs.push([segment])
   }
-  const all = [...known, ...runs.flatMap(newPictures)].sort((a, b) => a.first - b.first)
+  const clauses = clausesOf(script, segments)
+  const all = [...known, ...runs.flatMap(run => newPictures(run, segments, clauses))].sort((a, b) => a.first - b.first)
   return all.map(picture => {
     let { first, last } = picture
     while (segments[last]!.end - segments[first]!.start > LONGEST && last > first) last--
@@ -172,15 +246,16 @@ const MOVES: Record<SceneType, [layout: string, animation: string]> = {
   statement: ['center', 'reveal'],
   closing: ['center', 'pulse'],
   timeline: ['stack', 'flow'],
+  network: ['stack', 'build'],
 }
 
 /** Each material goes to the picture that speaks of it, else to the next one that is free. */
 function placeMaterials(pictures: Picture[], segments: Segment[], materials: Material[]): Map<number, Material> {
   const places = new Map<number, Material>()
   for (const material of materials) {
-    const names = [...words.segment(`${material.name} ${material.description ?? ''}`)]
-      .filter(({ isWordLike, segment }) => isWordLike && segment.length > 1)
-      .map(({ segment }) => segment)
+    const names = wordsOf(`${material.name} ${material.description ?? ''}`).filter(word =>
+      /^[\p{L}\d]{2,}$/u.test(word),
+    )
     const speaksOf = ({ first, last }: Picture) =>
       segments.slice(first, last + 1).some(({ text }) => names.some(name => text.includes(name)))
     const free = pictures.map((_, i) => i).filter(i => !places.has(i))
@@ -201,8 +276,14 @@ function standingIn(pictures: Picture[]): ('full' | 'circle')[] {
   return standing
 }
 
-function planStoryboard({ segments, materials }: { segments: Segment[]; materials: Material[] }): object {
-  const pictures = picturesOf(segments).filter(
+interface Asked {
+  script: string
+  segments: Segment[]
+  materials: Material[]
+}
+
+function planStoryboard({ script, segments, materials }: Asked): object {
+  const pictures = picturesOf(segments, script).filter(
     ({ first, last, points }) => points.length && segments[last]!.end - segments[first]!.start >= SHORTEST,
   )
   const places = placeMaterials(pictures, segments, materials)
@@ -238,8 +319,26 @@ function planStoryboard({ segments, materials }: { segments: Segment[]; material
         sourceStart: 0,
       }
     }),
-    visualTheme: colorThemes[pictures[0]?.theme ?? 'sage'],
+    visualTheme: coloursFor(pictures[0]?.heading ?? ''),
   }
+}
+
+/** Background, panel, text and accent: strong enough to stop a thumb. */
+const COLOURS = [
+  ['#1B1464', '#2A1FA0', '#FFFFFF', '#FFD43B'],
+  ['#0B3D2E', '#11573F', '#FFF7E8', '#FF9A4D'],
+  ['#141414', '#2A2A2A', '#FFFFFF', '#FF6257'],
+  ['#43104F', '#5C1A6B', '#FFF3FB', '#FF9AD5'],
+  ['#06283D', '#0B4565', '#F2FBFF', '#4FD8FF'],
+  ['#FFF3D6', '#FFFFFF', '#201A14', '#C93A1B'],
+  ['#E3F0FF', '#FFFFFF', '#0D1B3D', '#1F4FE0'],
+] as const
+
+/** Another title wears other colours. */
+function coloursFor(title: string): VisualTheme {
+  const turn = [...title].reduce((sum, letter) => sum + letter.codePointAt(0)!, 0) % COLOURS.length
+  const [background, panel, text, accent] = COLOURS[turn]!
+  return { background, panel, text, accent, texture: 'solid', radius: 0.012 }
 }
 
 export const storyboardQuestion: QuestionKind = {

@@ -165,8 +165,8 @@ async function openRender(t: TestContext, answers: Answer[]) {
   const asked: ChatRequest[] = []
   engine.gateway = {
     admit: async () => {},
-    json: async (_: string, { body }: { body: ChatRequest }) => {
-      asked.push(body)
+    call: async (_: string, request: ChatRequest) => {
+      asked.push(request)
       const answer = answers.shift()!
       if (answer instanceof Error) throw answer
       const isCut = typeof answer !== 'string'

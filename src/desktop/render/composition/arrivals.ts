@@ -36,7 +36,11 @@ const STARTS: Partial<Record<Motion, (frame: Size, edge: Edge) => [from: Style, 
   iris: () => [{ clipPath: 'circle(0% at 50% 50%)' }, { clipPath: 'circle(150% at 50% 50%)' }],
 }
 
+/** The first picture of a video is complete: what would arrive with it is there. */
+const FIRST = 0.2
+
 export function arrive({ target, at, duration, frame, edge = 'left' }: Moved, motion: Motion = 'slide'): Step {
+  if (at < FIRST) return { target, to: { x: 0 }, at: 0 }
   const start = STARTS[motion]?.(frame, edge)
   if (!start) return { target, from: { x: outside(frame, edge) }, to: { x: 0 }, at, duration, ease: 'power4.out' }
   // What doesn't run in takes longer to be seen.

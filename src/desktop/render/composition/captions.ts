@@ -1,5 +1,5 @@
-import { shownSubtitles } from '../../../shared/video/large-texts.ts'
-import { captionOf, fromCues, layout } from '../../../shared/video/subtitle-track.ts'
+import { drawnSubtitles, shownSubtitles } from '../../../shared/video/large-texts.ts'
+import { captionOf, layout } from '../../../shared/video/subtitle-track.ts'
 import type { SubtitleCue, SubtitlePreset } from '../../../shared/video/subtitle-types.ts'
 
 import type { CompositionPlan } from './composition-plan.ts'
@@ -13,10 +13,9 @@ const LOW = 65 // percent: what stands higher is where the user wants it, whatev
 
 /** The upper edge of all subtitles at the foot of the picture. */
 export function subtitleEdge(plan: CompositionPlan, { width, height, preset }: Frame): number {
-  const cues = (plan.subtitleCues ?? fromCues(plan.cues)).filter(({ y }) => y >= LOW)
+  const cues = drawnSubtitles(plan).filter(({ y }) => y >= LOW)
   const edges = cues.map(cue => {
-    const { lines } = captionOf(cue, preset, width, height)
-    const { y, fontSize } = layout(cue, width, height, preset)
+    const { y, fontSize, lines } = layout(cue, width, height, preset)
     return (y / 100) * height - (0.7 * lines.length + 0.12) * fontSize
   })
   return Math.min(0.86 * height, ...edges)

@@ -15,7 +15,7 @@ import * as panels from './material-panel.ts'
 import * as materials from './material-scenes.ts'
 import { chooseMotion } from './option-choice.ts'
 import * as presenter from './presenter-moves.ts'
-import { type PlottedScene, plotScenes, usualPresenter } from './scene-plot.ts'
+import { CLOSING, type PlottedScene, plotScenes, READ, usualPresenter } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
 import * as stages from './stage-scenes.ts'
 import * as strips from './strips.ts'
@@ -54,6 +54,7 @@ export function elementComposition({
     ...scenes.map(scene => drawScene(scene, stage)),
     openingTitle(stage, scenes),
     keywords(stage, scenes),
+    closingTitle(stage, scenes),
     captions(stage),
   ])
   return {
@@ -75,7 +76,7 @@ export function elementComposition({
       presenter.css,
       TEXTURES[theme.texture],
     ].join(''),
-    presenter: presenter.basePresenter(stage),
+    presenter: presenter.basePresenter(scenes, stage),
     musicVolume,
     soundEffects: plan.soundEffects,
     blocks,
@@ -115,16 +116,14 @@ function drawScene(scene: PlottedScene, stage: Stage): Drawn {
   return draw(entry.message, scene, stage, motion, counts)
 }
 
-const SHORTEST_TITLE = 1.2
-
 /** The title makes room for whatever comes next. */
 function openingTitle(stage: Stage, scenes: PlottedScene[]): Drawn {
   const { plan, grid, selection } = stage
   const { title: text, duration } = plan
   const first = scenes[0]?.entry.start ?? duration
   if (!text || usualPresenter(selection) === 'circle') return { blocks: [], steps: [] }
-  const early = first < SHORTEST_TITLE
-  const place = early ? grid.heading : grid.words
+  const early = first < READ
+  const place = early ? grid.heading : grid.cover
   const end = Math.min(3, duration, early ? duration : first)
   const motion = chooseMotion(selection, 0, 'text')
   return strips.drawStrips(stage, {
@@ -141,13 +140,34 @@ function openingTitle(stage: Stage, scenes: PlottedScene[]): Drawn {
   })
 }
 
+/** What a video is about stands there once more when nobody would say anything at its end. */
+function closingTitle(stage: Stage, scenes: PlottedScene[]): Drawn {
+  const { plan, grid, selection } = stage
+  const { duration, title } = plan
+  const last = Math.max(0, ...scenes.map(({ until }) => until), ...plan.emphasis.map(({ end }) => end))
+  const start = Math.max(last + 0.5, duration - CLOSING)
+  if (!title || usualPresenter(selection) === 'circle' || duration - start < READ || start < CLOSING)
+    return { blocks: [], steps: [] }
+  const motion = chooseMotion(selection, 0, 'text')
+  return strips.drawStrips(stage, {
+    ...{ id: 'ending', kind: 'opening', text: title, place: grid.words, most: 30 },
+    ...{ start, end: duration, motion, stays: true },
+  })
+}
+
 /** Keywords stand alone: not beside a scene that says more. */
 function keywords(stage: Stage, scenes: PlottedScene[]): Drawn {
   const { plan, grid, selection } = stage
   if (usualPresenter(selection) === 'circle') return { blocks: [], steps: [] }
   const shown = plan.emphasis.flatMap(({ keyword: text, start, end: last }, n): Drawn[] => {
-    const end = Math.min(last, start + 3)
-    if (scenes.some(({ entry, until }) => start < until && end > entry.start) || (plan.title && start < 3)) return []
+    const next = Math.min(plan.duration, plan.emphasis[n + 1]?.start ?? plan.duration)
+    const end = Math.min(Math.max(last, start + READ), start + 3, next)
+    if (
+      end - start < READ ||
+      scenes.some(({ entry, until }) => start < until && end > entry.start) ||
+      (plan.title && start < 3)
+    )
+      return []
     const motion = chooseMotion(selection, n + 1, 'text')
     return [
       strips.drawTape(stage, { id: `emphasis-${n}`, kind: 'emphasis', text, place: grid.words, start, end, motion }),

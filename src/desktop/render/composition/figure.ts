@@ -6,6 +6,7 @@ import type { Box } from './geometry.ts'
 import { element } from './markup.ts'
 import type { Message } from './message.ts'
 import { shareOf } from './message.ts'
+import { READ } from './scene-plot.ts'
 import { setText } from './set-text.ts'
 import type { Stage } from './stage.ts'
 
@@ -93,8 +94,6 @@ export function drawFigure(
   }
 }
 
-const READ = 0.9 // seconds
-
 /** What stands below a figure: the heading until more is said, then all that has been said so far. */
 function aboutFigure({ heading, items }: Message, start: number, until: number): Message['items'] {
   const parts = items.slice(1)
@@ -105,7 +104,7 @@ function aboutFigure({ heading, items }: Message, start: number, until: number):
   const first = { text: heading, at: start + 0.35 }
   const isSaid = !!said.length && saysTheSame(said[0]!.text, heading)
   const all = !heading ? said : isSaid ? [{ ...said[0]!, at: first.at }, ...said.slice(1)] : [first, ...said]
-  return all.filter(({ at }, k) => (all[k + 1]?.at ?? until) - at > READ || k === all.length - 1)
+  return all.filter(({ at }, k) => (all[k + 1]?.at ?? until) - at >= READ || k === all.length - 1)
 }
 
 /** A figure rises to its value where that motion is among the choices. */

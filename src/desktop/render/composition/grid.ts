@@ -9,6 +9,7 @@ export type Edge = 'left' | 'right'
 /** Strips run in from the edge of the picture that their place touches. */
 export interface Place extends Box {
   edge: Edge
+  indent?: number // of the text from that edge; the margin at the sides without one
 }
 
 export interface Grid {
@@ -20,6 +21,7 @@ export interface Grid {
   face: Box
   heading: Place // over the talk, clear of the face
   words: Place
+  cover: Place // of the very first title, which stays whole in covers and in a profile's grid
   window: Box // round
   head: Box // of a stage that the window stands on
   body: Box
@@ -49,6 +51,7 @@ export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
   const floor = Math.min((shape === 'upright' ? 0.83 : 0.812) * height, subtitles - unit)
   const head = headBox(face ?? USUAL[shape], frame)
   const wide = shape === 'wide'
+  const places = wide ? beside(head, frame, unit) : aboveAndBelow(head, frame, unit, floor)
   const from = (wide ? 0.24 : 0.2) * height
   return {
     frame,
@@ -57,7 +60,8 @@ export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
     side,
     floor,
     face: head,
-    ...(wide ? beside(head, frame, unit) : aboveAndBelow(head, frame, unit, floor)),
+    ...places,
+    cover: coverPlace(places.words, head, frame, unit, floor),
     window: roundWindow(frame, subtitles),
     head: { left: side, top: (wide ? 0.06 : 0.05) * height, width: width - 2 * side, height: 0.14 * height },
     body: { left: 0, top: from, width, height: floor - from },
@@ -121,6 +125,18 @@ function beside(head: Box, { width, height }: Size, unit: number): Places {
     height: (bottom - top) * height,
   })
   return { heading: place(0.06, 0.2), words: place(0.23, 0.79) }
+}
+
+/** Covers are three to four, cut from the middle. A wide frame has room for a title in it below the face. */
+function coverPlace(words: Place, head: Box, frame: Size, unit: number, floor: number): Place {
+  const { width, height } = frame
+  const across = Math.min(width, 0.75 * height)
+  const indent = (width - across) / 2 + 4 * unit
+  if (across > width - 1) return words
+  const place = { edge: 'left' as const, indent, left: 0, width: width - indent }
+  if (width <= 1.2 * height) return { ...words, ...place }
+  const top = Math.max(0.52 * height, bottomOf(kept(head, unit)))
+  return floor - top < 16 * unit ? words : { ...place, top, height: floor - 0.5 * unit - top }
 }
 
 /** The presenter's round window stands above the subtitles. */

@@ -1,5 +1,5 @@
 import type { PlanGraphic, StoryboardScene } from '../../../shared/video/render-plan.ts'
-import { widthOf } from '../../../shared/video/typesetting.ts'
+import { saysTheSame, widthOf } from '../../../shared/video/typesetting.ts'
 
 // What a scene says, whoever planned it: a storyboard, or a card that the narration gave rise to by itself.
 
@@ -23,22 +23,24 @@ const ROWS: Record<string, Pick<Message, 'mark' | 'flows'>> = {
 }
 
 const APART = 0.45 // seconds between things that are said at once
-const READ = 0.9 // that the last one needs
+const READ = 1.5 // that the last one needs
 
-/** What a scene lists, each with the moment at which it is said. */
+/** What a scene lists, each with the moment at which it is said; what comes too late to be read comes earlier. */
 export function itemsOf({ items, itemStarts, start, end }: StoryboardScene): Message['items'] {
+  const apart = Math.min(APART, Math.max(0, end - READ - start) / items.length)
   let last = Number.NEGATIVE_INFINITY
-  const said = items.map((text, k) => {
+  return items.map((text, k) => {
     const at = itemStarts[k] ?? start + ((k + 0.4) * (end - start)) / (items.length + 0.4)
-    last = Math.max(at, last + APART)
+    const latest = end - READ - apart * (items.length - 1 - k)
+    last = Math.max(start, Math.min(latest, Math.max(at, last + apart)))
     return { text, at: last }
   })
-  return said.filter(({ at }, k) => !k || at <= end - READ)
 }
 
 export function messageOfScene(scene: StoryboardScene): Message {
-  const { type, heading } = scene
+  const { type } = scene
   const said = itemsOf(scene)
+  const heading = said.length === 1 && saysTheSame(said[0]!.text, scene.heading) ? '' : scene.heading
   if (type === 'price' && widthOf(said[0]!.text) <= LONGEST_FIGURE)
     return { kind: 'figure', heading, figure: said[0]!.text, items: said }
   if (type === 'comparison' && said.length === 2) return { kind: 'sides', heading, items: said }

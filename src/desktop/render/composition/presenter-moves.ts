@@ -1,6 +1,6 @@
 import type { Drawn, Step, Style } from './document.ts'
 import { type Box, bottomOf, rightOf } from './geometry.ts'
-import { NEARER } from './grid.ts'
+import { HAIR, NEARER } from './grid.ts'
 import { type PlottedScene, type Standing, usualPresenter } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
 
@@ -20,17 +20,30 @@ interface Place {
 const middleOf = ({ left, top, width, height }: Box) => ({ x: left + width / 2, y: top + height / 2 })
 
 /** The whole picture, or so much nearer to the face. */
-function whole({ grid: { face, frame } }: Stage, scale = 1): Place {
-  const { x, y } = middleOf(face)
+function whole(stage: Stage, scale = 1): Place {
+  const { frame } = stage.grid
+  const { x, y } = focusOf(stage)
   const radius = 1.02 * Math.hypot(Math.max(x, frame.width - x), Math.max(y, frame.height - y))
   const shift = (middle: number) => 2 * Math.round((middle * (1 - scale)) / 2)
   return { x: shift(x), y: shift(y), scale, radius }
 }
 
-function round({ grid: { face, frame, window } }: Stage): Place {
-  const { x, y } = middleOf(face)
+/** What the round window shows: a part of the picture that fills it. Of a head too large for that, rather chin than hair. */
+function focusOf({ grid: { face, frame } }: Stage): { x: number; y: number; radius: number } {
+  const [top, bottom] = [Math.max(0, face.top), Math.min(frame.height, bottomOf(face))]
+  const [left, right] = [Math.max(0, face.left), Math.min(frame.width, rightOf(face))]
+  const [x, y, height] = [(left + right) / 2, (top + bottom) / 2, bottom - top]
   const edge = Math.min(x, y, frame.width - x, frame.height - y)
-  const radius = Math.max(0.52 * face.height, Math.min(0.7 * face.height, edge))
+  const wanted = Math.max(0.52 * height, Math.min(0.7 * height, edge))
+  const radius = Math.min(wanted, frame.width / 2, frame.height / 2)
+  const hair = Math.max(0, HAIR * face.height - (top - face.top))
+  const within = (value: number, size: number) => Math.max(radius, Math.min(size - radius, value))
+  return { x: within(x, frame.width), y: within(y + Math.min(hair, wanted - radius), frame.height), radius }
+}
+
+function round(stage: Stage): Place {
+  const { window } = stage.grid
+  const { x, y, radius } = focusOf(stage)
   const scale = window.width / 2 / radius
   const to = middleOf(window)
   return { x: to.x - x * scale, y: to.y - y * scale, scale, radius }
@@ -71,17 +84,19 @@ function placeOf(standing: Standing, stage: Stage): Place {
   return standing === 'circle' ? round(stage) : aside(standing, stage)
 }
 
-const cut = ({ radius }: Place, { grid: { face, frame } }: Stage): string => {
+const cut = ({ radius }: Place, stage: Stage): string => {
+  const { frame } = stage.grid
   // A radius in percent is measured on the frame's diagonal over the root of two. The animation library takes a
   // trailing zero for a part of the unit, so numbers are written without.
   const percent = (part: number, size: number) => `${Math.round((part / size) * 1e5) / 1e3}%`
-  const { x, y } = middleOf(face)
+  const { x, y } = focusOf(stage)
   const size = percent(radius * Math.SQRT2, Math.hypot(frame.width, frame.height))
   return `circle(${size} at ${percent(x, frame.width)} ${percent(y, frame.height)})`
 }
 
-export function basePresenter(stage: Stage): Style {
-  const place = placeOf(usualPresenter(stage.selection), stage)
+/** How the talk stands before anything moves it. */
+export function basePresenter(scenes: PlottedScene[], stage: Stage): Style {
+  const place = placeOf(staysOf(scenes, stage)[0]!.standing, stage)
   const transform = `translate(${place.x}px,${place.y}px) scale(${place.scale})`
   return { transform, transformOrigin: '0 0', clipPath: cut(place, stage), zIndex: 3 }
 }
@@ -99,8 +114,10 @@ function staysOf(scenes: PlottedScene[], { plan, selection, pace }: Stage): Stay
   const go = (standing: Standing, from: number) => {
     const last = stays.at(-1)!
     if (last.standing === standing) return
-    last.to = from
-    stays.push({ standing, from, to: plan.duration })
+    if (last.from < from) {
+      last.to = from
+      stays.push({ standing, from, to: plan.duration })
+    } else last.standing = standing
   }
   for (const { entry, standing, moves, returns } of scenes) {
     if (!moves) continue

@@ -1,4 +1,5 @@
 import { inMilliseconds } from '../../../shared/seconds.ts'
+import { SENTENCE, sentencesAreLarge } from '../../../shared/video/large-texts.ts'
 import type { StoryboardScene, VisualAsset } from '../../../shared/video/render-plan.ts'
 import { fromCues } from '../../../shared/video/subtitle-track.ts'
 
@@ -40,10 +41,11 @@ export interface PlottedScene {
 
 /** After a shorter pause than this the presenter waits where they are, and the scene stays, until the next. */
 export const PAUSE = 2.2
-export const CLOSING = 1.5
+export const CLOSING = 4 // nobody ends a video alone: what was said last stays
 /** What the presenter says first stands in the very first picture, even when it is said a little later. */
 export const OPENING = 1
-const READ = 0.8 // seconds in which a sentence can be read
+/** Seconds for which a title or an answer stands at least. */
+export const READ = 1.5
 
 export const usualPresenter = ({ presenter, presenterMode }: VisualElementSelection): Presenter =>
   presenterMode === 'fixed' ? presenter : 'full'
@@ -78,22 +80,23 @@ function withWords(entries: Entry[], { plan }: Stage): Entry[] {
   const said = (plan.subtitleCues ?? fromCues(plan.cues)).flatMap(({ text, ...cue }): Entry[] => {
     const start = Math.max(cue.start, ...entries.flatMap(entry => (entry.start <= cue.start ? [entry.end] : [])))
     const end = Math.min(cue.end, ...entries.flatMap(entry => (entry.start > cue.start ? [entry.start] : [])))
-    if (end - start < READ) return []
+    if (end - start < SENTENCE) return []
     return [{ start, end, kind: 'message', message: { kind: 'words', heading: text, items: [] } }]
   })
-  const all = [...entries, ...said].toSorted((a, b) => a.start - b.start)
-  return all.map((entry, i) => (i || entry.start > 1 ? entry : { ...entry, start: 0 }))
+  return [...entries, ...said].toSorted((a, b) => a.start - b.start)
 }
 
 export function plotScenes(stage: Stage): PlottedScene[] {
   const { plan, selection } = stage
   const usual = usualPresenter(selection)
   const planned = inTurn(entriesOf(plan)).map((entry, i, all) => {
-    // Nothing leaves just before the end.
     const last = i === all.length - 1 && plan.duration - entry.end < CLOSING
     return last && entry.kind === 'message' ? { ...entry, end: plan.duration } : entry
   })
-  const entries = usual === 'circle' ? withWords(planned, stage) : planned
+  const entries = sentencesAreLarge(plan) ? withWords(planned, stage) : planned
+  // Covers are taken from the first second: what begins in it is there from the start.
+  const [first] = entries
+  if (first && first.start < OPENING && (usual === 'circle' || first.kind === 'material')) first.start = 0
   const isCard = (entry: Entry) => entry.kind === 'message' && !entry.scene
   const moves = (entry: Entry) => !isCard(entry) || selection.presenterMode !== 'smart'
   const scenes = entries.map((entry, position) => {
@@ -107,7 +110,11 @@ export function plotScenes(stage: Stage): PlottedScene[] {
     const next = scenes.slice(position + 1).find(({ moves }) => moves)
     const last = scenes.slice(0, position).findLast(({ moves }) => moves)
     const stood = last && !timingOf(last, scene, stage).returns ? last.standing : usual
-    return { ...scene, comes: scene.moves && stood !== scene.standing, ...timingOf(scene, next, stage) }
+    return {
+      ...scene,
+      comes: scene.moves && scene.entry.start > 0 && stood !== scene.standing,
+      ...timingOf(scene, next, stage),
+    }
   })
 }
 

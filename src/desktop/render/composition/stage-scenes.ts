@@ -15,7 +15,7 @@ import type { Stage } from './stage.ts'
 // What is said beside the round window: strips fill the frame.
 
 /** A heading that has the frame to itself for so long is worth a picture of its own. */
-const ALONE = 1.4
+const ALONE = 1.5
 
 export function drawStageScene(
   message: Message,
@@ -28,7 +28,9 @@ export function drawStageScene(
   const { position, leaves, until, entry, comes } = scene
   const id = `graphic-${position}`
   const type = entry.kind === 'message' && entry.scene ? named(entry.scene.type) : message.kind
-  const { heading, items } = message
+  const { heading } = message
+  // A video begins with its title.
+  const items = message.items.map(item => (entry.start ? item : { ...item, at: Math.max(item.at, ALONE + 0.5) }))
   // A presenter on the way to the window is first seen to go.
   const start = entry.start && entry.start + (comes ? 0.4 * pace : 0)
   const common = {
@@ -47,7 +49,7 @@ export function drawStageScene(
   const lead = { ...common, id: `${id}-lead`, leaves: undefined, until: begins + pace }
   return join([
     drawPoster(stage, heading, lead, 'deep'),
-    drawMessage(stage, message, { ...common, start: begins, counts }),
+    drawMessage(stage, { ...message, items }, { ...common, start: begins, counts }),
   ])
 }
 

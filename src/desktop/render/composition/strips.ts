@@ -23,8 +23,8 @@ export interface Strips {
   stays?: boolean // to the end of the video
 }
 
-const linesIn = ({ width, height }: Place, unit: number, text: string, most: number): Line[] =>
-  poster(text, width - 6 * unit, height, most * unit)
+const linesIn = ({ width, height, indent }: Place, unit: number, text: string, most: number): Line[] =>
+  poster(text, width - (indent ?? 6 * unit), height, most * unit)
 
 export function drawStrips(stage: Stage, strips: Strips): Drawn {
   const { unit, pace, frame } = stage
@@ -57,11 +57,11 @@ export function drawStrips(stage: Stage, strips: Strips): Drawn {
     const goes = leave({ ...moved, target, at: end - gone - late, duration: gone })
     return stays ? [comes] : [comes, goes]
   })
-  if (spells(motion)) {
+  if (spells(motion) && !opens) {
     const letters = {
       target: `#${id}`,
       frame,
-      at: start + (opens ? 0 : 0.3 * pace),
+      at: start + 0.3 * pace,
       duration: Math.min(0.8, 0.4 * (end - start)),
     }
     steps.push(spell(letters, motion))
@@ -75,7 +75,7 @@ export function drawStrips(stage: Stage, strips: Strips): Drawn {
       duration: 0.8 * pace,
       ease: 'power2.inOut',
     })
-  const { left, width, height } = place
+  const { left, width, height, indent } = place
   return {
     blocks: [
       {
@@ -84,7 +84,7 @@ export function drawStrips(stage: Stage, strips: Strips): Drawn {
         track: 3,
         start,
         end,
-        style: { left, top: place.top, width, height },
+        style: { left, top: place.top, width, height, ...(indent && { '--side': `${indent.toFixed(2)}px` }) },
         content,
       },
     ],

@@ -4,21 +4,18 @@ import { countsOf } from './figure.ts'
 import { divide } from './geometry.ts'
 import type { Place } from './grid.ts'
 import type { Message } from './message.ts'
-import { OPENING, type PlottedScene } from './scene-plot.ts'
+import { OPENING, type PlottedScene, READ } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
 import { drawStrips, type Strips } from './strips.ts'
 
 // What is said while the presenter fills the frame: a heading, and one thing at a time below the face.
-
-const SHORTEST = 0.9 // seconds in which a text can be read
-const READ = 1.5 // and in which it is a picture of its own
 
 /** Things that are said too quickly after each other are shown together. */
 function inTime(items: Message['items'], end: number): { text: string; start: number; end: number }[] {
   const shown: { text: string; start: number; end: number }[] = []
   for (const { text, at } of items) {
     const last = shown.at(-1)
-    if (last && (at - last.start < SHORTEST || end - at < SHORTEST)) last.text += `，${text}`
+    if (last && (at - last.start < READ - 0.01 || end - at < READ - 0.01)) last.text += `，${text}`
     else {
       if (last) last.end = at
       shown.push({ text, start: at, end })
@@ -49,12 +46,14 @@ export function drawTalkScene(
   if (message.kind === 'words') return strip(id, heading, grid.heading, { top: true })
 
   // A heading stands large until there is something to say below it.
-  const first = message.items[0]!.at
+  const first = Math.max(start, Math.min(message.items[0]!.at, end - READ))
   const told = opens ? Math.max(first, READ) : first
-  const alone = heading && told - start >= READ - 0.01
-  const items = message.items.map(({ text, at }) => ({ text, at: Math.max(at, alone ? told : start) }))
+  const alone = heading && told - start >= READ - 0.01 && end - told >= READ - 0.01
+  const items = message.items.map(({ text, at }, k) => ({ text, at: Math.max(k ? at : first, alone ? told : start) }))
   const title = [
-    ...(alone ? [strip(`${id}-lead`, heading, grid.words, { end: told, opens, stays: false })] : []),
+    ...(alone
+      ? [strip(`${id}-lead`, heading, opens ? grid.cover : grid.words, { end: told, opens, stays: false })]
+      : []),
     ...(heading
       ? [strip(`${id}-heading`, heading, grid.heading, { start: alone ? told : start, top: true, most: 11 })]
       : []),

@@ -1,6 +1,7 @@
 import { creationOf } from '../../../shared/tasks/links.ts'
 import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
 import { mayRemakeArtwork } from '../../../shared/video/generated-artwork.ts'
+import { sentencesAreLarge } from '../../../shared/video/large-texts.ts'
 import type { PackagingEdit, PlanEdit } from '../../../shared/video/packaging-edit.ts'
 import type { PlanRequest, RenderInput } from '../../../shared/video/render-config.ts'
 import type { RenderPlan } from '../../../shared/video/render-plan.ts'
@@ -132,8 +133,9 @@ export async function editPackaging(
   const task = await derive(engine, source, { revision: digest(plan) })
   task.plan = plan
   task.warnings = [...(source.warnings ?? [])]
-  // Subtitles that the page draws over the video change without a new one.
   if (forSubtitles && source.payload.subtitleMode === 'overlay' && source.outputId) {
+    // Subtitles that the page draws over the video change without a new one; where its picture writes them, it is drawn anew.
+    if (sentencesAreLarge(plan)) return renderDerived(engine, task)
     const { outputId, media } = source
     await engine.notify(task, 'succeeded', { outputId, media, stage: 'complete' })
   } else await engine.notify(task, 'planned', { stage: 'planned' })

@@ -1,24 +1,51 @@
-// What stays: the words fill the frame, and something asks to be pressed.
+// A poster over the presenter. The very first picture is the title of the video: it stands where covers and a profile's
+// grid show it whole.
 const closing = scene => {
-  const room = open(scene)
-  const { start, end, split, board } = room
-  const [art, list] = split(0.34)
-  const drawing = board(art)
-  const [x, y] = [art.w / 2, art.h / 2]
-  const r = Math.min(art.w, art.h) * 0.29
-  const late = [0.4, 0.9, 1.4].map(after => start + after).filter(at => at + 1.5 < end)
-  late.forEach(at => {
-    const ring = add(drawing, 'circle', { cx: x, cy: y, r, fill: 'none', stroke: theme.accent, 'stroke-width': u })
-    const grown = { attr: { r: r * 2.4 }, opacity: 0, duration: 1.5, repeat: turns(at, end, 1.5), ease: 'sine.out' }
-    tl.fromTo(ring, { attr: { r }, opacity: 0.9 }, grown, at)
-    tl.set(ring, { opacity: 0 }, start)
+  const { id, start, end, presenter, heading, items, itemStarts } = scene
+  if (presenter === 'circle') {
+    const room = open(scene)
+    return tell(room, room.whole, { most: 34 * u })
+  }
+  const box = stage.querySelector('#' + id)
+  tl.set(box, { opacity: 1 }, start)
+  tl.set(box, { opacity: 0 }, end)
+  const first = start < 0.5
+  const indent = first ? Math.max(side, (W - 0.75 * H) / 2 + 4 * u) : side
+  const strips = (text, { from, until, stands, small }) => {
+    const y = small ? 0.035 * H : 0.59 * H
+    const place = { w: first ? Math.min(W - 2 * side, 0.75 * H - 8 * u) : W - 2 * side, h: small ? 0.1 * H : 0.225 * H }
+    const lines = linesOf(text.replace(/[，。；]$/, ''), place, 30 * u)
+    let at = y + place.h - lines.reduce((sum, { size }) => sum + size * HIGH, 0)
+    lines.forEach(({ text, size }, i) => {
+      const [w, h] = [em(text) * size, size * HIGH]
+      const kind = i === lines.length - 1 ? 'loud' : 'deep'
+      const strip = ground(box, { x: 0, y: at, w: indent + w + 3 * u, h }, kind)
+      paint(strip, kind)
+      const style = `${area({ x: indent, y: 0, w: w + 2, h })};font-size:${size}px;line-height:${h}px`
+      add(strip, 'p', { style }).textContent = text
+      at += h
+      if (!stands) come(strip, from + 0.05 * i)
+      go(strip, until - 0.3)
+    })
+  }
+  // One thing after the other, each for as long as it takes to read it.
+  const said = items
+    .map((text, i) => ({ text, at: Math.max(itemStarts[i], start + (first ? 1.6 : 0.3)) }))
+    .filter(({ text }) => text !== heading)
+  const shown = []
+  said.forEach(({ text, at }) => {
+    const last = shown[shown.length - 1]
+    const from = Math.min(at, end - 1.8)
+    if (last && from - last.at < 1.5) last.more.push(text)
+    else if (from - start > (first ? 1.4 : -1)) shown.push({ text, at: from, more: [] })
   })
-  const button = add(drawing, 'g', { 'data-role': 'icon' })
-  add(button, 'circle', { cx: x, cy: y, r, fill: theme.accent })
-  const heart = `M${x} ${y + r * 0.5}C${x - r * 1.05} ${y - r * 0.1} ${x - r * 0.45} ${y - r * 0.78} ${x} ${y - r * 0.25}C${x + r * 0.45} ${y - r * 0.78} ${x + r * 1.05} ${y - r * 0.1} ${x} ${y + r * 0.5}Z`
-  add(button, 'path', { d: heart, fill: onAccent })
-  pop(button, start + 0.15)
-  const pressed = { scale: 0.86, duration: 0.16, yoyo: true, repeatDelay: 0.59, ease: 'power2.inOut' }
-  tl.to(button, { ...pressed, repeat: turns(start + 1, end, 1.5) * 2 + 1 }, start + 1)
-  tell(room, list, { most: 34 * u })
+  const begins = shown.length ? shown[0].at : end
+  const alone = first || begins - start > 1.5
+  if (alone) strips(heading, { from: start + 0.1, until: begins, stands: first })
+  if (!shown.length) return
+  strips(heading, { from: alone ? begins : start + 0.1, until: end, small: true })
+  shown.forEach(({ text, at, more }, i) => {
+    const until = i < shown.length - 1 ? shown[i + 1].at : end
+    strips([text, ...more].join('，'), { from: at, until })
+  })
 }

@@ -15,14 +15,6 @@ const contrast = scene => {
     fill: theme.text,
   })
   const beam = add(base, 'path', { d: `M0 ${plank}H${W}`, stroke: theme.text, 'stroke-width': 2.4 * u })
-  // Something is about to be weighed.
-  if (round)
-    for (const x of [0, middle]) {
-      const [mark] = write(layer, '?', { x, y: y + lift, w: middle, h: plank - lift }, { most: 44 * u, align: 0.5 })
-      mark.style.opacity = 0
-      tl.set(mark, { opacity: 0.28 }, start + 0.2)
-      tl.set(mark, { opacity: 0 }, told[0])
-    }
   const sides = items.map((item, i) => {
     const w = W / 2 - 0.3 * u
     const place = { x: i * (w + 0.6 * u), y: y + lift, w, h: plank - lift - 1.2 * u }

@@ -28,51 +28,49 @@ const canvas = (into, { w, h }) =>
 
 // Chinese letters are as wide as they are high.
 const em = text =>
-  [...text].reduce((sum, letter) => sum + (letter > '\u2100' ? 1 : /[\d%A-Z¥]/.test(letter) ? 0.68 : 0.58), 0)
-const segmenter = new Intl.Segmenter('zh', { granularity: 'word' })
-const marks = /^[\s\p{P}]+$/u
-// A mark belongs to the word before it, and a short word to its neighbour.
-const wordsOf = text => {
-  const words = []
-  for (const { segment } of segmenter.segment(text)) {
-    const last = words[words.length - 1]?.trimEnd()
-    const joins =
-      last &&
-      (marks.test(segment) ||
-        /^[的了吗吧呢着过们个]$/.test(segment) ||
-        /[\d.¥]$|[不没把被别就也都才再先只一两第]$/.test(last) ||
-        (last.length === 1 && segment.length === 1))
-    if (joins) words[words.length - 1] += segment
-    else words.push(segment)
-  }
-  return words
-}
+  [...text].reduce((sum, letter) => sum + (letter > '\u2010' ? 1 : /[\d%A-Z¥]/.test(letter) ? 0.68 : 0.58), 0)
 const HIGH = 1.16
 
-// Every line is as wide as its place. Of all ways to break a text, the one that covers the most of it is taken.
+const piecesOf = text => {
+  const known = pieces[text] || pieces[text.replace(/，$/, '')] || [{ text, cost: 0 }]
+  const last = known[known.length - 1]
+  return text.endsWith('，') && !last.text.endsWith('，')
+    ? [...known.slice(0, -1), { text: last.text + '，', cost: 0 }]
+    : known
+}
+
+// Every line is as wide as its place, and none larger than the last, which brings what is new. Of all ways to break a
+// text, the one that covers the most of its place and tears the least is taken.
 const linesOf = (text, { w, h }, most) => {
-  const words = wordsOf(text)
+  const parts = text.split(/(?<=，)/).flatMap(piecesOf)
   let best = { worth: -1 }
-  const weigh = lines => {
-    const sizes = lines.map(line => Math.min(most, w / (em(line) + 0.06)))
+  const weigh = (lines, torn) => {
+    const largest = Math.min(most, w / (em(lines[lines.length - 1]) + 0.06))
+    const sizes = lines.map(line => Math.min(largest, w / (em(line) + 0.06)))
     const narrow = Math.min(...sizes) * 1.8
     const even = sizes.map(size => Math.min(size, narrow))
     const scale = Math.min(1, h / (HIGH * even.reduce((sum, size) => sum + size, 0)))
-    const set = lines.map((line, i) => ({ text: line.trim(), size: even[i] * scale }))
+    const set = lines.map((line, i) => ({ text: line, size: even[i] * scale }))
     const smallest = Math.min(...set.map(({ size }) => size))
     const covers = set.reduce((sum, line) => sum + em(line.text) * line.size ** 2, 0)
-    const torn = lines.slice(0, -1).filter(line => !/[\p{P}\s]$/u.test(line)).length
     const lonely = lines.length > 1 && lines.some(line => em(line) < 1.6)
-    const pauses = /[\p{P}\s](?=.)/u.test(text)
-    const worth = (smallest < least ? 0.01 : 1) * (lonely ? 0.2 : 1) * covers * (pauses ? 0.7 : 0.93) ** torn
+    const worth = (smallest < least ? 0.01 : 1) * (lonely ? 0.2 : 1) * covers * 0.75 ** torn
     if (worth > best.worth) best = { worth, set }
   }
-  const divide = (from, lines) => {
-    weigh([...lines, words.slice(from).join('')])
-    if (lines.length < 4)
-      for (let at = from + 1; at < words.length; at++) divide(at, [...lines, words.slice(from, at).join('')])
+  const lineOf = (from, to) => {
+    const line = parts
+      .slice(from, to)
+      .reduce((all, part) => all + part.text, '')
+      .trim()
+    return to ? line.replace(/[，、；：]$/, '') : line
   }
-  divide(0, [])
+  const divide = (from, lines, torn) => {
+    weigh([...lines, lineOf(from)], torn)
+    if (lines.length < 4)
+      for (let at = from + 1; at < parts.length; at++)
+        divide(at, [...lines, lineOf(from, at)], torn + parts[at - 1].cost)
+  }
+  divide(0, [], 0)
   return best.set.map(({ text, size }) => ({ text, size: Math.max(least, size) }))
 }
 
@@ -90,10 +88,11 @@ const write = (into, text, place, { most = 30 * u, down = 0.5, align = 0 } = {})
   })
 }
 
-// Whatever comes is uncovered from an edge, where it stands.
+// Whatever comes is uncovered from an edge, where it stands. The first picture of a video is complete.
 const HIDDEN = { left: '0% 100% 0% 0%', right: '0% 0% 0% 100%', bottom: '100% 0% 0% 0%' }
 const OPEN = 'inset(0% 0% 0% 0%)'
 const come = (node, at, from = 'left', takes = 0.45) => {
+  if (at < 0.6) return
   node.style.opacity = 0
   tl.set(node, { opacity: 1 }, at)
   tl.fromTo(node, { clipPath: `inset(${HIDDEN[from]})` }, { clipPath: OPEN, duration: takes, ease: 'power3.out' }, at)
@@ -114,12 +113,14 @@ const open = ({ id, start, end, presenter, heading, items, itemStarts, kind }) =
   const round = presenter === 'circle'
   const box = stage.querySelector('#' + id)
   const told = []
+  const soonest = !round ? 0.8 : start < 0.5 && !kind ? 1.9 : 0.4 // a video begins with its title
   items.forEach((_, i) => {
-    const wish = Math.max(itemStarts[i], start + (round ? 0.4 : 0.8), i ? told[i - 1] + 0.4 : 0)
-    told.push(Math.min(wish, Math.max(end - 1.1, start + 0.4)))
+    const wish = Math.max(itemStarts[i], start + soonest, i ? told[i - 1] + 0.4 : 0)
+    told.push(Math.min(wish, Math.max(end - 1.6 - 0.4 * (items.length - 1 - i), start + 0.4)))
   })
-  const alone = round && kind !== 'video' && told[0] - 0.35 - start > 0.8
+  const alone = round && !kind && told[0] - 0.35 - start >= 1.5
   const begins = alone ? told[0] - 0.35 : start + 0.05
+  if (round && !alone) told[0] = Math.min(told[0], start + 0.5) // nobody looks at an empty place
   tl.set(box, { opacity: 1 }, start)
   tl.set(box, { opacity: 0 }, end)
 
@@ -151,8 +152,7 @@ const open = ({ id, start, end, presenter, heading, items, itemStarts, kind }) =
       style: `${area({ x: side, y: (h - size * HIGH) / 2, w: em(heading) * size + 2, h: size * HIGH })};font-size:${size}px;line-height:${size * HIGH}px`,
     })
     node.textContent = heading
-    // The first picture of a video is complete.
-    if (start > 0.5) come(strip, start + 0.1)
+    come(strip, start + 0.1)
     go(strip, end - 0.3)
   }
   const layer = add(box, 'div', { style: area({ x: 0, y: 0, w: W, h: H }) })
@@ -211,7 +211,8 @@ const tell = ({ start, items, told, end, round, layer }, place, { mark, space = 
     paint(node, 'loud')
     const left = row.x ? 3 * u : side
     const size = mark ? Math.min(h * space, 0.2 * w, 22 * u) : 0
-    const beside = round && row.y + row.h > 0.64 * H ? Math.min(row.x + w, 0.7 * W) : row.x + w - (row.x ? side : 3 * u)
+    const beside =
+      round && row.y + row.h > 0.64 * H ? Math.min(row.x + w, 0.67 * W) : row.x + w - (row.x ? side : 3 * u)
     const from = left + size + (mark ? 3 * u : 0)
     write(node, item, { x: from, y: 1.2 * u, w: beside - row.x - from, h: row.h - 2.4 * u }, { most })
     if (mark) mark(canvas(node, row), { x: left + size / 2, y: row.h / 2, r: size / 2 }, told[i], i)

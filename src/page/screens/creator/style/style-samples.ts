@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
 import { styleMap } from 'lit-html/directives/style-map.js'
+import { captionStyle } from '../../../../shared/video/caption-style.ts'
 import { colorThemes } from '../../../../shared/video/color-themes.ts'
-import { captionStyle } from '../../../../shared/video/subtitle-track.ts'
 import type { SubtitleStyle } from '../../../../shared/video/subtitle-types.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
 

@@ -1,10 +1,10 @@
 import type { TaskResult } from '../../../../shared/tasks/task.ts'
-import { fromCues } from '../../../../shared/video/subtitle-track.ts'
 import type { SubtitleCue } from '../../../../shared/video/subtitle-types.ts'
 import { render } from '../../../frame/render.ts'
 import { host } from '../../../host/bridge.ts'
 import { vocaretLive } from '../../../host/live.ts'
 import { pausePreview } from '../../../player/player.ts'
+import { subtitleDrawing } from '../../../player/subtitles.ts'
 import { save } from '../draft.ts'
 import { operation } from '../making/operation.ts'
 import { snapshot } from '../making/snapshot.ts'
@@ -32,6 +32,8 @@ export async function editSubtitles(): Promise<void> {
     const prepared = await operation({ busy: 'subtitle-preview', call, keep, otherwise: '字幕暂时无法编辑，请重试' })
     if (!prepared || !isOpen()) return
   }
+  const { fromCues } = await subtitleDrawing()
+  if (!isOpen()) return
   const { subtitleCues, cues, duration } = own.plan!
   const { revision } = own
 

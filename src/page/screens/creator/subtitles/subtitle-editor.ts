@@ -4,7 +4,7 @@ import { holdOpen, redraw, vcModal } from '../../../kit/dialog.ts'
 import { fillTo } from '../../../kit/ui.ts'
 import { filmStrip } from '../../../player/film-strip.ts'
 import { bindPreviewPlayback, everyFrame, pressPlay } from '../../../player/playback.ts'
-import { cueAt, paintSubtitle } from '../../../player/subtitles.ts'
+import { cueAt, paintSubtitle, subtitleDrawing } from '../../../player/subtitles.ts'
 import { messageOf } from '../state.ts'
 import { preciseClock, within } from './subtitle-cuts.ts'
 import { SubtitleEditing } from './subtitle-editing.ts'
@@ -136,6 +136,7 @@ function open({ source, presets, fonts, apply, ...track }: SubtitleEditorOptions
   })
   dialog.addEventListener('keydown', event => pressPlay(event, play))
   showTime()
+  subtitleDrawing().then(showTime)
   return dialog
 
   function closed() {

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { styleMap } from 'lit-html/directives/style-map.js'
-import { captionStyle } from '../../../../shared/video/subtitle-track.ts'
+import { captionStyle } from '../../../../shared/video/caption-style.ts'
 import type { SubtitleStyle } from '../../../../shared/video/subtitle-types.ts'
 import { projectPresenters } from '../../../frame/product.ts'
 import { render } from '../../../frame/render.ts'

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { styleMap } from 'lit-html/directives/style-map.js'
-import { captionStyle } from '../../../../shared/video/subtitle-track.ts'
+import { captionStyle } from '../../../../shared/video/caption-style.ts'
 import { render } from '../../../frame/render.ts'
 import { kesto } from '../../../host/adapter.ts'
 import { vocaretLive } from '../../../host/live.ts'

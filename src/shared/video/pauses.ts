@@ -1,0 +1,34 @@
+import { PAUSE } from './line-breaks.ts'
+import { glyph } from './subtitle-text.ts'
+import type { SubtitleCue } from './subtitle-types.ts'
+
+const MARK = /[，,、；;：:]/
+
+/**
+ * Subtitles have no marks. Where the script has one within them, they are drawn with a gap, at which their lines break
+ * first. What the user has written stays as it is.
+ */
+export function withPauses(cues: SubtitleCue[], spoken: readonly { text: string }[]): SubtitleCue[] {
+  const pauses = new Set<number>() // by the letters before them
+  let said = ''
+  const raw = [...spoken.map(({ text }) => text).join('')]
+  for (const [i, char] of raw.entries()) {
+    said += glyph(char, raw[i - 1], raw[i + 1]).trim()
+    if (MARK.test(char) && !/\d/.test(raw[i + 1] ?? '')) pauses.add(said.length)
+  }
+  let from = 0
+  return cues.map(cue => {
+    const letters = cue.text.replace(/\s/g, '')
+    const at = said.indexOf(letters, from)
+    if (at < 0) return cue
+    from = at + letters.length
+    let text = ''
+    let next = at
+    for (const char of cue.text) {
+      if (char.trim() && text && pauses.has(next)) text = text.trimEnd() + PAUSE
+      text += char
+      next += char.trim().length
+    }
+    return { ...cue, text }
+  })
+}
