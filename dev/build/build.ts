@@ -20,7 +20,7 @@ const ownPlace: Plugin = {
   },
 }
 
-const programs = {
+const programs: Record<string, string> = {
   launch: 'src/desktop/launch.ts',
   render: 'src/desktop/render/command-line.ts',
   'local-server': 'src/desktop/local/server/server.ts',
@@ -29,11 +29,12 @@ const programs = {
   'local-talk': 'src/desktop/local/workers/lip-sync.ts',
 }
 
-export async function buildDesktop(entryPoints: Record<string, string> = programs): Promise<void> {
+/** Elsewhere the result lies as deep as here, with what it reads at the same distance. */
+export async function buildDesktop({ entryPoints = programs, outdir = 'build/desktop' } = {}): Promise<void> {
   await build({
     absWorkingDir: root,
     entryPoints,
-    outdir: 'build/desktop',
+    outdir,
     bundle: true,
     splitting: true, // what is only needed later is only read later
     minifyWhitespace: true,

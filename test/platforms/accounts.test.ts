@@ -4,9 +4,9 @@ import { once } from 'node:events'
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { testStorage } from '../../dev/stand-ins/account/test-storage.ts'
 import type { Platform } from '../../dev/stand-ins/platforms/scenario.ts'
 import type { Account } from '../../src/desktop/account/account.ts'
-import { createCredentialStorage } from '../../src/desktop/account/credential-store.ts'
 import { openPlatformAccounts } from '../../src/desktop/platforms/accounts/service.ts'
 import type { PlatformService } from '../../src/desktop/publishing/platform-service.ts'
 import { until } from '../until.ts'
@@ -18,7 +18,7 @@ async function openAccounts(t: TestContext) {
   const platforms = await openPlatforms()
   const { folder, settings, world } = platforms
   const account = { token: 'token', user: { id: 'user' }, server: 'http://server', revision: 1 } as unknown as Account
-  const storage = createCredentialStorage({ platform: 'linux', directory: folder })
+  const storage = testStorage(folder)
   const start = () => {
     const options = { folder: join(folder, 'platforms'), profiles: join(folder, 'profiles'), headless: true }
     const service = openPlatformAccounts({ ...options, account, storage, settings }) satisfies PlatformService

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
+import { testStorage } from '../../dev/stand-ins/account/test-storage.ts'
 import type { Account } from '../../src/desktop/account/account.ts'
-import { createCredentialStorage } from '../../src/desktop/account/credential-store.ts'
 import { openPlatformAccounts } from '../../src/desktop/platforms/accounts/service.ts'
 import { readPlatformSettings } from '../../src/desktop/platforms/engine/settings.ts'
 
@@ -11,7 +11,7 @@ const service = openPlatformAccounts({
   folder: join(folder, 'platforms'),
   profiles: join(folder, 'profiles'),
   account: { token: 'token', user: { id: 'user' }, server: '', revision: 1 } as unknown as Account,
-  storage: createCredentialStorage({ platform: 'linux', directory: folder }),
+  storage: testStorage(folder),
   settings: readPlatformSettings(settings),
   headless: true,
 })

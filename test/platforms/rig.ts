@@ -4,10 +4,10 @@ import { copyFileSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { testStorage } from '../../dev/stand-ins/account/test-storage.ts'
 import { openWorkshop } from '../../dev/stand-ins/account/workshop.ts'
 import type { Scenario } from '../../dev/stand-ins/platforms/scenario.ts'
 import { startPlatforms } from '../../dev/stand-ins/platforms/server/start.ts'
-import { createCredentialStorage } from '../../src/desktop/account/credential-store.ts'
 import type { PlatformWindow } from '../../src/desktop/browser/platform-window.ts'
 import { writePageState } from '../../src/desktop/library/page-state.ts'
 import { openPlatformAccounts } from '../../src/desktop/platforms/accounts/service.ts'
@@ -49,7 +49,7 @@ export async function openRig(t: TestContext, { pace = 4 } = {}) {
   const { engine, account, folder, insight, setBalance } = await openWorkshop(t)
   await setBalance(1000)
   const settings = readPlatformSettings(settingsFile)
-  const storage = createCredentialStorage({ platform: 'linux', directory: folder })
+  const storage = testStorage(folder)
   const at = { folder: join(folder, 'platforms'), profiles: join(folder, 'profiles') }
   const accounts = openPlatformAccounts({ ...at, settings, account, storage, headless: true })
   const clock = makeClock(pace)

@@ -27,7 +27,10 @@ const program = 'build/desktop/publish-on-platform.js'
 const STEPS = (process.env.LANYIN_STEPS ?? '110').split(',').map(Number)
 
 async function prepare(t: TestContext) {
-  await Promise.all([builtPage(), buildDesktop({ 'publish-on-platform': 'test/publishing/publish-on-platform.ts' })])
+  await Promise.all([
+    builtPage(),
+    buildDesktop({ entryPoints: { 'publish-on-platform': 'test/publishing/publish-on-platform.ts' } }),
+  ])
   const services = await startServices({ faults: true })
   const platforms = await startPlatforms()
   const folder = mkdtempSync(join(tmpdir(), 'publish-'))

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
+import { testStorage } from '../../dev/stand-ins/account/test-storage.ts'
 import { Account } from '../../src/desktop/account/account.ts'
-import { createCredentialStorage } from '../../src/desktop/account/credential-store.ts'
 import { http } from '../../src/desktop/base/http.ts'
 import type { Publisher } from '../../src/desktop/platforms/engine/publish-run.ts'
 import { nativeReviewReady, needsPublishReview } from '../../src/desktop/platforms/engine/review.ts'
@@ -35,7 +35,7 @@ const publisher: Publisher = {
   check: async () => ({ published: false, reason: 'pending' }),
 }
 
-const storage = createCredentialStorage({ platform: 'linux', directory: folder })
+const storage = testStorage(folder)
 const account = new Account(folder, storage, server, request)
 const runtime = await openPublishing({
   folder: join(folder, 'Publishing'),

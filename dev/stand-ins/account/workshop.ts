@@ -3,12 +3,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { Account } from '../../../src/desktop/account/account.ts'
-import { createCredentialStorage } from '../../../src/desktop/account/credential-store.ts'
 import { Engine } from '../../../src/desktop/tasks/engine.ts'
 import type { TaskKinds } from '../../../src/desktop/tasks/kinds.ts'
 import type { Fault, Insight } from './control.ts'
 import { startServices } from './start.ts'
 import { DEMO_USER } from './store.ts'
+import { testStorage } from './test-storage.ts'
 
 export interface Workshop {
   origin: string
@@ -28,7 +28,7 @@ export interface Workshop {
 export async function openWorkshop(t: TestContext, kinds: TaskKinds = {}): Promise<Workshop> {
   const folder = mkdtempSync(join(tmpdir(), 'workshop-'))
   const { origin, stop } = await startServices({ faults: true })
-  const storage = createCredentialStorage({ platform: 'linux', directory: folder })
+  const storage = testStorage(folder)
   const account = new Account(folder, storage, origin)
   await account.login(DEMO_USER.email, DEMO_USER.password)
   const open = () => new Engine(join(folder, 'Library'), { kinds, account })

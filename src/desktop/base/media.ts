@@ -8,6 +8,23 @@ import { ProgramError, type ProgramOptions, runProgram } from './programs.ts'
 export const ffmpeg = process.env.LANYIN_FFMPEG ?? 'ffmpeg'
 export const ffprobe = process.env.LANYIN_FFPROBE ?? 'ffprobe'
 
+const OLDEST = [4, 4] // knows all that we ask of it
+
+/** Why the media programs can't do our work, in the user's words; undefined when they can. */
+export async function mediaTrouble(): Promise<string | undefined> {
+  try {
+    for (const program of [ffmpeg, ffprobe]) {
+      const { stdout } = await runProgram(program, ['-version'], { timeout: 20_000 })
+      const version = /version n?(\d+)\.(\d+)/.exec(stdout)?.slice(1).map(Number) // builds of a day have none
+      if (version && (version[0]! - OLDEST[0]! || version[1]! - OLDEST[1]!) < 0)
+        return `FFmpeg ${version.join('.')} 版本过旧，请安装 ${OLDEST.join('.')} 或更新的版本后重试`
+    }
+    return undefined
+  } catch {
+    return '缺少媒体组件 FFmpeg，请重新解压完整的安装包，或安装 FFmpeg 后重试'
+  }
+}
+
 const PICTURE = /%\d*d.*\.(png|jpe?g|webp)$/i
 
 /** Runs a media program; who calls it says what a failure means. */

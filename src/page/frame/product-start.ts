@@ -1,3 +1,4 @@
+import { MEDIA_MISSING } from '../../shared/errors/media-missing.ts'
 import { host, UNPREPARED } from '../host/bridge.ts'
 import { vocaretLive } from '../host/live.ts'
 import { shell } from '../state/shell-state.ts'
@@ -14,8 +15,9 @@ async function initializeVocaretDesktop(): Promise<boolean> {
     vocaretLive.uiReady = true
     await host.activateRecovery()
     return true
-  } catch {
-    setStartupPhase('error', UNPREPARED)
+  } catch (error) {
+    const { code, message } = error as { code?: string; message: string }
+    setStartupPhase('error', code === MEDIA_MISSING ? message : UNPREPARED)
     return false
   }
 }

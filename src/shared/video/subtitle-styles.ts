@@ -8,12 +8,13 @@ const SERIF_FALLBACK = 'Noto Serif CJK SC'
 const familyList = (...families: string[]) =>
   [...[...new Set(families)].map(family => JSON.stringify(family)), 'sans-serif'].join(',')
 
-const font = (id: string, name: string, darwin: string, win32 = darwin, ...linux: string[]): SubtitleFont => ({
+/** `instead`: what other systems have, and a Windows to which no office package has brought its fonts. */
+const font = (id: string, name: string, darwin: string, win32 = darwin, ...instead: string[]): SubtitleFont => ({
   id,
   name,
   darwin,
   win32,
-  css: familyList(darwin, win32, ...linux, FALLBACK),
+  css: familyList(darwin, win32, ...instead, FALLBACK),
 })
 
 export const fonts: readonly SubtitleFont[] = [
@@ -22,8 +23,8 @@ export const fonts: readonly SubtitleFont[] = [
   font('handwritten', '柔和楷体', 'Kaiti SC', 'KaiTi'),
   font('rounded', '圆润黑体', 'Heiti SC', 'Microsoft YaHei'),
   font('fangsong', '仿宋', 'STFangsong', 'FangSong', SERIF_FALLBACK),
-  font('serif-cn', '华文宋体', 'STSong', 'STSong', SERIF_FALLBACK),
-  font('kai-cn', '华文楷体', 'STKaiti'),
+  font('serif-cn', '华文宋体', 'STSong', 'STSong', 'SimSun', SERIF_FALLBACK),
+  font('kai-cn', '华文楷体', 'STKaiti', 'STKaiti', 'KaiTi'),
   font('arial', 'Arial', 'Arial'),
   font('helvetica', 'Helvetica', 'Helvetica', 'Arial'),
   font('times', 'Times New Roman', 'Times New Roman'),

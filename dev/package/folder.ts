@@ -1,0 +1,68 @@
+import { chmodSync, cpSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { buildDesktop } from '../build/build.ts'
+import { shells } from './shell.ts'
+import type { System } from './systems.ts'
+
+// The folder that a user gets: the application, and all that it needs but a browser.
+
+const root = fileURLToPath(new URL('../..', import.meta.url))
+
+/** The programs of a system that go along. */
+export interface Programs {
+  node: string
+  /** Node of the same version for the machine that packs. */
+  ownNode: string
+  ffmpeg: string
+  ffprobe: string
+  /** The texts under which they may be passed on, and how each is named there. */
+  licences: Record<string, string>
+}
+
+/** The page and the scripts for the platforms' pages must have been built. */
+export async function makeFolder(folder: string, system: System, programs: Programs): Promise<void> {
+  const app = join(folder, system.app)
+  rmSync(folder, { recursive: true, force: true })
+  mkdirSync(app, { recursive: true })
+  copyApplication(app, system)
+  await buildDesktop({ outdir: join(app, 'build/desktop') })
+  for (const name of ['ffmpeg', 'ffprobe'] as const)
+    copyProgram(programs[name], join(app, system.platform === 'win32' ? `${name}.exe` : name))
+  if (system.platform !== 'win32') copyProgram(programs.node, join(app, 'node')) // there it is what the user clicks
+  for (const [name, licence] of Object.entries(programs.licences))
+    cpSync(licence, join(app, 'licences', name), { recursive: true })
+  const scratch = join(folder, 'scratch')
+  mkdirSync(scratch)
+  await shells[system.platform]({ app, scratch, ...programs })
+  rmSync(scratch, { recursive: true })
+}
+
+/** The bundle finds everything at the same distance as in the project. */
+function copyApplication(app: string, { platform, arch }: System): void {
+  const sqlite = 'node_modules/@photostructure/sqlite'
+  const parts = [
+    ...['in-page', 'page'].map(name => `build/${name}`),
+    ...readdirSync(join(root, 'resources')).map(name => `resources/${name}`),
+    'src/desktop/browser/sound-extension',
+    'src/desktop/render/renderer/kernel.wasm',
+    'node_modules/gsap/package.json',
+    'node_modules/gsap/dist/gsap.min.js',
+    'node_modules/node-gyp-build',
+    ...['package.json', 'LICENSE', 'dist', `prebuilds/${platform}-${arch}`].map(name => `${sqlite}/${name}`),
+  ]
+  const left = /\.(map|test\.ts|d\.[cm]?ts)$|resources\/style-demos|\.musl\.node$/ // the page has the demos
+  for (const part of parts)
+    cpSync(join(root, part), join(app, part), {
+      recursive: true,
+      filter: file => !left.test(file.replaceAll('\\', '/')),
+    })
+  writeFileSync(join(app, 'package.json'), '{ "type": "module" }\n')
+  cpSync(join(root, 'dev/package/boot.cjs'), join(app, 'boot.cjs'))
+}
+
+function copyProgram(from: string, to: string): void {
+  mkdirSync(dirname(to), { recursive: true })
+  cpSync(from, to, { dereference: true })
+  chmodSync(to, 0o755)
+}

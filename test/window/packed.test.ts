@@ -1,0 +1,50 @@
+import assert from 'node:assert/strict'
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { chromium } from 'playwright-core'
+import { makeFolder } from '../../dev/package/folder.ts'
+import { systems } from '../../dev/package/systems.ts'
+import { findBrowser } from '../../src/desktop/browser/find-browser.ts'
+import { builtPage } from '../built-page.ts'
+import { removeFolder } from '../remove-folder.ts'
+import { until } from '../until.ts'
+
+const skip = process.platform === 'linux' && process.arch === 'x64' ? false : 'packs the folder for Linux'
+const which = (program: string) => execFileSync('which', [program], { encoding: 'utf8' }).trim()
+
+test('the folder that users get starts on a machine that has nothing but a browser', { skip }, async t => {
+  const place = mkdtempSync(join(tmpdir(), 'packed-'))
+  t.after(() => removeFolder(place))
+  await builtPage()
+  const folder = join(place, 'folder')
+  const programs = {
+    node: process.execPath,
+    ownNode: process.execPath,
+    ffmpeg: which('ffmpeg'),
+    ffprobe: which('ffprobe'),
+  }
+  await makeFolder(folder, systems['linux-x64']!, { ...programs, licences: {} })
+
+  const profile = join(place, 'profile')
+  const application = spawn(join(folder, '岚音口播/岚音口播'), {
+    env: {
+      LANYIN_BROWSER: findBrowser(),
+      LANYIN_HEADLESS: '1',
+      LANYIN_DEBUGGING_PORT: '0',
+      VOCARET_PROFILE: profile,
+    },
+    stdio: 'inherit',
+  })
+  const ended = once(application, 'exit')
+  const port = join(profile, 'Browser/DevToolsActivePort')
+  await until('the window opens', () => existsSync(port) && readFileSync(port, 'utf8').includes('\n'))
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${readFileSync(port, 'utf8').split('\n')[0]}`)
+  const page = await until('the page is there', () => browser.contexts()[0]!.pages()[0])
+  await page.waitForSelector('#account-username') // presenters were taken over with the FFmpeg inside
+  await page.close()
+  assert.deepEqual(await ended, [0, null])
+})
