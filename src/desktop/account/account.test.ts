@@ -6,11 +6,11 @@ import test from 'node:test'
 import { Response } from 'undici'
 import { startServices } from '../../../dev/stand-ins/account/start.ts'
 import { DEMO_USER } from '../../../dev/stand-ins/account/store.ts'
+import { testStorage } from '../../../dev/stand-ins/account/test-storage.ts'
 import { openWorkshop } from '../../../dev/stand-ins/account/workshop.ts'
 import { until } from '../../../test/until.ts'
 import type { HttpCall } from '../base/http.ts'
 import { Account } from './account.ts'
-import { createCredentialStorage } from './credential-store.ts'
 import { BINARY_TRANSPORT, TRANSPORT } from './wire.ts'
 
 const { email, password } = DEMO_USER
@@ -18,7 +18,7 @@ const { email, password } = DEMO_USER
 function profile(t: test.TestContext) {
   const directory = mkdtempSync(join(tmpdir(), 'account-'))
   t.after(() => rmSync(directory, { recursive: true, force: true }))
-  return { directory, storage: createCredentialStorage({ platform: 'linux', directory }) }
+  return { directory, storage: testStorage(directory) }
 }
 
 /** An account whose server answers each call when the test says so. */

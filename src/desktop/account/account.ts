@@ -80,7 +80,8 @@ export class Account {
   }
 
   persist(): void {
-    if (this.token && !this.storage.isEncryptionAvailable()) throw new Error('系统安全存储不可用，请解锁后重试')
+    if (this.token && !this.storage.isEncryptionAvailable())
+      throw new Error(this.storage.trouble ?? '系统安全存储不可用，请解锁后重试')
     const content: AccountFile = { device: this.device, user: this.user }
     if (this.token) content.token_cipher = this.storage.encryptString(this.token).toString('base64')
     mkdirSync(join(this.file, '..'), { recursive: true, mode: 0o700 })
@@ -98,6 +99,7 @@ export class Account {
   /** One call to the account server: a GET without a body, else a POST. Answers bytes where a model's work comes back. */
   async request<T = unknown>(endpoint: string, body?: unknown, authenticated = true): Promise<T> {
     const { token, revision } = this
+    if (!this.server) throw new Error('此安装包没有配置账号服务，暂时无法登录；请向提供者索取正式版本')
     if (authenticated && !token) throw new AccountError(401, { message: '请先登录岚音口播' })
     const { headers, content } = message(endpoint, body)
     if (authenticated) headers.Authorization = `Bearer ${token}`

@@ -16,7 +16,7 @@ import { join } from 'node:path'
 import test from 'node:test'
 import { createCredentialStorage, MAGIC } from './credential-store.ts'
 import { INITIALIZED_FILE, KEY_DIRECTORY, KEY_FILE } from './key-file.ts'
-import { windowsStorage } from './windows-storage.ts'
+import { NotAsked, windowsStorage } from './windows-storage.ts'
 
 function profile(t: test.TestContext) {
   const directory = mkdtempSync(join(tmpdir(), 'credentials-'))
@@ -116,4 +116,23 @@ test('on Windows the key is kept only as the system protects it, and the system 
   assert.equal(storage.decryptString(bytes), 'secret')
   assert.equal(open().decryptString(bytes), 'secret')
   assert.deepEqual(asked, ['Protect', 'Unprotect'])
+})
+
+test('a key that Windows refuses gives way to a new one; while Windows cannot be asked, it stays', t => {
+  const { directory } = profile(t)
+  const key = join(directory, 'credential-key.protected')
+  const refuse = (error: Error) =>
+    windowsStorage(directory, direction => {
+      if (direction === 'Unprotect') throw error
+      return Buffer.from('another')
+    })
+  writeFileSync(key, 'protected')
+  const blocked = refuse(new NotAsked('PowerShell 无法运行'))
+  assert.equal(blocked.isEncryptionAvailable(), false)
+  assert.equal(blocked.trouble, 'PowerShell 无法运行')
+  assert.equal(readFileSync(key, 'utf8'), 'protected')
+
+  const other = refuse(new Error('Key not valid for use in specified state.'))
+  assert.equal(other.decryptString(other.encryptString('secret')), 'secret')
+  assert.equal(readFileSync(key, 'utf8'), 'another')
 })

@@ -6,6 +6,8 @@ import { KeyFile } from './key-file.ts'
 
 export interface CredentialStorage {
   isEncryptionAvailable(): boolean
+  /** Why it isn't, when the user can do something about that. */
+  trouble?: string
   encryptString(text: string): Buffer
   decryptString(bytes: Uint8Array): string
   /** Set by the key-file store only; `isLegacyCipher` then tells bytes that it did not write. */

@@ -120,7 +120,8 @@ function flushFolder(folder: string): void {
   }
 }
 
-const NO_LINKS = ['EXDEV', 'EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS']
+// Windows says EISDIR where a disk for cameras and sticks knows no links.
+const NO_LINKS = ['EXDEV', 'EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EISDIR']
 
 /** Gives a file a second name: a link, or a copy where there are none. What has that name already is never replaced. */
 export function placeFile(file: string, target: string): 'link' | 'copy' {

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { whenAwakeFor } from './awake.ts'
 
 export interface ProgramOptions {
   timeout?: number
@@ -71,11 +72,11 @@ export function runProgram(
       killed = true
       terminate(child)
     }
-    const timer = timeout ? setTimeout(kill, timeout) : undefined
+    const stopClock = timeout ? whenAwakeFor(timeout, kill) : () => {}
     signal?.addEventListener('abort', kill)
     const over = () => {
       running.delete(child)
-      clearTimeout(timer)
+      stopClock()
       signal?.removeEventListener('abort', kill)
     }
 

@@ -1,4 +1,5 @@
 import { setTimeout } from 'node:timers/promises'
+import { awakeLimit } from './awake.ts'
 
 export interface Limits {
   /** Milliseconds until the deadline. */
@@ -18,7 +19,7 @@ export class Waiting {
   readonly #late: string
 
   constructor({ limit, late, signal }: Limits) {
-    const deadline = AbortSignal.timeout(limit)
+    const deadline = awakeLimit(limit)
     this.signal = signal ? AbortSignal.any([signal, deadline]) : deadline
     this.#late = late
   }

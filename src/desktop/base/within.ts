@@ -1,8 +1,10 @@
+import { whenAwakeFor } from './awake.ts'
+
 /** Waits for work at most so many milliseconds; the work itself goes on. */
 export async function within<T>(time: number, work: Promise<T>, late: () => Error): Promise<T> {
-  let timer: NodeJS.Timeout
+  let stop = () => {}
   const limit = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(late()), time)
+    stop = whenAwakeFor(time, () => reject(late()))
   })
-  return Promise.race([work, limit]).finally(() => clearTimeout(timer))
+  return Promise.race([work, limit]).finally(() => stop())
 }

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import type { Protocol } from 'devtools-protocol'
+import { within } from '../base/within.ts'
 import { Connection, type Session } from './connection.ts'
 import { findBrowser } from './find-browser.ts'
 
@@ -23,6 +24,8 @@ const FLAGS = [
   // No translation bar, and every navigation makes a new document.
   '--disable-features=Translate,BackForwardCache',
 ]
+
+const FIRST_ANSWER = 60_000 // milliseconds; a cold start on a slow disk takes ten seconds
 
 export interface BrowserOptions {
   /** Folder of the profile. */
@@ -86,17 +89,32 @@ export class Browser {
   }
 
   static async start(options: BrowserOptions): Promise<Browser> {
+    // Right after an update it puts the new version in its place, starts itself again without our pipe, and ends.
+    const browser = (await Browser.#answering(options)) ?? (await Browser.#answering(options))
+    if (!browser) throw new Error('浏览器未能启动，请重新安装 Google Chrome 或 Microsoft Edge 后重试')
+    return browser
+  }
+
+  /** Undefined when the browser ended before it said anything. */
+  static async #answering(options: BrowserOptions): Promise<Browser | undefined> {
     const browser = new Browser(options)
     browser.session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       if (targetInfo.type === 'page') browser.#adopt(browser.#connection.session(sessionId))
     })
-    await browser.session.send('Target.setAutoAttach', {
+    const answer = browser.session.send('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
       filter: [{ type: 'page' }],
     })
-    return browser
+    const answered = answer.then(
+      () => browser,
+      () => undefined,
+    )
+    return within(FIRST_ANSWER, answered, () => {
+      browser.#process.kill('SIGKILL')
+      return new Error('浏览器没有响应，可能被单位的安全策略禁止了远程调试；请联系管理员，或安装另一款浏览器后重试')
+    })
   }
 
   get session(): Session {

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -10,9 +11,9 @@ const shipped = fileURLToPath(new URL('../../../browser/', import.meta.url))
 const places: { [platform in NodeJS.Platform]?: string[] } = {
   darwin: [
     join(shipped, 'Chromium.app/Contents/MacOS/Chromium'),
-    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
-    '/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
-    '/Applications/Chromium.app/Contents/MacOS/Chromium',
+    ...['/Applications', join(homedir(), 'Applications')].flatMap(folder =>
+      ['Google Chrome', 'Microsoft Edge', 'Chromium'].map(name => join(folder, `${name}.app/Contents/MacOS/${name}`)),
+    ),
   ],
   win32: [
     join(shipped, 'chrome.exe'),

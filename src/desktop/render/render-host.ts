@@ -152,6 +152,7 @@ export class RenderHost {
 
   async end(): Promise<void> {
     await this.#browser.end()
-    await rm(this.#profile, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
+    // A scanner may hold a file of it: what is temporary fails nothing that is done.
+    await rm(this.#profile, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 }).catch(() => {})
   }
 }

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { createWriteStream, existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { whenAwakeFor } from '../base/awake.ts'
 import { findHeadlessBrowser } from '../browser/find-browser.ts'
 import { ARTWORK_FAILED, type RenderProgress, readProgress } from './progress.ts'
 import { policy } from './render-browser.ts'
@@ -36,7 +37,6 @@ export async function render(run: RenderRun): Promise<{ renderer: string; versio
   const child = spawn(process.execPath, [...program(), ...args], {
     env,
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'], // by the last it notices when the application has gone
-    timeout: LIMIT,
     windowsHide: true,
   })
   // Left alone it puts its browser and half-made files away; a signal gives it no time for that on Windows.
@@ -45,6 +45,7 @@ export async function render(run: RenderRun): Promise<{ renderer: string; versio
     setTimeout(() => child.kill('SIGKILL'), 15_000).unref()
   }
   signal?.addEventListener('abort', stop)
+  const stopClock = whenAwakeFor(LIMIT, stop)
   if (signal?.aborted) stop()
   for (const stream of [child.stdout, child.stderr]) stream!.on('data', chunk => log.write(chunk))
   createInterface(child.stdout!).on('line', line => {
@@ -59,6 +60,7 @@ export async function render(run: RenderRun): Promise<{ renderer: string; versio
   // Once the channel has been closed from here, its end alone is told.
   const code = await new Promise(resolve => child.once('exit', resolve).once('close', resolve))
   signal?.removeEventListener('abort', stop)
+  stopClock()
   await new Promise<void>(resolve => log.end(() => resolve()))
   if (code === ARTWORK_FAILED) throw new ArtworkFailure('专属动效在合成时没有响应')
   if (code !== 0 || !existsSync(output)) throw new Error(failure)

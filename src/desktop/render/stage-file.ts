@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
-import { copyFile } from 'node:fs/promises'
+import { chmod, copyFile } from 'node:fs/promises'
 import { rename, rm } from '../base/files.ts'
 
 /**
@@ -11,6 +11,7 @@ export async function stageFile(source: string, target: string): Promise<void> {
   const temporary = `${target}.${randomUUID()}.tmp`
   try {
     await copyFile(source, temporary, constants.COPYFILE_FICLONE)
+    await chmod(temporary, 0o644) // messengers mark what they receive as read-only: nobody could replace such a copy
     await rename(temporary, target)
   } finally {
     await rm(temporary, { force: true })

@@ -8,6 +8,7 @@ import { prepareProfile } from '../browser/profile.ts'
 import { chooseFiles, chooseTarget, pathsOf } from './file-dialogs.ts'
 import { Leaving } from './leaving.ts'
 import { NOTICE, pageManners, WORLD } from './page-manners.ts'
+import { grown, movedInside, type Room, SIZE } from './screen-room.ts'
 
 export interface MainWindowOptions extends Pick<BrowserOptions, 'profile' | 'headless' | 'debuggingPort'> {
   /** The page's address. Its server holds the first answer until the window is there, or the page starts too early. */
@@ -18,9 +19,6 @@ export interface MainWindowOptions extends Pick<BrowserOptions, 'profile' | 'hea
   cookie: { name: string; value: string }
   onState(state: WindowState): void
 }
-
-const SIZE = { width: 1440, height: 940 }
-const SMALLEST = { width: 960, height: 680 }
 
 /** The application's one page, in a window without tabs or address that shows nothing else, whatever happens. */
 export class MainWindow {
@@ -70,7 +68,9 @@ export class MainWindow {
     })
     try {
       const page = await Promise.race([script.then(() => prepared), browser.ended.then(noWindow)])
-      return new MainWindow(browser, page, onState)
+      const window = new MainWindow(browser, page, onState)
+      if (!launch.headless) window.#fitScreen().catch(() => {}) // it closes already
+      return window
     } catch (error) {
       await browser.end()
       throw error
@@ -142,11 +142,26 @@ export class MainWindow {
         this.#onState((this.#known = state))
     }
     const { windowState, width = 0, height = 0 } = await this.#browser.bounds(this.page)
-    if (windowState === 'normal' && (width < SMALLEST.width || height < SMALLEST.height))
-      await this.#browser.place(this.page, {
-        width: Math.max(width, SMALLEST.width),
-        height: Math.max(height, SMALLEST.height),
-      })
+    if (windowState !== 'normal') return
+    const size = grown({ width, height }, await this.#room())
+    if (size) await this.#browser.place(this.page, size)
+  }
+
+  /** Else the row with the next button lies under the task bar. */
+  async #fitScreen(): Promise<void> {
+    const { windowState, left = 0, top = 0, width = 0, height = 0 } = await this.#browser.bounds(this.page)
+    if (windowState !== 'normal') return
+    const place = movedInside({ left, top, width, height }, await this.#room())
+    if (place) await this.#browser.place(this.page, place)
+  }
+
+  /** What the screen leaves to windows. */
+  #room(): Promise<Room> {
+    return this.page.run(() => {
+      const { availWidth: width, availHeight: height } = screen
+      const { availLeft: left = 0, availTop: top = 0 } = screen as { availLeft?: number; availTop?: number }
+      return { left, top, width, height }
+    })
   }
 }
 

@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { homedir } from 'node:os'
 import { promisify } from 'node:util'
+import { POWERSHELL_BLOCKED } from '../base/powershell.ts'
 
 // Dialogs that a browser doesn't have, shown by a helper that every system brings along. Each command ends well and
 // prints the answer when the user confirms.
@@ -27,8 +28,9 @@ export async function systemDialog(dialog: SystemDialog): Promise<string | undef
     const { stdout } = await promisify(execFile)(program, args, { windowsHide: true })
     return stdout.replace(/\r?\n$/, '')
   } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'ENOENT')
-      throw new Error(`请先安装 ${program} 后重试`, { cause: error })
+    const { code } = error as { code?: number | string }
+    if (process.platform === 'win32' && code !== CANCELED) throw new Error(POWERSHELL_BLOCKED, { cause: error })
+    if (code === 'ENOENT') throw new Error(`请先安装 ${program} 后重试`, { cause: error })
     return undefined
   }
 }
@@ -69,12 +71,13 @@ function osascript(dialog: SystemDialog): Command {
 
 // A hidden process hides its first window, too: that is the empty one, which also keeps the dialog in front.
 // The system names the buttons of a question itself: "OK" and "Cancel" in its own language.
+const CANCELED = 13 // PowerShell itself ends with 1 when it may not do something
 const FORMS = {
   folder: `$dialog = New-Object Windows.Forms.FolderBrowserDialog -Property @{ Description = $title }
-    if ($dialog.ShowDialog($front) -ne 'OK') { exit 1 }
+    if ($dialog.ShowDialog($front) -ne 'OK') { exit ${CANCELED} }
     [Console]::Out.Write($dialog.SelectedPath)`,
   error: `[Windows.Forms.MessageBox]::Show($front, $message, $title, 'OK', 'Error')`,
-  question: `if ([Windows.Forms.MessageBox]::Show($front, $message, $title, 'OKCancel', 'Question') -ne 'OK') { exit 1 }`,
+  question: `if ([Windows.Forms.MessageBox]::Show($front, $message, $title, 'OKCancel', 'Question') -ne 'OK') { exit ${CANCELED} }`,
 }
 
 function powershell(dialog: SystemDialog): Command {

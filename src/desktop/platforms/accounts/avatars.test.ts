@@ -4,8 +4,8 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { testStorage } from '../../../../dev/stand-ins/account/test-storage.ts'
 import type { Account } from '../../account/account.ts'
-import { createCredentialStorage } from '../../account/credential-store.ts'
 import type { SessionResponse } from '../../browser/session-request.ts'
 import { readPlatformSettings } from '../engine/settings.ts'
 import { Avatars } from './avatars.ts'
@@ -45,7 +45,7 @@ test('an account takes over its picture from the platform alone', async t => {
   const folder = mkdtempSync(join(tmpdir(), 'avatars-'))
   t.after(() => rmSync(folder, { recursive: true }))
   const account = { token: 'token', user: { id: 'anna' }, server: '', revision: 1 } as unknown as Account
-  const storage = createCredentialStorage({ platform: 'linux', directory: folder })
+  const storage = testStorage(folder)
   const accounts = new PlatformAccounts(folder, account, storage)
   const avatars = new Avatars(folder, accounts, readPlatformSettings(undefined))
   const { id } = accounts.save({ platform: 'douyin' })

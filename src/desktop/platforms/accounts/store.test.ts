@@ -3,8 +3,8 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { testStorage } from '../../../../dev/stand-ins/account/test-storage.ts'
 import type { Account } from '../../account/account.ts'
-import { createCredentialStorage } from '../../account/credential-store.ts'
 import { isDue } from './checks.ts'
 import { accountNamespace } from './owner.ts'
 import { PlatformPublishDefaults } from './publish-defaults.ts'
@@ -16,7 +16,7 @@ function open(t: TestContext, content?: unknown) {
   const file = join(folder, 'accounts.json')
   if (content !== undefined) writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content))
   const account = { token: 'token', user: { id: 'anna' }, server: 'https://server', revision: 1 } as unknown as Account
-  const storage = createCredentialStorage({ platform: 'linux', directory: folder })
+  const storage = testStorage(folder)
   const again = () => new PlatformAccounts(folder, account, storage)
   return { folder, file, account, storage, again, accounts: again() }
 }

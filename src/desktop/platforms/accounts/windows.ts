@@ -1,4 +1,6 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { hash } from '../../base/digest.ts'
 import { AccountBrowser } from '../../browser/account-browser.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
 import type { RequestOptions, SessionResponse } from '../../browser/session-request.ts'
@@ -17,6 +19,15 @@ export interface AccountWindowsOptions {
 export type Purpose = 'interactive' | 'check' | 'backend' | 'publishing' | 'rate-check' | 'identity-check'
 
 /** The accounts' browsers. Besides those of its deliveries, an account has one window of its own. */
+/**
+ * Where the browser profile of a partition lies. On Windows no path may have more than 260 characters, and what pages keep in
+ * a profile lies deep, so new ones have a short name there.
+ */
+export function profileFolder(profiles: string, partition: string, platform = process.platform): string {
+  const folder = join(profiles, partition)
+  return platform === 'win32' && !existsSync(folder) ? join(profiles, hash(partition).slice(0, 12)) : folder
+}
+
 export class AccountWindows {
   readonly #accounts: PlatformAccounts
   readonly #options: AccountWindowsOptions
@@ -36,7 +47,7 @@ export class AccountWindows {
     const { profiles, settings, headless } = this.#options
     const { platform } = this.#accounts.row(id)
     const browser = new AccountBrowser({
-      profile: join(profiles, partition),
+      profile: profileFolder(profiles, partition),
       headless,
       args: settings.browserArguments,
       scripts: () => pageScripts(settings, platform),

@@ -1,6 +1,6 @@
-import { closeSync, copyFileSync, fsyncSync, openSync } from 'node:fs'
+import { closeSync, copyFileSync, fsyncSync, ftruncateSync, openSync, readFileSync, writeSync } from 'node:fs'
 import { DatabaseSync } from '@photostructure/sqlite'
-import { renameSync, rmSync } from '../../base/files.ts'
+import { rmSync } from '../../base/files.ts'
 import type { AssetRow, Job, ProjectRow } from './records.ts'
 
 type Database = InstanceType<typeof DatabaseSync>
@@ -145,12 +145,22 @@ export class Store {
     closeSync(copy)
   }
 
-  /** Goes back to such a copy. */
+  /**
+   * Goes back to such a copy, which must stay until that is done. The file is written over, not replaced: on Windows a
+   * statement that waits for the collector still holds it.
+   */
   restore(copy: string): void {
     this.close()
-    copyFileSync(copy, `${this.file}.tmp`)
     rmSync(`${this.file}-journal`, { force: true })
-    renameSync(`${this.file}.tmp`, this.file)
+    const file = openSync(this.file, 'r+')
+    try {
+      const content = readFileSync(copy)
+      writeSync(file, content, 0, content.length, 0)
+      ftruncateSync(file, content.length)
+      fsyncSync(file)
+    } finally {
+      closeSync(file)
+    }
     this.db = open(this.file)
     this.version++
   }
