@@ -1,4 +1,4 @@
-import { chmodSync, cpSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, cpSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { buildDesktop } from '../build/build.ts'
@@ -39,7 +39,7 @@ export async function makeFolder(folder: string, system: System, programs: Progr
 }
 
 /** The bundle finds everything at the same distance as in the project. */
-function copyApplication(app: string, { platform, arch }: System): void {
+function copyApplication(app: string, { platform, arch, engines = [] }: System): void {
   const sqlite = 'node_modules/@photostructure/sqlite'
   const parts = [
     ...['in-page', 'page'].map(name => `build/${name}`),
@@ -57,6 +57,13 @@ function copyApplication(app: string, { platform, arch }: System): void {
       recursive: true,
       filter: file => !left.test(file.replaceAll('\\', '/')),
     })
+  for (const engine of engines) {
+    const home = [root, join(root, 'dev/package/runtimes')].find(place =>
+      existsSync(join(place, 'node_modules', engine)),
+    )
+    if (!home) throw new Error(`${engine} is not installed`)
+    cpSync(join(home, 'node_modules', engine), join(app, 'node_modules', engine), { recursive: true })
+  }
   writeFileSync(join(app, 'package.json'), '{ "type": "module" }\n')
   cpSync(join(root, 'dev/package/boot.cjs'), join(app, 'boot.cjs'))
 }
