@@ -79,5 +79,6 @@ export interface AvatarVideoRecord extends AvatarRecord {
 
 export interface AvatarProfileRecord extends AvatarRecord {
   person?: PersonProfile // that was suggested
+  profileRequest?: object // the question, where this machine's own model answers it
   name?: string
 }

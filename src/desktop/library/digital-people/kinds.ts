@@ -11,5 +11,8 @@ export const avatarKinds = {
     ...made,
     capability: () => 'AVATAR_PROFILE',
     accountRoute: '/api/vocaret/avatar/profile-suggestions/',
+    recoverable: ({ payload, profileRequest }, active) =>
+      payload.executionMode === 'local' ? active && !!profileRequest : undefined,
+    complete: (_engine, { status, person }) => status === 'succeeded' && !!person,
   },
 } satisfies TaskKinds

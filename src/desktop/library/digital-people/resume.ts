@@ -1,11 +1,13 @@
 import { normalizePerson, type PersonProfile } from '../../../shared/library/avatar-profile.ts'
 import type { Billing, ServerResult, Task, TaskResult } from '../../../shared/tasks/task.ts'
+import { mode } from '../../models/scope.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { once } from '../../tasks/execution.ts'
 import { succeeded } from '../../tasks/service-job.ts'
 import { type AvatarTask, owned } from './ownership.ts'
 import { referenceImage } from './reference.ts'
 import { takeResult } from './result.ts'
+import { suggestHere } from './suggest-here.ts'
 import { extractVoice } from './voice.ts'
 
 // The account server makes digital people under the ids of our tasks, and charges for them itself. A lost answer leads
@@ -38,7 +40,8 @@ export interface AvatarStatus {
 export async function resume(engine: Engine, id: string): Promise<TaskResult | SuggestedPerson> {
   const task = owned(engine, id)
   return once(engine, task, async () => {
-    if (task.status !== 'succeeded') {
+    if (task.status !== 'succeeded' && mode() === 'local') await suggestHere(engine, task as Task<'avatar-profile'>)
+    else if (task.status !== 'succeeded') {
       await order(engine, task)
       await waitFor(engine, task)
     } else if (task.operation !== 'avatar-profile') engine.file(task.outputId)
