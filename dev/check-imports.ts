@@ -23,7 +23,7 @@ const desktop: Record<string, string> = {
   autopilot: 'render narration tasks models base',
   deletion: 'node library tasks base',
   library: 'node narration tasks models window base',
-  local: 'node sherpa-onnx-node narration tasks models account base',
+  local: 'node sherpa-onnx-node yauzl narration tasks models account base',
   render: 'node acorn narration tasks models browser base',
   narration: 'node tasks models account base',
   tasks: 'node models account base',

@@ -6,9 +6,9 @@ import { pipeline } from 'node:stream/promises'
 export const hash = (value: string | Uint8Array): string => createHash('sha256').update(value).digest('hex')
 
 /** SHA-256 of a file's content, read as a stream. */
-export async function hashFile(file: string): Promise<string> {
+export async function hashFile(file: string, signal?: AbortSignal): Promise<string> {
   const digest = createHash('sha256')
-  await pipeline(createReadStream(file), digest)
+  await pipeline(createReadStream(file), digest, { signal })
   return digest.digest('hex')
 }
 

@@ -30,7 +30,7 @@ export async function lookAtMachine(system: System, folder: string): Promise<Har
   const { platform, arch, memory } = system
   const [cards, freeBytes] = await Promise.all([
     isWindows(system) ? lookForCards(system) : { gpus: [], gpuError: '' },
-    freeSpace(folder),
+    freeSpace(system, folder),
   ])
   const maxVramMB = Math.max(0, ...cards.gpus.map(card => card.vramMB))
   return { platform, arch, ramBytes: memory, ...cards, freeBytes, maxVramMB }
@@ -69,12 +69,13 @@ function cardsOf(output: string): GpuInfo[] {
 }
 
 /** Free bytes where a folder is or will be. */
-export async function freeSpace(folder: string): Promise<number> {
+export async function freeSpace(system: System, folder: string): Promise<number> {
+  if (system.disk !== undefined) return system.disk
   try {
     const { bavail, bsize } = await statfs(folder)
     return bavail * bsize
   } catch {
-    return dirname(folder) === folder ? 0 : freeSpace(dirname(folder))
+    return dirname(folder) === folder ? 0 : freeSpace(system, dirname(folder))
   }
 }
 

@@ -9,6 +9,7 @@ export interface System {
   platform: string
   arch: string
   memory: number // bytes
+  disk?: number // free bytes of a simulated one
   /** Runs a program; fails with a ProgramError. */
   run(
     program: string,
@@ -231,13 +232,22 @@ export interface PackCatalogue {
   resources: CatalogResource[]
 }
 
-export interface BundlePackage {
-  id: string
-  type: 'file' | 'archive'
-  target?: string // of a file, below the root
-  size: number
-  sha256: string
-  unpackedBytes?: number // of an archive
+/** One download: a file that gets its place, or an archive that is laid out below the root. */
+export type BundlePackage = { id: string; size: number; sha256: string } & (
+  | { type: 'file'; target: string }
+  | {
+      type: 'archive'
+      unpackedBytes: number
+      holds: string[] // ids of resources
+      programs?: PackProgram[]
+    }
+)
+
+/** An interpreter, or whatever else an engine would need that isn't the application's own. */
+export interface PackProgram {
+  name: string // the user's word for it
+  path: string // below the root
+  check: string[] // arguments with which it shows that it runs here
 }
 
 export interface CatalogResource {
@@ -246,5 +256,11 @@ export interface CatalogResource {
   model: string // what usage rows call it
   minVramMB?: number
   folder: string // below the root
-  files: { path: string; size: number; sha256: string }[]
+  files: PackFile[]
+}
+
+export interface PackFile {
+  path: string // below its resource's folder
+  size: number
+  sha256: string
 }
