@@ -254,6 +254,7 @@ export interface CatalogResource {
   id: string
   kind: SlotKind
   model: string // what usage rows call it
+  work: BillingCapability[] // that it is good enough for
   minVramMB?: number
   folder: string // below the root
   files: PackFile[]
