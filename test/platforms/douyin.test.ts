@@ -64,9 +64,8 @@ const troubles: Trouble[] = [
   {
     name: 'a check before anything else',
     change: { trouble: 'verify' },
-    services: ['unknown', /不会自动重发/, 0, 'held'],
+    services: ['login_required', /请登录抖音后继续接口发布/, 0, 'held'],
     form: ['login_required', /请放大发布画面完成登录或验证/, 0, 'held'],
-    hurry: 'verification_required',
   },
 ]
 
@@ -86,7 +85,11 @@ test('抖音', { timeout: 900_000 }, async t => {
     rig.set({ coverPrompt: true })
     const scheduleAt = new Date(Math.ceil(Date.now() / 60_000) * 60_000 + 3 * 3600_000).toISOString()
     const all = { visibility: 'friends', allowDownload: false, declaration: 'ai', scheduleAt } as const
-    const words = { title: '手冲咖啡', description: '水温不是越高越好。\n先看豆子', tags: ['咖啡', '冷门豆子'] }
+    const words = {
+      title: '手冲咖啡',
+      description: '安全验证、上传失败：水温不是越高越好。\n先看豆子',
+      tags: ['咖啡', '冷门豆子'],
+    }
     for (const { video, look = false, apiEnabled = true, chosen = false, cover = false } of [
       { video: upright },
       { video: wide, chosen: true, cover: true },
@@ -111,7 +114,7 @@ test('抖音', { timeout: 900_000 }, async t => {
       assert.deepEqual(world.posts.map(as), [
         {
           title: words.title,
-          text: '水温不是越高越好。 先看豆子 #咖啡 #冷门豆子',
+          text: '安全验证、上传失败：水温不是越高越好。 先看豆子 #咖啡 #冷门豆子',
           topics: words.tags,
           ...{ visibility, schedule: schedule || null, download: allowDownload, declaration: declaration || null },
           video: digest(video),

@@ -50,6 +50,40 @@ test('on the way to 抖音', { timeout: 900_000 }, async t => {
       await rig.settle(delivery)
     })
 
+  for (const way of ways)
+    await t.test(`nobody else's profile gets the work, ${JSON.stringify(way)}`, async () => {
+      rig.set({ uploadTime: 6000 })
+      const id = await begin('uploading', way)
+      world.expire('douyin')
+      assert.equal((await rig.rest(id)).status, 'login_required')
+      rig.set({})
+      world.scan('douyin', '1002')
+      await until('both names', async () => (await rig.delivery(id)).message.includes('山野骑行'))
+      const { status, message } = await rig.delivery(id)
+      assert.deepEqual([status, world.posts.length], ['login_required', 0])
+      assert.match(message, /当前登录的是“山野骑行”，这条作品要发布到“小满说茶”/)
+      world.expire('douyin')
+      world.scan('douyin', '1001')
+      await until('the login is noticed', async () => (await rig.delivery(id)).status !== 'login_required')
+      const delivery = await rig.rest(id)
+      assert.deepEqual([delivery.status, world.posts.map(({ uid }) => uid)], ['published', ['1001']], delivery.message)
+      await rig.settle(delivery)
+    })
+
+  for (const way of ways)
+    await t.test(`not even when they took over during the upload, ${JSON.stringify(way)}`, async () => {
+      rig.set({ uploadTime: 3000 })
+      const id = await begin('uploading', way)
+      await sleep(500)
+      world.change('douyin', '1002')
+      const delivery = await rig.rest(id)
+      assert.notEqual(delivery.status, 'published', delivery.message)
+      assert.equal(world.posts.length, 0)
+      world.change('douyin', '1001')
+      rig.set({})
+      await rig.settle(delivery)
+    })
+
   await t.test('a receipt that comes after everybody stopped waiting is found, and nothing is sent again', async () => {
     settings.publishing.douyinApiEnabled = false
     rig.set({ notice: 8000 })

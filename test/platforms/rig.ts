@@ -6,8 +6,9 @@ import type { TestContext } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { testStorage } from '../../dev/stand-ins/account/test-storage.ts'
 import { openWorkshop } from '../../dev/stand-ins/account/workshop.ts'
-import type { Scenario } from '../../dev/stand-ins/platforms/scenario.ts'
+import type { Platform, Scenario } from '../../dev/stand-ins/platforms/scenario.ts'
 import { startPlatforms } from '../../dev/stand-ins/platforms/server/start.ts'
+import { probe } from '../../src/desktop/base/media.ts'
 import type { PlatformWindow } from '../../src/desktop/browser/platform-window.ts'
 import { writePageState } from '../../src/desktop/library/page-state.ts'
 import { openPlatformAccounts } from '../../src/desktop/platforms/accounts/service.ts'
@@ -42,7 +43,7 @@ function makeClock(pace: number) {
 
 export type Rig = Awaited<ReturnType<typeof openRig>>
 
-export async function openRig(t: TestContext, { pace = 4 } = {}) {
+export async function openRig(t: TestContext, platform: Platform = 'douyin', { pace = 4 } = {}) {
   await builtPage()
   const { world, settingsFile, stop } = await startPlatforms()
   t.after(stop)
@@ -68,8 +69,8 @@ export async function openRig(t: TestContext, { pace = 4 } = {}) {
   const call = <Name extends keyof PublishingOperations>(name: Name, ...args: unknown[]) =>
     runtime.call(name, args) as Promise<ReturnType<PublishingOperations[Name]>>
 
-  await call('addPlatformAccount', 'douyin')
-  world.scan('douyin', '1001')
+  await call('addPlatformAccount', platform)
+  world.scan(platform, '1001')
   const accountId = await until('the account', async () => (await runtime.snapshot('p')).platformAccounts[0]?.id)
 
   const works: object[] = []
@@ -79,7 +80,8 @@ export async function openRig(t: TestContext, { pace = 4 } = {}) {
     const file = join(engine.root, `${id}.mp4`)
     copyFileSync(video, file)
     engine.state.files[id] = file
-    engine.state.tasks.push({ id, outputId: id, operation: 'render', status: 'succeeded', payload: {} } as Task)
+    const done = { id, outputId: id, operation: 'render', status: 'succeeded', payload: {}, media: await probe(file) }
+    engine.state.tasks.push(done as Task)
     works.push({ id, outputId: id, projectId: 'p', title: id, type: 'vocaret', status: 'success', created_at: 1 })
     await writePageState(engine, { projects: [{ id: 'p', name: '咖啡', created_at: 1 }], works: works as never })
     return id
@@ -128,11 +130,11 @@ export async function openRig(t: TestContext, { pace = 4 } = {}) {
     world.posts.length = 0
   }
 
-  const scenario = world.scenario.douyin
+  const scenario = world.scenario[platform]
   const calm = { ...scenario }
   const set = (changes: Partial<Scenario>) => Object.assign(scenario, calm, changes)
   return {
-    ...{ world, set, settings, folder, engine, runtime, call, clock, windows, insight },
+    ...{ world, set, settings, folder, engine, runtime, call, clock, windows, insight, accountId },
     addWork,
     addCover,
     settle,

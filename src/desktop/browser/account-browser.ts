@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises'
 import { turns } from '../base/turns.ts'
 import { Browser, type BrowserOptions } from './browser.ts'
 import type { Session } from './connection.ts'
-import { PlatformWindow, type WindowOptions } from './platform-window.ts'
+import { type Mirrors, PlatformWindow, type WindowOptions } from './platform-window.ts'
 import { prepareProfile } from './profile.ts'
 import { type RequestOptions, type SessionResponse, sessionRequest } from './session-request.ts'
 import { SOUND_FLAG, silence } from './window-sound.ts'
@@ -11,6 +11,7 @@ import { SOUND_FLAG, silence } from './window-sound.ts'
 export interface AccountBrowserOptions extends Pick<BrowserOptions, 'profile' | 'headless' | 'args'> {
   /** An expression whose value holds the scripts for pages by name. */
   scripts(): string
+  mirrors?: Mirrors
 }
 
 export interface OpenOptions extends Pick<WindowOptions, 'trusts'> {
@@ -49,9 +50,9 @@ export class AccountBrowser {
   async open(url: string, { shown, trusts }: OpenOptions): Promise<PlatformWindow> {
     return this.#use(async ({ browser, setSound }) => {
       let window!: PlatformWindow
-      const { scripts } = this.#options
+      const { scripts, mirrors } = this.#options
       await this.#create(browser, UNSEEN, page => {
-        window = this.#adopt(browser, page, { scripts, trusts, setSound })
+        window = this.#adopt(browser, page, { scripts, trusts, setSound, mirrors })
         return window.prepare()
       })
       if (shown) await window.show()

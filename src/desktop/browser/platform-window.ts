@@ -31,6 +31,17 @@ export interface WindowOptions {
   /** Where a page may go by itself. */
   trusts(url: string): boolean
   setSound(page: Session, on: boolean): Promise<unknown>
+  mirrors?: Mirrors
+}
+
+/** Other hosts that have the static files of one of a site's hosts. They are asked in its place, and no page notices. */
+export interface Mirrors {
+  readonly host: string
+  /** Where a file of that host is taken from at the moment; nothing for what stays with it. */
+  addressOf(url: string): string | undefined
+  /** Goes on to the next one; false when there is none left. */
+  next(): boolean
+  reset(): void
 }
 
 /** What one document has of them. */
@@ -98,7 +109,7 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
   prepare(): Promise<unknown> {
     const page = this.#page
     return Promise.all([
-      page.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
+      page.send('Fetch.enable', { patterns: this.#paused() }),
       page.send('Inspector.enable'),
       // With this every document can be told from the one before, also one without scripts.
       page.send('Page.addScriptToEvaluateOnNewDocument', { source: '0' }),
@@ -108,6 +119,11 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
       // A popup brings its window up.
       this.opener && !this.shown && this.#browser.place(page, { windowState: 'minimized' }),
     ])
+  }
+
+  #paused(): Protocol.Fetch.RequestPattern[] {
+    const { mirrors } = this.options
+    return [{ resourceType: 'Document' }, ...(mirrors ? [{ urlPattern: `https://${mirrors.host}/*` }] : [])]
   }
 
   #follow(): void {
@@ -165,8 +181,13 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
     if (stays) this.hide().then(() => this.emit('hidden'))
   }
 
-  async #admit({ requestId, frameId, request, redirectedRequestId }: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+  async #admit(paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const { requestId, frameId, request, redirectedRequestId, resourceType } = paused
     const page = this.#page
+    if (resourceType !== 'Document') {
+      const url = this.options.mirrors?.addressOf(request.url)
+      return void page.send('Fetch.continueRequest', { requestId, ...(url && { url }) })
+    }
     // Where a trusted site itself leads on to is its own choice.
     if (frameId !== page.target.targetId || redirectedRequestId || this.options.trusts(request.url))
       return void page.send('Fetch.continueRequest', { requestId })
@@ -343,11 +364,15 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
   }
 }
 
+/** The code of what a script itself threw in the page. */
+export const SCRIPT_FAILED = 'PAGE_SCRIPT_FAILED'
+
 const noAnswer = () =>
   Object.assign(new Error('平台页面资料检查超时，请检查网络后继续'), { code: 'PLATFORM_ACCOUNT_PROBE_TIMEOUT' })
 
 function resultOf({ result, exceptionDetails: failure }: Protocol.Runtime.EvaluateResponse) {
   if (!failure) return result
   const told = failure.exception?.description ?? String(failure.exception?.value ?? failure.text)
-  throw new Error(told.replace(/\n +at .*$/s, '').replace(/^\w*Error: /, ''))
+  const message = told.replace(/\n +at .*$/s, '').replace(/^\w*Error: /, '')
+  throw Object.assign(new Error(message), { code: SCRIPT_FAILED })
 }

@@ -92,6 +92,9 @@ export interface Delivery {
   projectName: string
   accountId: string
   accountName: string
+  /** Who was logged in there when it was made: it is posted for nobody else. */
+  platformUserId?: string
+  platformName?: string
   platform: PlatformId
   reviewBeforePublish: boolean
   draft: DraftContent

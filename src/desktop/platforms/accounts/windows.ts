@@ -6,7 +6,7 @@ import type { PlatformWindow } from '../../browser/platform-window.ts'
 import type { RequestOptions, SessionResponse } from '../../browser/session-request.ts'
 import { pageScripts } from '../engine/page-scripts.ts'
 import type { PlatformSettings } from '../engine/settings.ts'
-import { isTrusted } from '../platforms.ts'
+import { isTrusted, platforms } from '../platforms.ts'
 import type { PlatformAccounts } from './store.ts'
 
 export interface AccountWindowsOptions {
@@ -51,6 +51,7 @@ export class AccountWindows {
       headless,
       args: settings.browserArguments,
       scripts: () => pageScripts(settings, platform),
+      mirrors: platforms[platform].mirrors?.(settings),
     })
     this.#browsers.set(partition, browser)
     return browser

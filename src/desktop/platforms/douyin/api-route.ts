@@ -40,14 +40,12 @@ async function uploadMedia({ run, uid, upload }: ApiPage, draft: DraftContent): 
 }
 
 /** Every request for one delivery carries the same id, so that the platform can tell a repetition. */
-async function build(
-  { run, tell }: ApiPage,
-  { video, portrait, landscape }: DouyinMedia,
-): Promise<{ videoId: string }> {
+async function build(api: ApiPage, { video, portrait, landscape }: DouyinMedia): Promise<{ videoId: string }> {
+  const { run } = api
   const { draft, douyinApiCreationId } = run.delivery
   const creationId = (douyinApiCreationId as string | undefined) || randomUUID()
   run.update({ douyinApiCreationId: creationId })
-  const built = await tell<BuiltPost>('build', { draft, video, portrait, landscape, creationId })
+  const built = await api.build<BuiltPost>({ draft, video, portrait, landscape, creationId })
   if (!built.ready || built.videoId !== video.vid || built.title !== draft.title) throw new Error('抖音接口载荷未确认')
   return { videoId: video.vid }
 }
@@ -62,9 +60,9 @@ export const douyinServices: ApiRoute<DouyinMedia> = {
   messages: {
     preparing: '正在初始化抖音网页接口',
     login: '请登录抖音后继续接口发布',
-    notReady: '抖音网页SDK未就绪，请检查网络后继续',
+    notReady: () => '抖音网页SDK未就绪，请检查网络后继续',
     uploading: (kind, percent) => `抖音接口正在上传${kinds[kind as MediaKind]}（${percent}%）`,
-    uploadFailed: code => `抖音SDK上传失败：${code}`,
+    uploadFailed: ({ error }) => `抖音SDK上传失败：${error}`,
     uploadLate: '抖音接口上传超时；尚未发送发布请求',
     sourceChanged: '成片文件已改变',
     review: '抖音需要准备完整发布页面，请继续准备后检查',

@@ -1,6 +1,6 @@
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
-import type { LoginStop, PageFlow } from '../engine/page-publisher.ts'
-import type { PublishRun, SeenIdentity } from '../engine/publish-run.ts'
+import { expectedVideo } from '../engine/files.ts'
+import type { PageFlow } from '../engine/page-publisher.ts'
 import { applyCovers, coverIssues } from './covers-step.ts'
 import { call, probe } from './page-calls.ts'
 import type { DouyinPageState } from './page-state.ts'
@@ -9,16 +9,6 @@ import { applySettings } from './settings-step.ts'
 import { fillText, hasText } from './text-step.ts'
 
 const isForm = (state: DouyinPageState) => state.titleCount === 1 && state.descriptionCount === 1
-
-function loginStop(run: PublishRun, state: DouyinPageState, identity?: SeenIdentity): LoginStop | undefined {
-  if (state.verificationRequired || identity?.verificationRequired) return 'verification'
-  if (state.login || identity?.loggedOut) return 'login'
-  if (identity?.loginConflict) return 'unknown'
-  if (isForm(state) || state.fileCount === 1 || identity?.loggedIn) return
-  const { origin, pathname } = new URL(run.page!.url)
-  const atLogin = /^\/((creator-micro\/)?login\/?)?$/.test(pathname)
-  return origin === run.site.origin && atLogin ? 'unknown' : undefined
-}
 
 export const douyinForm: PageFlow<DouyinPageState> = {
   label: platformMetadata.douyin.name,
@@ -40,7 +30,6 @@ export const douyinForm: PageFlow<DouyinPageState> = {
     noReceipt: '未收到明确的发布成功提示，请先查看抖音作品列表，避免重复发布',
   },
   probe,
-  loginStop,
   videoInput: ({ fileCount }) => (fileCount === 1 ? '[data-kesto-video]' : undefined),
   isForm,
   steps: [fillText, applySettings, applyCovers],
@@ -53,7 +42,7 @@ export const douyinForm: PageFlow<DouyinPageState> = {
       ...coverIssues(run, state),
     ]
   },
-  click: (run, page) => call(page, 'clickPublish', run.delivery.id),
+  click: (run, page) => call(page, 'clickPublish', expectedVideo(run)),
   // A notice that stood there before the click is about an earlier post.
   isPublished: (state, { id }, before) => state.successFor === id || (!!before && !before.success && state.success),
 }

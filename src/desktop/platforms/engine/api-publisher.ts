@@ -1,21 +1,25 @@
 import { randomUUID } from 'node:crypto'
-import { basename } from 'node:path'
 import type { Delivery, PublishReceipt, PublishSubmission } from '../../../shared/publishing/delivery.ts'
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import type { LateCheckResult } from '../../../shared/publishing/operations.ts'
 import * as schedule from '../../../shared/publishing/schedule.ts'
-import type { ApiReadiness, BridgeSubmission, ChosenFile, UploadTaskStatus } from './api-operations.ts'
+import type { BridgeSubmission, PageReview, RefusedSend, UploadTaskStatus } from './api-operations.ts'
+import { unprepared, unsent } from './attempt-archive.ts'
 import { hasSentPublication, servicesOf, serviceValues } from './evidence.ts'
 import { endManualWatch, watchManualPublication } from './manual-publication.ts'
+import { bindLook } from './page-look.ts'
+import { type ApiPage, askServices, connect, findServices } from './page-services.ts'
+import { strangerIssue, unknownPerson, whoIsThere } from './person.ts'
 import type { PublishPage, PublishRun } from './publish-run.ts'
 import type { VerificationState } from './publish-verification.ts'
-import { needsPublishReview } from './review.ts'
-import { confirmPublication, isSettled, submitOnce, unconfirmed } from './send-once.ts'
-import { waitFor } from './waiting.ts'
-import { sourceFile, stampOf } from './work-file.ts'
+import { approvedApiReviewToken, type FilledPage, mountedApiReviewReady, needsPublishReview } from './review.ts'
+import { confirmPublication, isRefused, isSettled, submitOnce, unconfirmed } from './send-once.ts'
+import { sourceFile } from './work-file.ts'
 
 // Publishes through the services of the platform's own page: the page signs and sends, we tell it what and read small
 // receipts. A platform is one `ApiRoute`.
+
+export type { ApiPage } from './page-services.ts'
 
 /** What is the platform's own on this way. */
 export interface ApiRoute<Media> {
@@ -27,83 +31,80 @@ export interface ApiRoute<Media> {
   /** How long the page may take until its services are there, and how often it is asked. */
   ready: { limit: number; every: number }
   messages: ApiMessages
+  /** Why a draft can't go this way; said at once, before a window opens. */
   draftIssues(draft: DraftContent): string[]
+  /** The draft holds something that only the form can say. */
+  needsForm?(draft: DraftContent): boolean
   /** Uploads what the post needs, as far as it isn't there yet. */
   media(api: ApiPage): Promise<Media>
   /** Has the page write the post. Names what will be sent, for the record and for the page. */
-  build(api: ApiPage, media: Media): Promise<Record<string, string>>
+  build(api: ApiPage, media: Media): Promise<object>
+  /** How the page shows the post that its services have written. Where it does, the user looks at it there. */
+  shown?(run: PublishRun): Promise<FilledPage>
+  /** What `build` has named, as the delivery's records tell it: what the user has approved is not built again. */
+  built?(delivery: Delivery): object
   probe(run: PublishRun): Promise<VerificationState>
-  /** The platform's id of the new post, if this record proves that there is one. */
-  accepts(record: BridgeSubmission): Partial<PublishReceipt> | undefined
+  /** What names the new post, if this record proves that there is one: of the same file, sent in the same way. */
+  accepts(record: BridgeSubmission, submission: PublishSubmission): Partial<PublishReceipt> | undefined
+  /** What the user is told when this record proves that there is none. Any other answer leaves that open. */
+  refuses?(record: BridgeSubmission): string | undefined
+  /** Reads what came of a post long after; without it, the record of the page that sent it. */
+  late?: LateRead
+}
+
+export interface LateRead {
+  /** It needs no window that is still open: it reads the platform's own list, in one of its own. */
+  alone?: true
+  read(run: PublishRun, submission: PublishSubmission): Promise<BridgeSubmission | null | undefined>
 }
 
 export interface ApiMessages {
   preparing: string
   login: string
-  notReady: string
+  /** `stage` is the part that the page lacks, or empty. */
+  notReady(stage: string): string
+  waiting?(stage: string): string
+  /** For pages whose scripts come from several hosts: the next one is tried, and there is none left. */
+  reloading?: string
+  unloadable?: string
   uploading(kind: string, percent: number): string
-  uploadFailed(code: string): string
+  uploadFailed(failure: { kind: string } & UploadTaskStatus): string
   uploadLate: string
   sourceChanged: string
+  /** The user wants to look first, and the page has to be filled for that. */
   review: string
+  /** The user can look at the page. */
+  ready?: string
   sending: string
   otherAttempt: string
   published: string
   scheduled(time: string): string
-  unknown(reason: string): string
+  unknown(reason: string, code?: number): string
   late: string
 }
 
-/** The page's services, for one delivery and the person whom the page has seen. */
-export interface ApiPage {
-  readonly run: PublishRun
-  readonly uid: string
-  /** What only asks may do so while the account has to wait. */
-  ask<Answer>(op: string, argument?: object): Promise<Answer>
-  tell<Answer>(op: string, argument?: object): Promise<Answer>
-  /** Sends a file up and answers the platform's receipt for it. */
-  upload<Receipt>(kind: string, file: string): Promise<Receipt>
-}
-
-const UPLOAD = { every: 1000, limit: 15 * 60_000 }
-
 export async function publishByApi<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<void> {
-  const issues = route.draftIssues(run.delivery.draft)
-  if (issues.length) return run.update({ status: 'review', message: issues.join('；') })
   endManualWatch(run.delivery.id)
   try {
     await publish(run, route)
   } catch (error) {
-    // Without a login the page fails in many ways.
-    const isLoggedOut = !hasSentPublication(run.delivery) && (await askServices(run, route)).login
-    if (!isLoggedOut) throw error
-    await stopForLogin(run, route)
+    if (!(await isLoggedOut(run, route))) throw error
+    await stopForLogin(run, route.messages.login)
   }
   const { delivery, page } = run
   if (page) await watchManualPublication(run, page, servicesOf(delivery).uid ?? '')
 }
 
-interface Readiness {
-  uid?: string
-  login?: boolean
-  failure?: unknown
+/** Without a login the page fails in many ways. */
+async function isLoggedOut<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<boolean> {
+  if (run.stopped || !run.page || hasSentPublication(run.delivery)) return false
+  const answer = await askServices(run, route)
+  return !answer.ready && (answer.login || (await run.identity().catch(() => undefined))?.loggedOut === true)
 }
 
-/** Whether the page's services are there, and for whom. */
-async function askServices<Media>(run: PublishRun, { bridge }: ApiRoute<Media>): Promise<Readiness> {
-  const argument = { op: 'init', jobId: run.delivery.id, uid: servicesOf(run.delivery).uid }
-  try {
-    return await run.page!.call<ApiReadiness>(bridge, argument, { readOnly: true })
-  } catch (failure) {
-    // Without a login the page is another one, and has no such services.
-    const identity = await run.identity().catch(() => undefined)
-    return { login: identity?.loggedOut, failure }
-  }
-}
-
-async function stopForLogin<Media>(run: PublishRun, { messages }: ApiRoute<Media>): Promise<void> {
+async function stopForLogin(run: PublishRun, message: string): Promise<void> {
   run.loginLost()
-  run.update({ status: 'login_required', message: messages.login })
+  run.update({ status: 'login_required', message })
   await run.page?.show()
 }
 
@@ -112,32 +113,45 @@ async function publish<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<
   const { platform } = run.delivery
   sourceFile(run, messages.sourceChanged)
   const page = await open(run, route)
-  const uid = await findServices(run, route)
-  if (!uid) return
-  run.update({ status: 'uploading', ...serviceValues(platform, { uid }) })
-  const api = connect(run, route, page, uid)
-  const media = await route.media(api)
-  const named = await run.critical(() => {
-    run.assertCanSubmit()
-    return route.build(api, media)
-  })
+  const found = await findServices(run, route, page)
+  if (!found) return stopForLogin(run, messages.login)
+  const stranger = await personIssue(run, found.uid, messages.login)
+  if (stranger) return stopForLogin(run, stranger)
+  run.update(serviceValues(platform, { uid: found.uid }))
+  const api = connect(run, route, page, found)
 
-  const { delivery } = run
-  if (needsPublishReview(delivery)) {
-    const reason = { reviewReason: 'native_prepare', preparedForReview: false } as const
-    return run.update({ status: 'review', ...reason, message: messages.review })
-  }
+  // What the user has approved is sent as it stands: nothing is uploaded or written again.
+  const approved = approvedApiReviewToken(run.delivery, page.id)
+  const named = approved ? (route.built?.(run.delivery) ?? {}) : await prepare(api, route)
+  if (!(await isLookedAt(api, route, approved))) return
   sourceFile(run, messages.sourceChanged)
-  const late = schedule.issues(delivery.platform, delivery.draft.settings.scheduleAt)
+  const late = schedule.issues(platform, run.delivery.draft.settings.scheduleAt)
   if (late.length) return run.update({ status: 'review', message: late.join('；') })
   await run.guard()
-  await send(api, route, page, named)
+  await send(api, route, named, approved)
+}
+
+/** The services tell an id; where the delivery knows only a name, the page has to say that. */
+async function personIssue(run: PublishRun, uid: string, login: string): Promise<string | undefined> {
+  const { person, delivery } = run
+  const id = person.id ?? servicesOf(delivery).uid
+  if (id ? id === uid : !person.name) return
+  const seen = await whoIsThere(run)
+  if (seen?.loggedOut || seen?.verificationRequired) return login
+  return seen?.loggedIn ? strangerIssue({ ...person, id }, { ...seen, platformUserId: uid }) : unknownPerson(delivery)
+}
+
+async function prepare<Media>(api: ApiPage, route: ApiRoute<Media>): Promise<object> {
+  api.run.update({ status: 'uploading' })
+  return route.build(api, await route.media(api))
 }
 
 async function open<Media>(run: PublishRun, { messages, uploadPage }: ApiRoute<Media>): Promise<PublishPage> {
   const url = new URL(uploadPage, run.site.origin).href
+  const known = run.page
   const page = await run.openPage(url)
-  const { platform, workId } = run.delivery
+  const { platform, workId, uploadSession, uploadWorkId } = run.delivery
+  const isOurs = uploadSession === page.id && uploadWorkId === workId && servicesOf(run.delivery).mode === 'api'
   run.update({
     status: 'preparing',
     uploadSession: page.id,
@@ -145,111 +159,90 @@ async function open<Media>(run: PublishRun, { messages, uploadPage }: ApiRoute<M
     ...serviceValues(platform, { mode: 'api', stage: 'init' }),
     message: messages.preparing,
   })
-  await page.navigate(url)
+  page.resetMirrors()
+  // A page that was used for anything else, or in vain, keeps what it was given.
+  await page.navigate(url, { force: known !== undefined && !isOurs })
   return page
 }
 
-/** Waits for the page's services, and answers who is logged in. Without anybody, the user has to log in. */
-async function findServices<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<string | undefined> {
-  let failure: unknown
-  const found = await waitFor(run, route.ready, async () => {
-    const answer = await askServices(run, route)
-    failure = answer.failure ?? failure
-    return (answer.uid || answer.login) && answer
-  })
-  if (!found) throw failure ?? new Error(route.messages.notReady)
-  if (found.login) await stopForLogin(run, route)
-  return found.uid
+/** False when the user has to look at something first. */
+async function isLookedAt<Media>(api: ApiPage, route: ApiRoute<Media>, approved: string): Promise<boolean> {
+  const { run, ask } = api
+  const { messages, shown, label } = route
+  if (!approved && !needsPublishReview(run.delivery)) return true
+  const prepareAnew = (message: string) => {
+    run.update({ status: 'review', ...unprepared, message })
+    return false
+  }
+  if (!shown) return prepareAnew(messages.review)
+  const look = await bindLook(run, shown, expectedToken => ask<PageReview>('review', { expectedToken }), approved)
+  if ('missing' in look)
+    return prepareAnew(`${label}发布页面尚未通过检查：${look.missing}；尚未发送投稿，请继续准备后检查`)
+  if (!approved)
+    run.update({ status: 'review', ...mountedApiReviewReady(run.delivery, look.token), message: messages.ready })
+  return approved !== ''
 }
 
-function connect<Media>(run: PublishRun, route: ApiRoute<Media>, page: PublishPage, uid: string): ApiPage {
-  const { bridge } = route
-  const { id: jobId } = run.delivery
-  const call =
-    (readOnly: boolean) =>
-    <Answer>(op: string, argument: object = {}) =>
-      page.call<Answer>(bridge, { ...argument, op, jobId, uid }, { readOnly })
-  const [ask, tell] = [call(true), call(false)]
-  return { run, uid, ask, tell, upload: (kind, file) => upload({ run, ask, tell }, route, page, kind, file) }
-}
-
-async function upload<Receipt, Media>(
-  { run, ask, tell }: Pick<ApiPage, 'run' | 'ask' | 'tell'>,
-  { messages }: ApiRoute<Media>,
-  page: PublishPage,
-  kind: string,
-  file: string,
-): Promise<Receipt> {
-  const { size, mtime } = stampOf(file) ?? { size: 0, mtime: 0 }
-  const { selector } = await tell<{ selector: string }>('file', { kind })
-  await page.setFile(selector, file)
-  const chosen: ChosenFile = { name: basename(file), size, mtime: Math.floor(mtime) }
-  await tell('upload', { kind, ...chosen })
-  const { platform } = run.delivery
-  const done = await waitFor(run, UPLOAD, async () => {
-    const task = await ask<UploadTaskStatus<Receipt>>('uploadStatus', { kind })
-    if (task.phase === 'error') throw new Error(messages.uploadFailed(task.error ?? ''))
-    if (task.phase === 'complete') return task
-    const message = messages.uploading(kind, Math.round(task.progress))
-    run.update({ ...serviceValues(platform, { stage: `upload_${kind}` }), message })
-  })
-  if (!done) throw new Error(messages.uploadLate)
-  return done.result!
-}
-
-async function send<Media>(
-  api: ApiPage,
-  route: ApiRoute<Media>,
-  page: PublishPage,
-  named: Record<string, string>,
-): Promise<void> {
-  const { run, uid, tell } = api
-  const { messages } = route
+async function send<Media>(api: ApiPage, route: ApiRoute<Media>, named: object, approved: string): Promise<void> {
+  const { run, page, uid, tell } = api
+  const { messages, label } = route
   const { platform } = run.delivery
   const submission: PublishSubmission = { attemptId: randomUUID(), ...named, uid, startedAt: Date.now() }
-  const { attemptId } = submission
+  const { attemptId, startedAt } = submission
   const sent = await run.critical(() => {
     run.assertCanSubmit()
     // Without this on disk nothing leaves.
     run.update({
       status: 'submitting',
-      publicationConfirmation: { phase: 'sending', attemptId, startedAt: submission.startedAt },
+      publicationConfirmation: { phase: 'sending', attemptId, startedAt },
       ...serviceValues(platform, { stage: 'submit', submission }),
       message: messages.sending,
     })
-    return submitOnce(run, page, () => tell<object>('submit', { ...named, attemptId }))
+    const argument = { ...named, attemptId, ...(approved && { reviewToken: approved }) }
+    return submitOnce(run, page, () => tell<BridgeSubmission | RefusedSend>('submit', argument))
   })
-  const uncertain = 'submissionUncertain' in sent
-  const { record, receipt } = await confirm(api, route, page, submission, uncertain)
+  if (isRefused(sent)) {
+    const message = sent.message ?? `${label}发布页面已变化，请重新准备并检查后发布`
+    return run.update({ ...unsent(run.delivery, 'guard-rejected-before-send'), message })
+  }
+
+  const { record, receipt, refusal } = await confirm(api, route, submission, 'submissionUncertain' in sent)
   if (receipt) {
-    const { startedAt: _, ...attempt } = submission
     run.update({
       status: 'published',
-      ...serviceValues(platform, {
-        stage: 'published',
-        receipt: { ...receipt, ...attempt, confirmedAt: Date.now() },
-      }),
+      ...serviceValues(platform, { stage: 'published', receipt: receiptOf(submission, receipt) }),
       message: publishedMessage(run.delivery, messages),
     })
     return run.closePage()
   }
   if (isSettled(run)) return
-  const reason = record?.message || record?.error || '未收到明确回执'
   const result: BridgeSubmission = { ...record, sent: true, attemptId, phase: 'unknown', confirmationExpired: true }
-  run.update({ ...unconfirmed(run.delivery, messages.unknown(reason)), ...serviceValues(platform, { result }) })
+  run.update(serviceValues(platform, { result }))
+  if (refusal) return run.update({ ...unsent(run.delivery, 'refused-by-platform'), message: refusal })
+  const reason = record?.message || record?.error || '未收到明确回执'
+  run.update(unconfirmed(run.delivery, messages.unknown(reason, record?.code)))
 }
 
-/** Reads the page's own record of this attempt until it proves a post. */
+function receiptOf({ startedAt: _, ...attempt }: PublishSubmission, receipt: Partial<PublishReceipt>): PublishReceipt {
+  return { ...receipt, ...attempt, confirmedAt: Date.now() }
+}
+
+interface Outcome {
+  record?: BridgeSubmission
+  receipt?: Partial<PublishReceipt>
+  refusal?: string
+}
+
+/** Reads the page's own record of this attempt until it proves a post, or that there is none. */
 async function confirm<Media>(
-  { run, ask }: ApiPage,
+  { run, page, ask }: ApiPage,
   route: ApiRoute<Media>,
-  page: PublishPage,
   submission: PublishSubmission,
   uncertain: boolean,
-): Promise<{ record?: BridgeSubmission; receipt?: Partial<PublishReceipt> }> {
+): Promise<Outcome> {
   let record: BridgeSubmission | undefined
   let told = false
-  const receipt = await confirmPublication(run, page, {
+  const outcome = await confirmPublication<Outcome>(run, page, {
     label: route.label,
     every: 3000,
     look: async () => {
@@ -257,14 +250,15 @@ async function confirm<Media>(
       // After a send without an answer the page may have nothing to tell yet.
       if (read ? read.attemptId !== submission.attemptId : !uncertain) throw new Error(route.messages.otherAttempt)
       record = read ?? undefined
-      const answer = record && route.accepts(record)
-      if (answer) return { answer }
+      const receipt = record && route.accepts(record, submission)
+      const refusal = record && !receipt ? route.refuses?.(record) : undefined
+      if (receipt || refusal) return { answer: { receipt, refusal } }
       if (!told && run.delivery.status === 'submitting') run.update(confirming(submission))
       told = true
       return { page: await route.probe(run) }
     },
   })
-  return { record, receipt }
+  return { ...outcome, record }
 }
 
 const confirming = ({ attemptId, startedAt }: PublishSubmission): Partial<Delivery> => ({
@@ -277,20 +271,18 @@ function publishedMessage({ draft }: Delivery, messages: ApiMessages): string {
   return scheduleAt ? messages.scheduled(new Date(scheduleAt).toLocaleString('zh-CN')) : messages.published
 }
 
-/** Looks once more into the window that sent a post without getting its answer. It sends nothing. */
+/** Looks once more for a post that was sent without getting its answer. It sends nothing. */
 export async function checkByApi<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<LateCheckResult> {
   const { delivery, page } = run
   const { submission } = servicesOf(delivery)
   if (delivery.status === 'published') return { published: true }
   const here = page?.open && page.id === delivery.uploadSession && delivery.uploadWorkId === delivery.workId
-  if (delivery.status !== 'unknown' || !submission || !here) return { published: false, reason: 'manual' }
-  const { attemptId, uid } = submission
-  const argument = { op: 'result', jobId: delivery.id, uid }
-  const record = await page
-    .call<BridgeSubmission | null>(route.bridge, argument, { readOnly: true })
-    .catch(() => undefined)
+  if (delivery.status !== 'unknown' || !submission || !(here || route.late?.alone))
+    return { published: false, reason: 'manual' }
+  const read = route.late ?? ownRecord(route)
+  const record = await read.read(run, submission).catch(() => undefined)
   if (record === undefined) return { published: false, reason: 'manual' }
-  const receipt = record?.attemptId === attemptId ? route.accepts(record) : undefined
+  const receipt = record?.attemptId === submission.attemptId ? route.accepts(record, submission) : undefined
   if (!record || !receipt || run.stopped || run.delivery.status !== 'unknown')
     return { published: false, reason: 'pending' }
   run.update({
@@ -304,3 +296,9 @@ export async function checkByApi<Media>(run: PublishRun, route: ApiRoute<Media>)
   await run.closePage()
   return { published: true }
 }
+
+/** What the page that sent it has noted. */
+const ownRecord = <Media>({ bridge }: ApiRoute<Media>): LateRead => ({
+  read: ({ page, delivery }, { attemptId: _, startedAt: __, ...session }) =>
+    page!.call<BridgeSubmission | null>(bridge, { ...session, op: 'result', jobId: delivery.id }, { readOnly: true }),
+})

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import { type PlatformId, platformMetadata } from '../../../shared/publishing/platforms.ts'
-import { ended, submissionOf } from './evidence.ts'
+import { ended, type Outcome, submissionOf } from './evidence.ts'
 
 /** What the next attempt must not take over from the last one. */
 const fresh = (platform: PlatformId): Partial<Delivery> =>
@@ -29,3 +29,22 @@ export function archiveConfirmed(delivery: Delivery): Partial<Delivery> | undefi
     ...fresh(delivery.platform),
   }
 }
+
+/** The page has to be filled, and looked at, once more. */
+export const unprepared: Partial<Delivery> = {
+  preparedForReview: false,
+  reviewApprovedSession: '',
+  reviewApprovedPageToken: '',
+  reviewReason: 'native_prepare',
+}
+
+/** What a delivery becomes whose attempt surely left no post behind: it can be sent again, or given up for free. */
+export const unsent = (delivery: Delivery, outcome: Outcome): Partial<Delivery> => ({
+  status: 'review',
+  ...ended(delivery, outcome),
+  ...(outcome === 'refused-by-platform' && fresh(delivery.platform)),
+  publicationConfirmation: undefined,
+  // The page remembers the attempt, so the next one begins on a fresh page.
+  uploadSession: undefined,
+  ...unprepared,
+})

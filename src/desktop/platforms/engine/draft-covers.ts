@@ -1,4 +1,7 @@
 import type { CoverIds, DraftContent } from '../../../shared/publishing/draft.ts'
+import type { PublishRun } from './publish-run.ts'
+
+export type CoverShape = keyof CoverIds
 
 /** The covers that a draft asks for; older drafts name them in other places. */
 export function requestedCovers(draft: DraftContent): CoverIds {
@@ -7,4 +10,21 @@ export function requestedCovers(draft: DraftContent): CoverIds {
     portrait: draft.coverIds?.portrait || older.portraitCoverId || draft.coverId || '',
     landscape: draft.coverIds?.landscape || older.landscapeCoverId || '',
   }
+}
+
+/** How a finished video stands. */
+export function shapeOf({ width, height, config }: ReturnType<PublishRun['work']>): CoverShape {
+  const sides =
+    width > 0 && height > 0
+      ? [width, height]
+      : String(config.ratio ?? '')
+          .split(':')
+          .map(Number)
+  return sides.length === 2 && sides[0]! < sides[1]! ? 'portrait' : 'landscape'
+}
+
+/** For a platform that takes one cover: the user's own in this shape, or else in the other. */
+export function chosenCover(draft: DraftContent, shape: CoverShape): string {
+  const { portrait, landscape } = requestedCovers(draft)
+  return (shape === 'portrait' ? portrait || landscape : landscape || portrait) || ''
 }

@@ -34,7 +34,7 @@ export interface EndedAttempt {
   verifiedAt?: number | null
   [field: string]: unknown
 }
-export type Outcome = 'explicitly-confirmed-not-published' | 'guard-rejected-before-send'
+export type Outcome = 'explicitly-confirmed-not-published' | 'guard-rejected-before-send' | 'refused-by-platform'
 
 type Keys = Record<keyof ServiceRecords, string>
 
@@ -120,7 +120,11 @@ export function ended(delivery: Delivery, outcome: Outcome): Partial<Delivery> {
   const { submission, result, history } = servicesOf(delivery)
   const click = clickOf(delivery)
   const { clickRecord } = platformMetadata[platform]
-  const end = { outcome, ...(outcome === 'guard-rejected-before-send' ? { guardRejected: true } : { verifiedAt }) }
+  const end: EndedAttempt = {
+    outcome,
+    ...(outcome === 'explicitly-confirmed-not-published' && { verifiedAt }),
+    ...(outcome === 'guard-rejected-before-send' && { guardRejected: true }),
+  }
   const archive = (kept: unknown, entry: object) => [...((kept as object[] | undefined) ?? []), entry]
   return {
     ...(submission &&

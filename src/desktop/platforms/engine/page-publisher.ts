@@ -1,9 +1,17 @@
+import { randomUUID } from 'node:crypto'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import type { LateCheckResult } from '../../../shared/publishing/operations.ts'
+import * as schedule from '../../../shared/publishing/schedule.ts'
+import { unsent } from './attempt-archive.ts'
+import { clickValues } from './evidence.ts'
+import { giveVideo, videoIssue } from './files.ts'
+import { isAt } from './page-services.ts'
+import { strangerIssue, unknownPerson, whoIsThere } from './person.ts'
 import type { PublishPage, PublishRun, SeenIdentity } from './publish-run.ts'
 import type { VerificationState } from './publish-verification.ts'
 import { nativeReviewReady, needsPublishReview, reviewReadiness } from './review.ts'
-import { confirmPublication, isSettled, submitOnce, unconfirmed } from './send-once.ts'
+import { confirmPublication, isRefused, isSettled, submitOnce, unconfirmed } from './send-once.ts'
 import { pause } from './waiting.ts'
 import { sourceFile } from './work-file.ts'
 
@@ -16,9 +24,9 @@ export interface UploadPageState extends VerificationState {
   publishReady: boolean
   /** What the page says went wrong. */
   remoteError: string
+  /** The video is still on its way, or being worked on. The form's own time begins after that. */
+  uploading?: boolean
 }
-
-export type LoginStop = 'login' | 'verification' | 'unknown'
 
 /** What is the platform's own on this way. */
 export interface PageFlow<State extends UploadPageState> {
@@ -28,10 +36,11 @@ export interface PageFlow<State extends UploadPageState> {
   /** How long the form may take until it can be sent, and how often it is looked at. */
   form: { limit: number; every: number }
   messages: PageMessages
+  /** What the form can't say of a draft; said at once, before a window opens. */
+  draftIssues?(draft: DraftContent): string[]
   /** Looks without changing anything, and marks the controls anew. */
   probe(run: PublishRun): Promise<State>
-  /** What keeps the account from publishing. Without an identity nobody could tell who is logged in. */
-  loginStop(run: PublishRun, state: State, identity: SeenIdentity | undefined): LoginStop | undefined
+  over?: Cards<State>
   /** The input that waits for the video. */
   videoInput(state: State): string | undefined
   /** The video is taken, and the form is there. */
@@ -42,10 +51,19 @@ export interface PageFlow<State extends UploadPageState> {
   hasText(state: State, delivery: Delivery): boolean
   /** What else on the form is not as the draft has it. */
   issues(run: PublishRun, state: State): string[]
-  /** Watches for the outcome and clicks, in one go. */
+  /** Makes sure of the video, watches for the outcome and clicks, in one go. What it throws says that nothing was clicked. */
   click(run: PublishRun, page: PublishPage): Promise<unknown>
   /** The page says that this post is there. `before` is how it looked before the click. */
   isPublished(state: State, delivery: Delivery, before?: State): boolean
+}
+
+/** What may lie over the form and is none of its business: surveys, guides for newcomers. */
+export interface Cards<State> {
+  /** Names the one that the page shows, or nothing. */
+  find(state: State): string
+  close(page: PublishPage): Promise<unknown>
+  /** What the user is told when a card stays. */
+  stuck(card: string): string
 }
 
 export interface PageMessages {
@@ -87,21 +105,41 @@ const isLost = ({ remoteError }: UploadPageState) => remoteError.includes('上�
 const holdsUpload = ({ delivery }: PublishRun, page: PublishPage) =>
   delivery.uploadSession === page.id && delivery.uploadWorkId === delivery.workId
 
-async function stopsForLogin<State extends UploadPageState>(
+/** What keeps the account from publishing, as far as the page itself says. */
+async function loginLost<State extends UploadPageState>(
   run: PublishRun,
-  flow: PageFlow<State>,
-  state: State,
+  { uploadPage }: PageFlow<State>,
+  page: PublishPage,
+  { login, verificationRequired }: Pick<State, 'login' | 'verificationRequired'>,
 ): Promise<boolean> {
+  if (login || verificationRequired) return endLogin(run, { loggedOut: login, verificationRequired })
+  if (isAt(page, uploadPage)) return false
+  // It has led away: nobody but the account can tell why.
   const identity = await run.identity().catch(() => undefined)
-  const stop = flow.loginStop(run, state, identity)
-  if (!stop) {
-    if (identity?.loggedIn && !holdsUpload(run, run.page!)) run.rememberLogin(identity)
-    return false
-  }
-  run.loginLost({ verification: stop === 'verification', unconfirmed: stop === 'unknown' })
-  run.update({ status: 'login_required', message: flow.messages.login })
+  return identity !== undefined && endLogin(run, identity)
+}
+
+type Signs = Partial<Pick<SeenIdentity, 'loggedOut' | 'verificationRequired' | 'loginConflict'>>
+
+function endLogin(run: PublishRun, { loggedOut, verificationRequired, loginConflict }: Signs): boolean {
+  if (!loggedOut && !verificationRequired && !loginConflict) return false
+  run.loginLost({ verification: verificationRequired, unconfirmed: !loggedOut && loginConflict })
   return true
 }
+
+/** Asked before the upload and before the click, as some platforms are asked in a window of their own. */
+async function personStop(run: PublishRun, login: string): Promise<string | undefined> {
+  const seen = await whoIsThere(run)
+  if (seen && endLogin(run, seen)) return login
+  const issue = seen?.loggedIn ? strangerIssue(run.person, seen) : unknownPerson(run.delivery)
+  if (issue) run.loginLost({ unconfirmed: true })
+  else run.rememberLogin(seen!)
+  return issue
+}
+
+/** Cards that come back however often they are closed. */
+const MOST_TRIES = 3
+const UPLOAD_LIMIT = 15 * 60_000
 
 /** Uploads and fills in until the form could be sent. Not so when the user has to do something first. */
 async function fillForm<State extends UploadPageState>(
@@ -110,40 +148,63 @@ async function fillForm<State extends UploadPageState>(
   page: PublishPage,
   held: boolean,
 ): Promise<boolean> {
-  const { form, messages } = flow
-  const stop = (message: string) => {
-    run.update({ status: 'review', message })
+  const { form, messages, label, over } = flow
+  const stop = (message: string, status: 'review' | 'login_required' = 'review') => {
+    run.update({ status, message })
     return false
   }
+  const tries = new Map<string, number>()
   let uploaded = held
-  const end = run.now() + form.limit
+  let end = run.now() + form.limit
+  const latest = run.now() + UPLOAD_LIMIT
   for (; run.now() < end; await pause(run, form.every)) {
     if (!page.open) throw new Error('平台窗口已关闭')
     const state = await flow.probe(run).catch(() => undefined)
+    if (await loginLost(run, flow, page, state ?? NOTHING_SAID)) return stop(messages.login, 'login_required')
     if (!state) continue
-    if (await stopsForLogin(run, flow, state)) return false
+    if (LOGGED_OUT.test(state.remoteError) && endLogin(run, { loggedOut: true }))
+      return stop(messages.login, 'login_required')
     if (state.remoteError) {
       if (isLost(state)) run.update({ uploadSession: undefined })
       return stop(messages.remoteError(state.remoteError.slice(0, 150)))
     }
+    const card = over?.find(state)
+    if (card) {
+      const tried = tries.get(card) ?? 0
+      if (tried === MOST_TRIES) return stop(over!.stuck(card))
+      tries.set(card, tried + 1)
+      await over!.close(page)
+      continue
+    }
     const input = uploaded ? undefined : flow.videoInput(state)
     if (input) {
+      const issue = await personStop(run, messages.login)
+      if (issue) return stop(issue, 'login_required')
       run.update({ status: 'uploading', message: messages.uploading })
-      await page.setFile(input, sourceFile(run, messages.sourceChanged))
+      await giveVideo(run, page, input, messages.sourceChanged)
       run.update({ uploadSession: page.id, uploadWorkId: run.delivery.workId })
       uploaded = true
+      continue
+    }
+    if (uploaded && state.uploading) {
+      if (run.now() >= latest) break
+      end = run.now() + form.limit
       continue
     }
     if (!flow.isForm(state)) continue
     if (!uploaded) return stop(messages.foreignForm)
     const issues = await fillIn(run, flow, page)
     const filled = await flow.probe(run)
-    issues.push(...flow.issues(run, filled))
+    issues.push(...(await videoIssue(run, page, label)), ...flow.issues(run, filled))
     if (issues.length) return stop([...new Set(issues)].join('；'))
     if (filled.publishReady) return true
   }
   return stop(messages.late)
 }
+
+/** What was under way fails before the page itself notices. */
+const LOGGED_OUT = /未登录|请先登录|重新登录|登录.*(失效|过期)/
+const NOTHING_SAID = { login: false, verificationRequired: false }
 
 async function fillIn<State extends UploadPageState>(run: PublishRun, flow: PageFlow<State>, page: PublishPage) {
   const issues: string[] = []
@@ -151,26 +212,44 @@ async function fillIn<State extends UploadPageState>(run: PublishRun, flow: Page
   return issues
 }
 
+/** The form as it stands, if it says what the draft says and could be sent. */
+async function readyForm<State extends UploadPageState>(run: PublishRun, flow: PageFlow<State>, page: PublishPage) {
+  const state = await flow.probe(run)
+  const { delivery } = run
+  const { ready } = reviewReadiness({ ...state, content: flow.hasText(state, delivery), media: true })
+  if (!ready) throw new Error(flow.messages.notReady)
+  const issues = [...(await videoIssue(run, page, flow.label)), ...flow.issues(run, state)]
+  if (issues.length) throw new Error(issues.join('；'))
+  sourceFile(run, flow.messages.sourceChanged)
+  return state
+}
+
 /** The only place that clicks. */
 async function submit<State extends UploadPageState>(run: PublishRun, flow: PageFlow<State>, page: PublishPage) {
   const { messages } = flow
+  const { platform } = run.delivery
   await run.guard()
   run.update({ preparedForReview: false, reviewSurfaceSession: '' })
   if (!holdsUpload(run, page)) throw new Error(messages.otherUpload)
-  const before = await flow.probe(run)
-  const { delivery } = run
-  const { ready } = reviewReadiness({ ...before, content: flow.hasText(before, delivery), media: true })
-  if (!ready) throw new Error(messages.notReady)
-  const issues = flow.issues(run, before)
-  if (issues.length) throw new Error(issues.join('；'))
-  sourceFile(run, messages.sourceChanged)
-  if (needsPublishReview(delivery))
-    return run.update({ status: 'review', ...nativeReviewReady(delivery), message: messages.ready })
+  await readyForm(run, flow, page)
+  if (needsPublishReview(run.delivery))
+    return run.update({ status: 'review', ...nativeReviewReady(run.delivery), message: messages.ready })
 
+  const issue = await personStop(run, messages.login)
+  if (issue) return run.update({ status: 'login_required', message: issue })
+  // Time has passed: since the user looked at the form, and while that was asked.
+  const before = await readyForm(run, flow, page)
+  const late = schedule.issues(platform, run.delivery.draft.settings.scheduleAt)
+  if (late.length) return run.update({ status: 'review', message: late.join('；') })
   run.assertCanSubmit()
+  const click = { attemptId: randomUUID(), startedAt: Date.now() }
   // Without this on disk nothing is clicked.
-  run.update({ status: 'submitting', message: messages.sending })
-  await submitOnce(run, page, () => flow.click(run, page))
+  run.update({ status: 'submitting', ...clickValues(platform, click), message: messages.sending })
+  const clicked = await submitOnce(run, page, async () => void (await flow.click(run, page)))
+  if (isRefused(clicked)) {
+    const message = clicked.message ?? messages.notReady
+    return run.update({ ...unsent(run.delivery, 'guard-rejected-before-send'), message })
+  }
   const published = await confirmPublication(run, page, {
     label: flow.label,
     every: flow.form.every,

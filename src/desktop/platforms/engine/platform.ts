@@ -1,5 +1,5 @@
 import type { BilibiliCatalog } from '../../../shared/publishing/account.ts'
-import type { PlatformWindow } from '../../browser/platform-window.ts'
+import type { Mirrors, PlatformWindow } from '../../browser/platform-window.ts'
 import type { SessionResponse } from '../../browser/session-request.ts'
 import type { ApiRoute } from './api-publisher.ts'
 import type { AccountProbeState } from './in-page/account-state.ts'
@@ -85,6 +85,8 @@ export interface Platform {
   addresses(settings: PlatformSettings): PlatformAddresses
   /** Sites besides that for creators which a login leads through. */
   trusts?(hostname: string, settings: PlatformSettings): boolean
+  /** For each account's browser: other hosts for the scripts of its pages. */
+  mirrors?(settings: PlatformSettings): Mirrors
   login: PlatformLogin
   identity: PlatformIdentity
   totals?: PlatformTotals

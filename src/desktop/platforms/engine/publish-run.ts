@@ -4,6 +4,7 @@ import type { CoverAspect } from '../../../shared/publishing/draft.ts'
 import type { LateCheckResult } from '../../../shared/publishing/operations.ts'
 import type { PlatformId } from '../../../shared/publishing/platforms.ts'
 import type { Key } from '../../browser/keys.ts'
+import type { Person } from './person.ts'
 
 // All that a publisher has in its hands: one delivery, from taking its window to giving it back. Publishing makes it;
 // a publisher keeps no records, windows or accounts of its own, and reports only by `update`.
@@ -26,6 +27,9 @@ export interface PublishPage {
   type(text: string): Promise<void>
   press(key: Key): Promise<void>
   show(): Promise<void>
+  /** Takes the page's static files from the next host that has them; false when there is none left. */
+  nextMirror(): boolean
+  resetMirrors(): void
   /** What the page's own scripts report through the console, from its main frame only. */
   onReceipt(prefix: string, listener: (text: string) => void): () => void
 }
@@ -65,6 +69,8 @@ export interface PublishRun {
   /** The delivery's window while it is still its own. */
   readonly page: PublishPage | undefined
   openPage(url: string, options?: { show?: boolean }): Promise<PublishPage>
+  /** Looks at another page with the account's login, in an unseen window that is closed afterwards. */
+  aside<Result>(url: string, look: (page: PublishPage) => Promise<Result>): Promise<Result>
   /** Closes the delivery's window without asking; fails when it stays open. */
   closePage(): Promise<void>
 
@@ -77,6 +83,9 @@ export interface PublishRun {
   /** One typist at a time on this machine: real focus is in one place. */
   typing<Result>(work: () => Promise<Result>): Promise<Result>
 
+  /** For whom the delivery was made. */
+  readonly person: Person
+  /** Who is logged in now. Some platforms are asked in a window of their own, so not at every look. */
   identity(): Promise<SeenIdentity>
   rememberLogin(identity: SeenIdentity): void
   /** The account has to log in again, or to pass a check. */
@@ -101,6 +110,8 @@ export interface Publisher {
   publish(run: PublishRun): Promise<void>
   /** Looks whether a post that nobody has confirmed is there after all, in the window that sent it. Sends nothing. */
   check(run: PublishRun): Promise<LateCheckResult>
+  /** That can be told without the window that sent it. */
+  checksAlone?: boolean
 }
 
 export type Publishers = Partial<Record<PlatformId, Publisher>>

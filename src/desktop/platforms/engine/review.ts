@@ -205,7 +205,8 @@ export function approvePublishReview(delivery: Delivery, approval: Partial<Appro
   }
 }
 
-interface FilledPage {
+/** A page with a post in it, as it compares with the draft. */
+export interface FilledPage {
   content: boolean
   media: boolean
   publishReady: boolean

@@ -1,4 +1,5 @@
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import type { RefusedSend } from './api-operations.ts'
 import type { PublishPage, PublishRun } from './publish-run.ts'
 import {
   submittedStatuses,
@@ -6,7 +7,7 @@ import {
   verificationCompleted,
   waitForVerification,
 } from './publish-verification.ts'
-import { transientPublicationReadError } from './transient-failure.ts'
+import { refusedByPage, transientPublicationReadError } from './transient-failure.ts'
 
 // The narrow gate through which a post leaves, and through which its outcome is read back. A delivery says "submitting"
 // on disk before it comes here. What can't be confirmed stays unknown; nothing is sent a second time.
@@ -26,20 +27,29 @@ function unchanged(run: PublishRun, page: PublishPage): () => boolean {
 
 const isAwaited = (run: PublishRun) => submittedStatuses.has(run.delivery.status)
 
+export const isRefused = (answer: unknown): answer is RefusedSend => (answer as RefusedSend | undefined)?.sent === false
+
 /** Sends once. When only the answer got lost, the post may be there: then the platform has to be asked. */
 export async function submitOnce<Answer>(
   run: PublishRun,
   page: PublishPage,
   send: () => Promise<Answer>,
-): Promise<Answer | { submissionUncertain: true }> {
+): Promise<Answer | RefusedSend | { submissionUncertain: true }> {
   const same = unchanged(run, page)
   try {
     return await send()
   } catch (error) {
+    if (refusedByPage(error)) return refusal(error as Error)
     if (!same() || !transientPublicationReadError(error)) throw error
     return { submissionUncertain: true }
   }
 }
+
+/** What a browser says of a failure is nothing for the user. */
+const refusal = ({ message }: Error): RefusedSend => ({
+  sent: false,
+  ...(/\p{Script=Han}/u.test(message) && { message }),
+})
 
 export interface Look<Answer> {
   /** The platform's word on this post. */

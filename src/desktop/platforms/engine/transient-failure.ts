@@ -1,3 +1,5 @@
+import { SCRIPT_FAILED } from '../../browser/platform-window.ts'
+
 // Which failures say only that the network or the page was busy: then the same question may be asked again. Nothing is
 // ever sent again because of one.
 
@@ -37,6 +39,9 @@ const MESSAGE = /^(timeout of \d+ms exceeded|Failed to fetch|fetch failed|Networ
 const BROWSER =
   /net::ERR_(TIMED_OUT|NETWORK_CHANGED|INTERNET_DISCONNECTED|CONNECTION_RESET|CONNECTION_CLOSED|CONNECTION_TIMED_OUT)\b/
 
+/** The answer went with the document that it came from: the page has gone on. */
+const PAGE_WENT_ON = /Execution context was destroyed|Inspected target navigated or closed|Promise was collected/
+
 const FINAL_CODE = /^(PUBLICATION_|ABORT_ERR|ERR_ABORTED|CERT_|ERR_CERT_|ERR_TLS_)/
 const FINAL_MESSAGE = [
   /HTTP\s+(401|403)/,
@@ -45,6 +50,9 @@ const FINAL_MESSAGE = [
   /(窗口|会话|任务|载荷).*变化/,
   /回执.*不匹配/,
 ]
+
+/** A script of ours failed in the page itself. Those that post something do so only as long as nothing has left. */
+export const refusedByPage = (error: unknown): boolean => (error as Failure | undefined)?.code === SCRIPT_FAILED
 
 /** Looks at the failure and three of its causes; one that can't pass by itself decides. */
 export function transientPublicationReadError(error: unknown): boolean {
@@ -67,4 +75,5 @@ const isTransient = ({ code, name, message }: Failure): boolean =>
   name === 'TimeoutError' ||
   name === 'NetworkError' ||
   MESSAGE.test(String(message ?? '')) ||
-  BROWSER.test(String(message ?? ''))
+  BROWSER.test(String(message ?? '')) ||
+  PAGE_WENT_ON.test(String(message ?? ''))

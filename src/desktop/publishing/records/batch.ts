@@ -62,6 +62,8 @@ function planWork(
     ...project,
     accountId: account.id,
     accountName: account.name,
+    ...(account.platformUserId && { platformUserId: account.platformUserId }),
+    ...(account.platformName && { platformName: account.platformName }),
     platform: account.platform,
     reviewBeforePublish: batch.reviewBeforePublish,
     draft: { ...checkedDraft(drafts[at]), accountIds: [account.id] },

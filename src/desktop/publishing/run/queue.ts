@@ -3,6 +3,7 @@ import { unsupportedSettings } from '../../../shared/publishing/extra-settings.t
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
 import { isFinished } from '../../../shared/publishing/status.ts'
 import { hasSentPublication } from '../../platforms/engine/evidence.ts'
+import { personOf, strangerIssue } from '../../platforms/engine/person.ts'
 import { invalidatePublishReview } from '../../platforms/engine/review.ts'
 import { DeliveryWindows } from './delivery-windows.ts'
 import type { PublishHost } from './host.ts'
@@ -85,6 +86,11 @@ export class PublishQueue {
     const identity = await accounts.inspect(delivery.accountId, window)
     if (!identity.loggedIn || this.windows.windowOf(delivery) !== window) return false
     if (records.delivery(delivery.id).status !== 'login_required') return false
+    const stranger = strangerIssue(personOf(delivery, accounts.account(delivery.accountId)), identity)
+    if (stranger) {
+      if (delivery.message !== stranger) records.update(delivery.id, { message: stranger })
+      return false
+    }
     accounts.remember(delivery.accountId, identity)
     const uploaded = delivery.uploadSession === window.id && delivery.uploadWorkId === delivery.workId
     records.update(delivery.id, { status: uploaded ? 'review' : 'queued', message })

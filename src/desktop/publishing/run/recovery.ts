@@ -139,8 +139,9 @@ export class Recovery {
     if (delivery.status === 'published') return { published: true }
     const publisher = publishers[delivery.platform]
     const window = windows.windowOf(delivery)
-    if (delivery.status !== 'unknown' || !publisher || !window) return { published: false, reason: 'manual' }
-    const same = windows.same(delivery, window)
+    if (delivery.status !== 'unknown' || !publisher || !(window || publisher.checksAlone))
+      return { published: false, reason: 'manual' }
+    const same = window ? windows.same(delivery, window) : () => true
     const run = new Run(id, this.#host, windows)
     const result = await publisher.check(run)
     const { status } = records.delivery(id)

@@ -5,8 +5,10 @@ import type { Delivery, PublishAttempt } from '../../../shared/publishing/delive
 import type { CoverAspect } from '../../../shared/publishing/draft.ts'
 import { statusRule } from '../../../shared/publishing/status.ts'
 import { turns } from '../../base/turns.ts'
+import { within } from '../../base/within.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
 import { submissionOf } from '../../platforms/engine/evidence.ts'
+import { type Person, personOf } from '../../platforms/engine/person.ts'
 import type { PlatformSite, PublishPage, PublishRun, SeenIdentity } from '../../platforms/engine/publish-run.ts'
 import type { DeliveryWindows } from './delivery-windows.ts'
 import type { PublishHost } from './host.ts'
@@ -111,6 +113,8 @@ export class Run implements PublishRun {
       type: text => window.type(text),
       press: key => window.press(key),
       show: () => window.show(),
+      nextMirror: () => window.options.mirrors?.next() === true,
+      resetMirrors: () => window.options.mirrors?.reset(),
       onReceipt: (prefix, listener) => {
         const hear = (line: string) => {
           if (line.startsWith(prefix)) listener(line.slice(prefix.length))
@@ -118,6 +122,20 @@ export class Run implements PublishRun {
         window.on('info', hear)
         return () => window.off('info', hear)
       },
+    }
+  }
+
+  async aside<Result>(url: string, look: (page: PublishPage) => Promise<Result>): Promise<Result> {
+    const { accounts } = this.#host
+    const window = await accounts.openWindow(this.delivery.accountId, url, { show: false, purpose: 'look' })
+    const stop = () => window.close()
+    this.signal.addEventListener('abort', stop)
+    try {
+      await window.navigate(url)
+      return await look(this.#pageOf(window))
+    } finally {
+      this.signal.removeEventListener('abort', stop)
+      await window.close()
     }
   }
 
@@ -143,6 +161,10 @@ export class Run implements PublishRun {
 
   typing<Result>(work: () => Promise<Result>): Promise<Result> {
     return oneTypist('keyboard', work)
+  }
+
+  get person(): Person {
+    return personOf(this.delivery, this.account)
   }
 
   async identity(): Promise<SeenIdentity> {
@@ -186,13 +208,8 @@ export class Run implements PublishRun {
 export async function closeWindow(host: PublishHost, windows: DeliveryWindows, delivery: Delivery): Promise<void> {
   const window = windows.windowOf(delivery)
   if (!window) return
-  const late = new AbortController()
-  const closed = window.close().finally(() => late.abort())
-  const inTime = host.clock.wait(CLOSE_LIMIT, late.signal).then(() => {
-    if (!window.closed) throw new Error('平台窗口尚未关闭')
-  })
   try {
-    await Promise.race([closed, inTime])
+    await within(CLOSE_LIMIT, window.close(), () => new Error('平台窗口尚未关闭'))
   } catch (error) {
     if (delivery.status === 'published')
       host.records.update(delivery.id, { message: '作品已发布，平台窗口尚未关闭，请关闭后继续' })

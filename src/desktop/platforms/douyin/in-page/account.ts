@@ -1,4 +1,5 @@
 import { all, normalized, textOf } from '../../engine/in-page/elements.ts'
+import { platformWords } from '../../engine/in-page/page-words.ts'
 
 // Who is logged in on a page for 抖音's creators.
 
@@ -51,9 +52,9 @@ function issueIn(notices: string[]): DouyinAccountState['issue'] {
 }
 
 export function accountProbe(): DouyinAccountState {
-  const text = textOf(document.body)
   const sections = find(NAVIGATION).map(normalized)
   const dashboard = sections.filter(section => SECTIONS.includes(section)).length >= 2
+  const text = platformWords({ isOwn: dashboard })
   const login = showsLogin(text, dashboard)
   const named = find(NAMES).filter(element => {
     const name = textOf(element)

@@ -1,4 +1,5 @@
 import { normalized, textOf, visible } from '../../engine/in-page/elements.ts'
+import { platformWords } from '../../engine/in-page/page-words.ts'
 
 // What the creator page says without being asked.
 
@@ -34,7 +35,7 @@ export function showsAftermath(): boolean {
 }
 
 export function verification() {
-  const text = textOf(document.body)
+  const text = platformWords({ isOwn: true })
   return {
     verificationRequired: /接收短信验证码|短信已发送至|选择其他验证方式|安全验证|请完成.*验证/s.test(text),
     smsVerificationRequired: /接收短信验证码|短信已发送至|短信验证码/.test(text),

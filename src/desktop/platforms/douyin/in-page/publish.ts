@@ -1,4 +1,5 @@
 import { clickOnly } from '../../engine/in-page/marks.ts'
+import { assertVideo, type FileReceipt } from '../../engine/in-page/receipts.ts'
 import { publishButtons } from './fields.ts'
 import { showsAftermath, showsSuccess } from './notices.ts'
 
@@ -28,8 +29,9 @@ export function watchPagePublish(id: string): void {
   observer.observe(document.body, { childList: true, characterData: true, subtree: true })
 }
 
-export function clickPublish(id: string): void {
-  watchPagePublish(id)
+export function clickPublish(video: FileReceipt): void {
+  assertVideo(video, '抖音窗口的视频已被替换，未执行发布')
+  watchPagePublish(video.id)
   clickOnly(publishButtons(), '发布按钮已变化')
 }
 

@@ -48,16 +48,15 @@ export async function apiBridge({ op, ...argument }: Operation): Promise<unknown
 }
 
 const operations = {
-  async init({ jobId, uid }: { jobId: string; uid?: string }): Promise<ApiReadiness> {
+  async init({ jobId }: { jobId: string }): Promise<ApiReadiness> {
     const chunks = document.readyState !== 'loading' && document.querySelector('input[type=file]') && pageChunks()
     if (!chunks) return { ready: false }
     const services = findServices(chunks)
     const seen = await signedIn(services.client)
     if (!seen) return { ready: false, login: true }
-    if (uid && uid !== seen) throw new Error('抖音登录账号已变化')
     const known = globalThis.__kestoDouyinApi
     if (known?.jobId !== jobId || known.uid !== seen) {
-      if (known?.submission) throw new Error('此前发布结果尚未核对')
+      if (known?.submission) return { ready: false, refusal: '此前发布结果尚未核对' }
       globalThis.__kestoDouyinApi = { jobId, uid: seen, ...services, tasks: {}, payload: null, submission: null }
     }
     return { ready: true, uid: seen }

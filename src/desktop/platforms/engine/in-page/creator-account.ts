@@ -1,5 +1,6 @@
 import { type AccountProbeState, nobody } from './account-state.ts'
-import { only, textOf } from './elements.ts'
+import { only } from './elements.ts'
+import { platformWords } from './page-words.ts'
 import { isAt } from './platforms.ts'
 import { distinct, isName, issueIn, seen, shortPage, sourceOf, texts } from './reading.ts'
 
@@ -29,7 +30,8 @@ export function creatorAccount(page: CreatorPage): AccountProbeState {
   const notices = texts(seen(NOTICES)).join('\n')
   const scanFailed = SCAN_FAILED.test(notices) || SCAN_FAILED.test(shortPage(800))
   const issue = issueIn(notices, LIMITED, OFFLINE) ?? (scanFailed ? 'scan_failed' : undefined)
-  const verificationRequired = VERIFICATION.test(textOf(document.body)) || undefined
+  const isOwn = page.names.some(selector => seen(selector).length > 0)
+  const verificationRequired = VERIFICATION.test(platformWords({ isOwn })) || undefined
   const chooser = page.choosesAccount?.() === true
   const atLogin = page.login.test(location.pathname)
   const stage = atLogin && !verificationRequired && !issue ? page.loginStage?.() : undefined

@@ -1,3 +1,4 @@
 // What every platform's page gets besides the platform's own scripts.
 export { fileInput } from './file-input.ts'
+export { fileReceipts } from './receipts.ts'
 export { fillLogin } from './saved-login.ts'

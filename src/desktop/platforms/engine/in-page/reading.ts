@@ -1,4 +1,5 @@
 import { all, textOf } from './elements.ts'
+import { WORKS } from './page-words.ts'
 
 // What the scripts that read accounts have in common.
 
@@ -12,9 +13,9 @@ export const seen = (selector: string, within?: ParentNode): HTMLElement[] => al
 export const texts = (elements: HTMLElement[]): string[] => elements.map(textOf)
 export const distinct = <T>(values: (T | undefined)[]): T[] => [...new Set(values.filter(value => value) as T[])]
 
-/** The text of the page when it says little: then it is all about one thing. */
+/** The text of the page when it says little, and nothing that people wrote: then it is all about one thing. */
 export function shortPage(longest: number): string {
-  const text = textOf(document.body)
+  const text = document.querySelector(WORKS) ? '' : textOf(document.body)
   return text.length < longest ? text : ''
 }
 

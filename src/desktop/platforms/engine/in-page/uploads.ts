@@ -1,5 +1,5 @@
 import type { ChosenFile, UploadTaskStatus } from '../api-operations.ts'
-import { shortCode } from './failures.ts'
+import { shortCode, shortMessage } from './failures.ts'
 
 // Files that the page's own uploader takes from an unseen input. They go up by themselves and are only asked for.
 
@@ -42,16 +42,19 @@ export function startUpload(
   }
   send(chosen, progress, task).then(
     result => Object.assign(task, { phase: 'complete', progress: 100, result }),
-    error => Object.assign(task, { phase: 'error', error: shortCode(error?.status_code ?? error?.code) }),
+    error => {
+      const code = shortCode(error?.status_code ?? error?.code)
+      Object.assign(task, { phase: 'error', error: code, message: shortMessage(error?.message) })
+    },
   )
   return statusOf(task)!
 }
 
-const isSame = (one: ChosenFile, other: ChosenFile) =>
+export const isSame = (one: ChosenFile, other: ChosenFile) =>
   one.name === other.name && one.size === other.size && one.mtime === other.mtime
 
 export function statusOf(task?: UploadTask): UploadTaskStatus | null {
   if (!task) return null
-  const { phase, progress, result, error } = task
-  return { phase, progress, result, error }
+  const { phase, progress, result, error, message } = task
+  return { phase, progress, result, error, message }
 }

@@ -1,5 +1,6 @@
 import { type AccountProbeState, nobody } from '../../engine/in-page/account-state.ts'
 import { only, textOf } from '../../engine/in-page/elements.ts'
+import { platformWords } from '../../engine/in-page/page-words.ts'
 import { isAt, named, platforms } from '../../engine/in-page/platforms.ts'
 import {
   componentOf,
@@ -51,13 +52,13 @@ export function accountProbe(): AccountProbeState {
   if (!isAt(...SITES)) return nobody()
   const said = `${texts(seen(MESSAGES)).join('\n')}\n${shortPage(600)}`
   const issue = issueIn(said, LIMITED, OFFLINE)
-  const verificationRequired = VERIFICATION.test(`${said}\n${textOf(document.body)}`) || undefined
+  const dashboard = sections().length >= 2
+  const verificationRequired = VERIFICATION.test(`${said}\n${platformWords({ isOwn: dashboard })}`) || undefined
   const controls = texts(seen(`a, button, [role=button], ${named(markup.loginElement)}`))
   const login = controls.some(text => LOGINS.split(' ').includes(text))
   const flags = { ...nobody(), ...(issue && { issue }), ...(verificationRequired && { verificationRequired }) }
   const hindered = issue || verificationRequired
   if (!isAt(hosts.creator)) return { ...flags, loggedOut: login && !hindered }
-  const dashboard = sections().length >= 2
   const identity = identityIn(headerBlocks())
   if (!dashboard || !identity || login || hindered) return { ...flags, loggedOut: login && !dashboard && !hindered }
   return { ...flags, loggedIn: true, ...identity }

@@ -1,0 +1,38 @@
+import { basename } from 'node:path'
+import type { FileReceipt, FileReceipts } from './in-page/receipts.ts'
+import type { PublishPage, PublishRun } from './publish-run.ts'
+import { sourceFile } from './work-file.ts'
+
+// Files that are given to the platform's form. The page notes what was chosen, and that has to be what we gave.
+
+const receipts = ({ delivery }: PublishRun, page: PublishPage) =>
+  page.call<FileReceipts>('fileReceipts', { id: delivery.id }, { readOnly: true })
+
+/** The work's video as the page has to have noted it: pages know whole milliseconds only. */
+export function expectedVideo(run: PublishRun): FileReceipt {
+  const { id, source } = run.delivery
+  return { id, name: basename(run.work().file), size: source.size, lastModified: Math.floor(source.mtime) }
+}
+
+/** Why the page's video isn't that of the delivery. */
+export async function videoIssue(run: PublishRun, page: PublishPage, label: string): Promise<string[]> {
+  const { video } = await receipts(run, page)
+  if (!video) return ['尚未确认本条作品的视频上传凭证，请重新打开发布窗口上传']
+  const same = JSON.stringify(video) === JSON.stringify(expectedVideo(run))
+  return same ? [] : [`${label}窗口的视频已被替换，请恢复本条作品的视频后继续`]
+}
+
+/** Gives the form the delivery's video. */
+export async function giveVideo(run: PublishRun, page: PublishPage, input: string, changed: string): Promise<void> {
+  const file = sourceFile(run, changed)
+  await receipts(run, page)
+  await page.setFile(input, file, { pierce: true })
+}
+
+/** Gives the form a cover; fails when the page has noted another picture. */
+export async function givePicture(run: PublishRun, page: PublishPage, input: string, file: string): Promise<void> {
+  await receipts(run, page)
+  await page.setFile(input, file, { pierce: true })
+  const { image } = await receipts(run, page)
+  if (image?.name !== basename(file)) throw new Error('封面上传控件已变化，请在平台窗口完成这一步')
+}

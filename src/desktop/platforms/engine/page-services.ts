@@ -1,0 +1,150 @@
+import { basename } from 'node:path'
+import type { ApiReadiness, BuildStatus, ChosenFile, UploadTaskStatus } from './api-operations.ts'
+import type { ApiMessages, ApiRoute } from './api-publisher.ts'
+import { servicesOf, serviceValues } from './evidence.ts'
+import type { PublishPage, PublishRun } from './publish-run.ts'
+import { pause, waitFor } from './waiting.ts'
+import { stampOf } from './work-file.ts'
+
+// The services of the platform's own page: finding them, and calling them for one delivery and the person who is there.
+
+/** The page's services, for one delivery and the person whom the page has seen. */
+export interface ApiPage {
+  readonly run: PublishRun
+  readonly page: PublishPage
+  readonly uid: string
+  /** What only asks may do so while the account has to wait. */
+  ask<Answer>(op: string, argument?: object): Promise<Answer>
+  tell<Answer>(op: string, argument?: object): Promise<Answer>
+  /** Sends a file up and answers the platform's receipt for it. */
+  upload<Receipt>(kind: string, file: string): Promise<Receipt>
+  /** Has the page write the post, and waits until it has. `meanwhile` looks at the page between the questions. */
+  build<Answer>(order: object, options?: { limit?: number; meanwhile?(): Promise<unknown> }): Promise<Answer>
+}
+
+type Ready = Extract<ApiReadiness, { ready: true }>
+type Answer = ApiReadiness & { failure?: unknown }
+
+/** Whether the page's services are there, and for whom. */
+export async function askServices<Media>(run: PublishRun, { bridge, uploadPage }: ApiRoute<Media>): Promise<Answer> {
+  const { delivery, page, person } = run
+  const argument = { op: 'init', jobId: delivery.id, uid: servicesOf(delivery).uid ?? person.id, name: person.name }
+  try {
+    return await page!.call<ApiReadiness>(bridge, argument, { readOnly: true })
+  } catch (failure) {
+    // Without a login the page may have led away, to one that has no such services.
+    const identity = isAt(page!, uploadPage) ? undefined : await run.identity().catch(() => undefined)
+    return { ready: false, login: identity?.loggedOut, failure }
+  }
+}
+
+/** The window still shows this page of the platform. */
+export const isAt = ({ url }: PublishPage, path: string): boolean =>
+  URL.canParse(url) && new URL(url).pathname === new URL(path, url).pathname
+
+/** A page that is still loading may look as if nobody were there: so long the signs have to last. */
+const LOGIN_LASTS = 15_000
+
+/** Waits until the services are there, or until it is certain that nobody is logged in. */
+export async function findServices<Media>(
+  run: PublishRun,
+  route: ApiRoute<Media>,
+  page: PublishPage,
+): Promise<Ready | undefined> {
+  const { ready, messages } = route
+  let failure: unknown
+  let lacks = ''
+  let leftAt: number | undefined
+  const found = await waitFor(run, ready, async () => {
+    const answer = await askServices(run, route)
+    if (answer.ready) return { answer }
+    const { refusal, stage, loadFailed, login } = answer
+    if (refusal) throw new Error(refusal)
+    failure = answer.failure ?? failure
+    lacks = stage ?? lacks
+    const message = stage && messages.waiting?.(stage)
+    if (message && message !== run.delivery.message) run.update({ message })
+    if (loadFailed) await loadFromMirror(run, route, page)
+    leftAt = login ? (leftAt ?? run.now()) : undefined
+    return leftAt !== undefined && run.now() - leftAt >= LOGIN_LASTS && { answer: undefined }
+  })
+  if (!found) throw failure ?? new Error(messages.notReady(lacks))
+  return found.answer
+}
+
+/** The hosts of a page's scripts fail at times; there are others with the same files. */
+async function loadFromMirror<Media>(run: PublishRun, { messages, uploadPage }: ApiRoute<Media>, page: PublishPage) {
+  if (!page.nextMirror()) throw new Error(messages.unloadable ?? messages.notReady(''))
+  run.update({ message: messages.reloading ?? messages.preparing })
+  await page.navigate(new URL(uploadPage, run.site.origin).href, { force: true })
+  await pause(run, 1200)
+}
+
+export function connect<Media>(
+  run: PublishRun,
+  { bridge, messages }: ApiRoute<Media>,
+  page: PublishPage,
+  { uid, session }: Ready,
+): ApiPage {
+  const call =
+    (readOnly: boolean) =>
+    <Result>(op: string, argument: object = {}) =>
+      page.call<Result>(bridge, { ...argument, ...session, op, jobId: run.delivery.id, uid }, { readOnly })
+  const api: ApiPage = {
+    ...{ run, page, uid, ask: call(true), tell: call(false) },
+    upload: (kind, file) => upload(api, messages, kind, file),
+    build: (order, options) => build(api, order, options),
+  }
+  return api
+}
+
+const UPLOAD = { every: 1000, limit: 15 * 60_000 }
+
+async function upload<Receipt>(
+  { run, page, ask, tell }: ApiPage,
+  messages: ApiMessages,
+  kind: string,
+  file: string,
+): Promise<Receipt> {
+  const { size, mtime } = stampOf(file) ?? { size: 0, mtime: 0 }
+  const { selector } = await tell<{ selector: string }>('file', { kind })
+  await page.setFile(selector, file, { pierce: true })
+  const chosen: ChosenFile = { name: basename(file), size, mtime: Math.floor(mtime) }
+  await tell('upload', { kind, ...chosen })
+  const { platform } = run.delivery
+  const done = await waitFor(run, UPLOAD, async () => {
+    const task = await ask<UploadTaskStatus<Receipt>>('uploadStatus', { kind })
+    if (task.phase === 'error') {
+      // Some pages keep a file that failed, so the next attempt begins on a fresh one.
+      run.update({ uploadSession: undefined })
+      throw new Error(messages.uploadFailed({ kind, ...task }))
+    }
+    if (task.phase === 'complete') return task
+    const message = messages.uploading(kind, Math.round(task.progress))
+    run.update({ ...serviceValues(platform, { stage: `upload_${kind}` }), message })
+  })
+  if (!done) throw new Error(messages.uploadLate)
+  return done.result!
+}
+
+const BUILD = { every: 1000, limit: 120_000 }
+
+/** The account's other deliveries wait for the one call that begins it, not for what the page does then. */
+async function build<Answer>(
+  { run, ask, tell }: ApiPage,
+  order: object,
+  { limit = BUILD.limit, meanwhile }: NonNullable<Parameters<ApiPage['build']>[1]> = {},
+): Promise<Answer> {
+  let status = await run.critical(async () => {
+    run.assertCanSubmit()
+    return tell<Answer & BuildStatus>('build', order)
+  })
+  const done = await waitFor(run, { ...BUILD, limit }, async () => {
+    if (status.phase === 'building') status = await ask('buildStatus')
+    if (status.phase === 'error') throw new Error(status.error)
+    if (status.phase !== 'building') return status
+    await meanwhile?.()
+  })
+  if (!done) throw new Error('平台接口处理超时')
+  return done
+}
