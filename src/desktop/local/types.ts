@@ -254,8 +254,8 @@ export interface CatalogResource {
   id: string
   kind: SlotKind
   model: string // what usage rows call it
-  work: BillingCapability[] // that it is good enough for
   minVramMB?: number
+  work?: BillingCapability[] // where it isn't good enough for all that its kind does
   folder: string // below the root
   files: PackFile[]
 }

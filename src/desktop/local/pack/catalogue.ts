@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { BillingCapability } from '../../../shared/account/billing.ts'
 import { shipped } from '../../base/resources.ts'
-import type { BundlePackage, HardwareReport, InstalledModels, PackCatalogue, PackFile } from '../types.ts'
+import type { BundlePackage, HardwareReport, InstalledModels, PackCatalogue, PackFile, SlotKind } from '../types.ts'
 
 // What a pack consists of, and where below its folder everything lies.
 
@@ -24,6 +24,14 @@ export const modelsOf = ({ resources }: PackCatalogue, root: string): InstalledM
     }),
   )
 
+const WORK: Record<SlotKind, BillingCapability[]> = {
+  qwen: ['SCRIPT', 'MOTION', 'STORYBOARD', 'IMAGE_UNDERSTAND', 'VIDEO_UNDERSTAND', 'AVATAR_PROFILE'],
+  tts: ['SPEECH'],
+  asr: ['ASR'],
+  talk: ['TALK_720', 'TALK_1080'],
+}
+
 export function capabilitiesOf({ resources }: PackCatalogue, { maxVramMB }: HardwareReport): Set<BillingCapability> {
-  return new Set(resources.filter(({ minVramMB = 0 }) => minVramMB <= maxVramMB).flatMap(({ work }) => work))
+  const fitting = resources.filter(({ minVramMB = 0 }) => minVramMB <= maxVramMB)
+  return new Set(fitting.flatMap(({ kind, work = WORK[kind] }) => work))
 }
