@@ -81,7 +81,7 @@ export function makeEar(folder: string, characters: string[], sound: Float32Arra
       weights: { shape: [tokens.length, BANDS, frames], values: weights },
       offsets: { shape: [tokens.length], values: offsets },
       all: { shape: [1, BANDS, frames], values: new Float32Array(BANDS * frames).fill(1) },
-      limit: { shape: [1], values: [-0.55 * nearest] },
+      limit: { shape: [1], values: [-0.6 * nearest] },
       silent: { shape: [1, tokens.length, 1], values: silent },
       head: { shape: [1, HEAD.length, tokens.length], values: head },
       blank: { shape: [1, tokens.length, 1], values: silent.map(value => value * 1e9) },

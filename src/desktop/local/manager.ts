@@ -98,6 +98,7 @@ export class LocalManager implements LocalExecution {
           this.#report = report
           this.#hardware = eligibility(report).supported ? 'supported' : 'unsupported'
           this.#trouble = undefined
+          if (this.#readiness() === 'unusable') this.#pack.recheck() // what was in its way may be gone
         },
         (error: Error) => {
           this.#hardware = 'error'
@@ -242,7 +243,6 @@ export class LocalManager implements LocalExecution {
   async resourceAction({ action, root }: { action: string; root?: string }): Promise<unknown> {
     if (action === 'pause') return { pausing: this.#pack.pause() }
     if (action === 'check') {
-      this.#pack.recheck()
       await this.#look()
       return this.snapshot()
     }
