@@ -4,6 +4,7 @@ import { once } from 'node:events'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { whenAwakeFor } from '../base/awake.ts'
 import { terminate } from '../base/programs.ts'
 import { LocalError, troubleOf } from './local-failure.ts'
 import { complaintsOf, start } from './programs.ts'
@@ -111,13 +112,13 @@ export class LocalRuntime implements Runtime {
     const complaints = complaintsOf(worker)
     const stop = () => terminate(worker)
     signal?.addEventListener('abort', stop)
-    const limit = setTimeout(stop, LONGEST)
+    const stopWaiting = whenAwakeFor(LONGEST, stop)
     let reason: string | undefined
     worker.on('message', (message: WorkerMessage) => {
       reason = message.reason
     })
     const code = await new Promise(resolve => worker.once('close', resolve).once('error', resolve))
-    clearTimeout(limit)
+    stopWaiting()
     signal?.removeEventListener('abort', stop)
     this.#workers.delete(worker)
     signal?.throwIfAborted()
