@@ -5,10 +5,11 @@ import { platformIds } from '../src/shared/publishing/platforms.ts'
 
 /** Folders and files of src/desktop and src/page, or packages; "node" stands for all that comes with Node. */
 const desktop: Record<string, string> = {
-  'launch.ts': 'node config main.ts',
-  'main.ts': 'node config application.ts bridge window browser',
+  'launch.ts': 'process.ts',
+  'process.ts': 'node config main.ts',
+  'main.ts': 'node config application.ts bridge local window browser',
   'application.ts':
-    'node config bridge task-kinds.ts publishing platforms platforms/accounts platforms/engine works opening library tasks account window',
+    'node config bridge task-kinds.ts publishing platforms platforms/accounts platforms/engine works opening local library tasks account window',
   bridge:
     'node ws publishing works opening autopilot deletion library render narration tasks account window browser base',
   'task-kinds.ts': 'publishing autopilot library render narration tasks',

@@ -1,15 +1,17 @@
 // Opens the application as its users get it. Without an account server in the configuration, development services
-// play one for as long as the application runs.
+// play one for as long as the application runs. With --local-models this machine passes for one that runs models itself.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { parseArgs } from 'node:util'
 import configuration from '../config/cloud-services.json' with { type: 'json' }
-import { buildDesktop } from './build/build.ts'
+import { buildDesktop, programs } from './build/build.ts'
 import { buildPage } from './build/build-page.ts'
 import { startServices } from './stand-ins/account/start.ts'
 import { DEMO_USER, type Mail } from './stand-ins/account/store.ts'
+import { startPackStore } from './stand-ins/local-models/store.ts'
 import { rememberIn } from './stand-ins/models/memory.ts'
 import { startPlatforms } from './stand-ins/platforms/server/start.ts'
 
@@ -23,11 +25,19 @@ const root = fileURLToPath(new URL('..', import.meta.url))
 const kept = join(root, 'build', 'services')
 mkdirSync(kept, { recursive: true })
 rememberIn(join(kept, 'models')) // so that jobs outlive the application
+const { values } = parseArgs({ options: { 'local-models': { type: 'boolean' } } })
+const packs = values['local-models'] ? await startPackStore(join(kept, 'local-models')) : undefined
+const machine = join(kept, 'machine.json')
+if (packs) {
+  packs.pace = 40 // slow enough to be seen
+  writeFileSync(machine, JSON.stringify(packs))
+}
+const launch = packs ? 'dev/stand-ins/local-models/launch.ts' : programs.launch
 const [services, platforms] = await Promise.all([
   configuration.server ? undefined : startAtHome(),
   env.LANYIN_PLATFORMS ? undefined : startPlatforms(),
   buildPage(),
-  buildDesktop(),
+  buildDesktop({ entryPoints: { ...programs, launch } }),
 ])
 if (services) console.log(`本机演示服务已启动，登录账号 ${DEMO_USER.email}，密码 ${DEMO_USER.password}`)
 
@@ -37,7 +47,8 @@ async function startAtHome() {
   const home = join(kept, 'port')
   const port = existsSync(home) ? Number(readFileSync(home, 'utf8')) : 0
   const onMail = ({ to, subject, text }: Mail) => console.log(`邮件 ${to}：${subject} ${text}`)
-  const started = await startServices({ file, port, onMail }).catch(() => startServices({ file, onMail }))
+  const more = { onMail, packages: packs?.packages }
+  const started = await startServices({ file, port, ...more }).catch(() => startServices({ file, ...more }))
   writeFileSync(home, new URL(started.origin).port)
   return started
 }
@@ -46,6 +57,7 @@ const application = spawn(process.execPath, [join(root, 'build/desktop/launch.js
   env: {
     LANYIN_PLATFORMS: platforms?.settingsFile,
     ...env,
+    LANYIN_MACHINE: packs && machine,
     LANYIN_SERVER: services?.origin,
     LANYIN_PAYMENTS: services?.paymentGateway,
   },
@@ -55,4 +67,5 @@ process.on('SIGINT', () => {}) // the terminal has interrupted the application a
 process.on('SIGTERM', () => application.kill())
 const [status] = await once(application, 'exit')
 await Promise.all([services?.stop(), platforms?.stop()])
+packs?.stop()
 process.exit(status ?? 1)

@@ -20,7 +20,7 @@ const ownPlace: Plugin = {
   },
 }
 
-const programs: Record<string, string> = {
+export const programs: Record<string, string> = {
   launch: 'src/desktop/launch.ts',
   render: 'src/desktop/render/command-line.ts',
   'local-server': 'src/desktop/local/server/server.ts',

@@ -12,6 +12,9 @@ import { createOperations } from './bridge/operations.ts'
 import type { PublishingRuntime } from './bridge/publishing.ts'
 import { confirmMaterialImport } from './library/materials/import-estimate.ts'
 import { mediaFile } from './library/media-file.ts'
+import { isWindows, thisMachine } from './local/device.ts'
+import type { Machine } from './local/open-machine.ts'
+import { shippedCatalogue } from './local/pack/catalogue.ts'
 import { openLibrary } from './opening/open-library.ts'
 import { seedLibrary } from './opening/seeding.ts'
 import { openPlatformAccounts } from './platforms/accounts/service.ts'
@@ -33,6 +36,8 @@ export interface BackEndOptions {
   dialogs: Dialogs
   /** Settings to use in place of the shipped ones, for development: then no real platform can be reached. */
   platforms?: string
+  /** Takes the place of this machine and of what its pack of models consists of, for development. */
+  machine?: Machine
   /** Tests see no windows of the platforms. */
   headless?: boolean
   /** The address under which the page finds a media id. */
@@ -72,6 +77,12 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
   })
   engine.confirmMaterialImport = (files, projectId) => confirmMaterialImport(engine, dialogs, files, projectId)
   const libraryReady = seedLibrary(engine)
+  const machine = options.machine ?? { system: thisMachine, catalogue: shippedCatalogue() }
+  // On any other machine the cloud does all work, and nothing of this is even read.
+  if (isWindows(machine.system) && machine.catalogue.packages.length) {
+    const { openMachine } = await import('./local/open-machine.ts')
+    engine.localManager = openMachine(engine, account, folder, machine)
+  }
 
   const publishing = new OnFirstUse<PublishingRuntime>(async () => {
     const settings = readPlatformSettings(options.platforms)

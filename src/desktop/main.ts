@@ -6,6 +6,7 @@ import { DISK_FULL, isDiskFull } from '../shared/errors/disk-full.ts'
 import type { ProductSettings } from '../shared/product-settings.ts'
 import { MainPage } from './bridge/main-page.ts'
 import { install as goDirectly } from './browser/platform-network.ts'
+import type { Machine } from './local/open-machine.ts'
 import { type Dialogs, userDialogs } from './window/dialogs.ts'
 import { claim } from './window/single-instance.ts'
 
@@ -20,6 +21,8 @@ export interface StartOptions {
   dialogs?: Dialogs
   /** A file that takes the place of the shipped settings of the platforms. */
   platforms?: string
+  /** Takes the place of the real one where models may run, for development. */
+  machine?: Machine
   headless?: boolean
   debuggingPort?: number
 }
@@ -39,6 +42,7 @@ export async function start({
   product,
   dialogs,
   platforms,
+  machine,
   ...launch
 }: StartOptions): Promise<Application | undefined> {
   goDirectly()
@@ -64,6 +68,7 @@ export async function start({
         product,
         dialogs: asks,
         platforms,
+        machine,
         headless: launch.headless,
         url: id => page!.mediaURL(id),
         push: (name, value) => page?.push(name, value),

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
-import { type Application, start } from '../../src/desktop/main.ts'
+import { type Application, type StartOptions, start } from '../../src/desktop/main.ts'
 import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
 import { builtPage } from '../built-page.ts'
 import { removeFolder } from '../remove-folder.ts'
@@ -30,6 +30,8 @@ export interface Given {
   paymentGateway?: string
   /** Settings of the stand-in platforms. */
   platforms?: string
+  /** Where models may run, in place of this machine. */
+  machine?: StartOptions['machine']
   /** Answers in the user's place. */
   dialogs?: Partial<Dialogs>
 }
@@ -41,12 +43,13 @@ export async function startApplication({
   server = '',
   paymentGateway,
   platforms,
+  machine,
   dialogs,
 }: Given): Promise<Running | undefined> {
   await builtPage()
   const answers = Object.assign(Object.create(unexpected), dialogs) as Dialogs
   const application = await start({
-    ...{ folder, server, platforms, dialogs: answers, headless: true, debuggingPort: 0 },
+    ...{ folder, server, platforms, machine, dialogs: answers, headless: true, debuggingPort: 0 },
     product: { paymentGateway, supportEmail: 'support@lanyin.example' },
   })
   if (!application) return undefined

@@ -24,6 +24,8 @@ export interface ServicesOptions {
   faults?: boolean
   /** Keeps users, credits and charges beyond this process. */
   file?: string
+  /** Where the packages of models for the user's own machine lie. */
+  packages?: Store['packages']
   /** Takes the mails in place of the readers' mailboxes. */
   onMail?: (mail: Mail) => void
 }
@@ -33,9 +35,11 @@ export async function startServices({
   faults = false,
   file,
   onMail,
+  packages,
 }: ServicesOptions = {}): Promise<Services> {
   const store = new Store(file)
   if (onMail) store.onMail = onMail
+  if (packages) store.packages = packages
   const control = faults ? new Control(store) : undefined
   const listen = async (table: Route[], port = 0) => {
     const server = createServer((request, response) => {
