@@ -22,8 +22,12 @@ export function start(name: keyof typeof programs, args: string[] = []): ChildPr
     detached: process.platform !== 'win32', // leads a group, so that its own programs can be ended with it
     windowsHide: true,
   }
-  return fork(isBundled ? bundled : join(import.meta.dirname, programs[name]), args, options)
+  return fork(isBundled ? bundled : join(import.meta.dirname, programs[name]), args, options).on('error', () => {})
 }
+
+/** The code that a program ended with: none if it was killed or never began. */
+export const endOf = (child: ChildProcess): Promise<number | null> =>
+  new Promise(resolve => child.once('close', resolve).once('error', () => resolve(null)))
 
 /** What a program complained about last. */
 export function complaintsOf({ stderr }: ChildProcess): () => string {

@@ -1,13 +1,12 @@
 import type { ChildProcess } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { once } from 'node:events'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { whenAwakeFor } from '../base/awake.ts'
 import { terminate } from '../base/programs.ts'
 import { LocalError, troubleOf } from './local-failure.ts'
-import { complaintsOf, start } from './programs.ts'
+import { complaintsOf, endOf, start } from './programs.ts'
 import type { ServerMessage, ServerSettings } from './server/server.ts'
 import type { InstalledModels, Runtime, RuntimeOptions, SlotKind, WorkerAnswer, WorkerKind } from './types.ts'
 import { IMPOSSIBLE, type WorkerMessage, type WorkerModels } from './workers/worker.ts'
@@ -20,6 +19,7 @@ export const CONTEXT = 16_384 // tokens that the language model sees at once
 const PORT = 18_761
 const IDLE = 60_000 // milliseconds that the model stays loaded for another question
 const LONGEST = 20 * 60_000 // of one worker
+const LONGEST_START = 5 * 60_000 // of the server: gigabytes may come from a slow disk, but a driver may also hang
 
 type Line = 'card' | 'processor'
 const lineOf: Record<SlotKind, Line> = { qwen: 'card', talk: 'card', tts: 'processor', asr: 'processor' }
@@ -72,13 +72,14 @@ export class LocalRuntime implements Runtime {
     const server = start('server')
     this.#server = server
     const complaints = complaintsOf(server)
-    const ended = once(server, 'exit').then((): ServerMessage => {
+    const ended = endOf(server).then((): ServerMessage => {
       if (this.#server === server) this.#server = undefined
       return { message: complaints() }
     })
     this.#serverEnded = ended
     const callOff = () => terminate(server)
     signal.addEventListener('abort', callOff)
+    const stopWaiting = whenAwakeFor(LONGEST_START, callOff)
     server.send({
       model,
       projector,
@@ -87,14 +88,16 @@ export class LocalRuntime implements Runtime {
       port: this.#port,
       key: this.server.apiKey,
     } satisfies ServerSettings)
-    const answer = await Promise.race([once(server, 'message').then(([message]) => message as ServerMessage), ended])
+    const told = new Promise<ServerMessage>(resolve => server.once('message', message => resolve(message as never)))
+    const answer = await Promise.race([told, ended])
+    stopWaiting()
     signal.removeEventListener('abort', callOff)
     signal.throwIfAborted()
     if ('ready' in answer) return
     await ended
-    const told = `${answer.message}\n${complaints()}`
-    await this.#log('model-server.log', told)
-    throw new LocalError(troubleOf(told, answer.code), told)
+    const log = `${answer.message}\n${complaints()}`
+    await this.#log('model-server.log', log)
+    throw new LocalError(troubleOf(log, answer.code), log)
   }
 
   async check(kind: SlotKind, signal?: AbortSignal): Promise<void> {
@@ -117,7 +120,7 @@ export class LocalRuntime implements Runtime {
     worker.on('message', (message: WorkerMessage) => {
       reason = message.reason
     })
-    const code = await new Promise(resolve => worker.once('close', resolve).once('error', resolve))
+    const code = await endOf(worker)
     stopWaiting()
     signal?.removeEventListener('abort', stop)
     this.#workers.delete(worker)
@@ -134,11 +137,9 @@ export class LocalRuntime implements Runtime {
   }
 
   async stop(): Promise<void> {
-    const server = this.#server
-    if (!server) return
-    const ended = once(server, 'exit')
-    terminate(server)
-    await ended
+    if (!this.#server) return
+    terminate(this.#server)
+    await this.#serverEnded
   }
 
   async releaseWhenIdle(idle: () => boolean): Promise<void> {

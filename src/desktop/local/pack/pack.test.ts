@@ -146,6 +146,8 @@ test('a pack is fetched once, whatever ends in the middle, and enabled when all 
   assert.ok(next.paused, 'a pause holds')
   store.faults = [() => Promise.reject(new Error('no network')), answer => answer()]
   next.prepare()
+  next.pause()
+  next.prepare() // before the pause is over
   assert.equal(await settled(next), 'ready 资源已就绪，可开始创作')
   const all = catalogue.packages.reduce((sum, { size }) => sum + size, 0)
   assert.ok(store.sent <= all + (8 << 20), 'only the request that was called off is made again')
