@@ -213,8 +213,6 @@ export interface PackOptions {
   resourceDownload(packageId: string): Promise<PackageAddress>
   /** Fails while nothing may be prepared: another device, or work that is still running. */
   assertMayPrepare(): void
-  /** Its snapshot or readiness is another. */
-  onChange?(): void
 }
 
 export interface PackageAddress {

@@ -19,13 +19,10 @@ export interface Wanted {
   address(): Promise<string>
 }
 
-/** "lost": the network is gone, which nobody has to do anything about. */
-export type DownloadStep = 'loading' | 'lost' | 'checking'
-
 interface DownloadOptions {
   fetch: System['fetch']
   signal: AbortSignal
-  tell?(step: DownloadStep): void
+  tell?(step: 'loading' | 'lost' | 'checking'): void
   /** For tests. */
   pace?: number
 }

@@ -7,7 +7,7 @@ import test, { type TestContext } from 'node:test'
 import { type ZipEntry, zip } from '../../../../dev/stand-ins/local-models/zip.ts'
 import { hash } from '../../base/digest.ts'
 import { LocalError } from '../local-failure.ts'
-import type { Download, PackCatalogue, PackOptions, Runtime, SlotKind, System } from '../types.ts'
+import type { BundlePackage, Download, PackCatalogue, PackOptions, Runtime, SlotKind, System } from '../types.ts'
 import { roomFor } from './disk-plan.ts'
 import { download } from './download.ts'
 import { extract } from './extract.ts'
@@ -72,6 +72,7 @@ function openPack(t: TestContext) {
     { name: 'Resources/models/resource-02/', mode: 0o040755 },
     { name: 'Resources/models/resource-02/decoder.onnx', content: voice },
     { name: 'Resources/models/resource-03/model.onnx', content: ear },
+    { name: 'Runtime/voice/python.exe' },
   ])
   const store = openStore({ [`${STORE}3/core.gguf`]: core, [`${STORE}3/base.zip`]: base })
   const resource = (kind: SlotKind, folder: string, ...files: ReturnType<typeof file>[]) => ({
@@ -210,6 +211,27 @@ test('where an engine does not start, the cloud serves until the user has it che
   restarted.recheck()
   assert.equal(restarted.readiness(), 'unusable', 'nobody waits for it')
   assert.match(await settled(restarted), /^ready/)
+})
+
+test('an interpreter that a pack brings is laid out anew when it does not run', async t => {
+  const machine = openPack(t)
+  const { options, catalogue, store } = machine
+  const [base] = catalogue.packages as [Extract<BundlePackage, { type: 'archive' }>]
+  base.programs = [{ name: '配音运行环境', path: 'Runtime/voice/python.exe', check: ['--version'] }]
+  const pack = machine.start()
+  const place = join(pack.snapshot().root, 'Runtime', 'voice', 'python.exe')
+  options.system.run = async program => {
+    assert.equal(program, place)
+    if (readFileSync(program, 'utf8')) throw new Error('damaged')
+    return { stdout: '3.11' }
+  }
+  pack.prepare()
+  assert.match(await settled(pack), /^ready/)
+  writeFileSync(place, 'damaged')
+  store.sent = 0
+  pack.repair()
+  assert.match(await settled(pack), /^ready/)
+  assert.equal(store.sent, base.size)
 })
 
 test('what can not be fetched is told of', async t => {

@@ -1,0 +1,78 @@
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
+import { hashFile } from '../../base/digest.ts'
+import type { JsonFile } from '../../base/json-file.ts'
+import type { BundlePackage, PackCatalogue, PackFile } from '../types.ts'
+import { filesOf } from './catalogue.ts'
+
+// What lies in the pack's folder. Files say it themselves: one with the catalogue's digest counts, wherever it came from.
+
+export interface FolderRecord {
+  root: string
+  /** What was read of files. One that hasn't changed since isn't read again. */
+  read: Record<string, { size: number; mtime: number; sha256: string }>
+}
+
+const facts = (path: string) => statSync(path, { throwIfNoEntry: false })
+const sizeOf = (path: string) => facts(path)?.size ?? 0
+
+export class PackFolder {
+  readonly #catalogue: PackCatalogue
+  readonly #record: JsonFile<FolderRecord>
+
+  constructor(catalogue: PackCatalogue, record: JsonFile<FolderRecord>) {
+    this.#catalogue = catalogue
+    this.#record = record
+  }
+
+  get root(): string {
+    return this.#record.value.root
+  }
+
+  /** The files of a package that are known by their digests, with absolute paths. */
+  filesOf(bundled: BundlePackage): PackFile[] {
+    return filesOf(this.#catalogue, bundled).map(file => ({ ...file, path: join(this.root, file.path) }))
+  }
+
+  /** Where a package is on its way. The name carries its digest, or another version would go on with this one's half. */
+  halfOf({ id, sha256 }: BundlePackage): string {
+    return join(this.root, 'downloads', `${id}-${sha256.slice(0, 16)}.part`)
+  }
+
+  /** Bytes of a package that are on their way. */
+  arrived(bundled: BundlePackage): number {
+    return Math.min(sizeOf(this.halfOf(bundled)), bundled.size)
+  }
+
+  /** Bytes of a package that are there, be it in its place or on the way. */
+  loaded(bundled: BundlePackage): number {
+    const isThere = this.filesOf(bundled).every(({ path, size }) => sizeOf(path) === size)
+    return isThere ? bundled.size : this.arrived(bundled)
+  }
+
+  /** Is everything as it was when it was read? */
+  isWhole(): boolean {
+    return this.#catalogue.packages.every(bundled => this.filesOf(bundled).every(file => this.#isRead(file)))
+  }
+
+  #isRead({ path, sha256 }: PackFile): boolean {
+    const read = this.#record.value.read[path]
+    const now = facts(path)
+    return read?.sha256 === sha256 && read.size === now?.size && read.mtime === now.mtimeMs
+  }
+
+  async isRight(file: PackFile, stop: AbortSignal): Promise<boolean> {
+    if (this.#isRead(file)) return true
+    const before = facts(file.path)
+    if (before?.size !== file.size || (await hashFile(file.path, stop)) !== file.sha256) return false
+    this.remember(file, before)
+    return true
+  }
+
+  /** A file was read and found right. */
+  remember({ path, size, sha256 }: PackFile, { mtimeMs: mtime } = facts(path)!): void {
+    this.#record.change(({ read }) => {
+      read[path] = { size, mtime, sha256 }
+    })
+  }
+}
