@@ -25,9 +25,9 @@ export async function bringToEnd(
 ): Promise<void> {
   const call = asUser(publishing)
   const next: Partial<Record<Delivery['status'], (delivery: Delivery) => Promise<unknown>>> = {
-    review: ({ id, preparedForReview }) =>
+    review: ({ id, preparedForReview, reviewPageToken }) =>
       preparedForReview
-        ? call('approvePublish', id, { confirm: true, platformReviewed: true })
+        ? call('approvePublish', id, { confirm: true, platformReviewed: true, reviewPageToken })
         : call('resumePublish', id),
     login_required: ({ id }) => call('cancelPublish', id),
     interrupted: ({ id }) => call('resumePublish', id),

@@ -14,6 +14,7 @@ import { startPlatforms } from '../../dev/stand-ins/platforms/server/start.ts'
 import { openBackEnd } from '../../src/desktop/application.ts'
 import { writePageState } from '../../src/desktop/library/page-state.ts'
 import type { Delivery } from '../../src/shared/publishing/delivery.ts'
+import type { PlatformId } from '../../src/shared/publishing/platforms.ts'
 import type { Task } from '../../src/shared/tasks/task.ts'
 import { builtPage } from '../built-page.ts'
 import { removeFolder } from '../remove-folder.ts'
@@ -21,9 +22,10 @@ import { until } from '../until.ts'
 import { video } from '../works/open.ts'
 import { compareLedgers, eachPoint } from './ledgers.ts'
 
-// The same as `killed.test.ts` with everything real: the whole back end, browsers, and 抖音 as it stands in.
+// The same as `killed.test.ts` with everything real: the whole back end, browsers, and a platform as it stands in.
 
 const program = 'build/desktop/publish-on-platform.js'
+const PLATFORM = (process.env.LANYIN_PLATFORM ?? 'douyin') as PlatformId
 const STEPS = (process.env.LANYIN_STEPS ?? '110').split(',').map(Number)
 
 async function prepare(t: TestContext) {
@@ -53,8 +55,8 @@ async function prepare(t: TestContext) {
   }
   const works = ids.map(id => ({ id, outputId: id, projectId: 'p', title: id, created_at: 1, type: '', status: '' }))
   await writePageState(engine, { projects: [{ id: 'p', name: '咖啡', created_at: 1 }], works })
-  await operations.publishingCall.run('addPlatformAccount', ['douyin'])
-  platforms.world.scan('douyin', '1001')
+  await operations.publishingCall.run('addPlatformAccount', [PLATFORM])
+  platforms.world.scan(PLATFORM, '1001')
   await until('the account', async () => (await operations.publishingSnapshot.run('p')).platformAccounts.length)
   await close()
 
@@ -85,9 +87,9 @@ async function prepare(t: TestContext) {
   return { tryOut, posts: platforms.world.posts }
 }
 
-test('whatever stops a publication to 抖音: one post or none, paid once or not at all', async t => {
+test('whatever stops a publication to a platform: one post or none, paid once or not at all', async t => {
   const { tryOut, posts } = await prepare(t)
-  const count = await tryOut('lossy', 1e6)
+  const count = await tryOut('lossy', 99_999)
   assert.equal(posts.length, 2)
   await eachPoint(STEPS, tryOut, 2)
   t.diagnostic(`${count} steps, ${STEPS.length} of them tried in each way`)

@@ -6,7 +6,7 @@ import { aDraft } from '../platforms/delivery.ts'
 import { asUser, bringToEnd } from './bring-to-end.ts'
 import { type Role, stopAt } from './stop-at.ts'
 
-// Run by `on-platform.test.ts` as a process of its own: the whole back end publishes to 抖音 as it stands in, and is
+// Run by `on-platform.test.ts` as a process of its own: the whole back end publishes to a platform as it stands in, and is
 // stopped at some step; or it is the one that is started after that.
 
 const [folder, server, platforms, control, role, at] = process.argv.slice(2) as [

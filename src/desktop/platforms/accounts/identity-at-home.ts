@@ -18,9 +18,9 @@ const EVERY = 500
  */
 export async function identityAtHome(hub: AccountHub, id: string, posts: PlatformWindow): Promise<AccountIdentity> {
   const { accounts, windows, places } = hub
-  const { platform, platformUserId: own } = accounts.row(id)
+  const { platform, platformUserId: own, platformName } = accounts.row(id)
   const { name } = platformMetadata[platform]
-  if (!own) throw new Error(`请先扫码绑定${name}账号`)
+  if (!own && !platformName) throw new Error(`请先扫码绑定${name}账号`)
   const same = stillTrue(() => [posts.closed, accounts.row(id).platformUserId])
   const { home } = places[platform]
   const window = await windows.open(id, home, { show: false, purpose: 'identity-check' })
@@ -31,7 +31,7 @@ export async function identityAtHome(hub: AccountHub, id: string, posts: Platfor
       identity = await hub.look(id, window)
       if (!same()) throw new Error(`${name}投稿账号或内容已变化`)
       if (identity.loggedOut || identity.verificationRequired) return identity
-      if (identity.loggedIn && identity.platformUserId !== own) throw new Error(`当前登录的不是所选${name}账号`)
+      if (identity.loggedIn && own && identity.platformUserId !== own) throw new Error(`当前登录的不是所选${name}账号`)
       if (identity.loggedIn && signature(identity) === last) return identity
       last = signature(identity)
       await pause(EVERY)

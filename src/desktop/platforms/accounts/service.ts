@@ -38,8 +38,9 @@ export function openPlatformAccounts(options: HubOptions) {
     addresses: (id: string) => places[accounts.row(id).platform],
     async inspect(id: string, window: PlatformWindow): Promise<SeenIdentity> {
       const seen = await hub.look(id, window)
-      const told = (seen.loggedIn && seen.platformUserId) || seen.loggedOut || seen.verificationRequired
-      const silent = platforms[accounts.row(id).platform].identity.atHome && window.root.purpose === 'publishing'
+      const { platform, platformUserId: own } = accounts.row(id)
+      const told = (seen.loggedIn && (!own || seen.platformUserId)) || seen.loggedOut || seen.verificationRequired
+      const silent = platforms[platform].identity.atHome && window.root.purpose === 'publishing'
       return silent && !told ? identityAtHome(hub, id, window) : seen
     },
     remember: (id: string, identity: SeenIdentity) => hub.remember(id, identity as Parameters<typeof hub.remember>[1]),

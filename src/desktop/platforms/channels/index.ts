@@ -1,5 +1,7 @@
 import { type Platform, usualAddresses } from '../engine/platform.ts'
 import type { PlatformSettings } from '../engine/settings.ts'
+import { channelsServices } from './api-route.ts'
+import { channelsForm } from './page-flow.ts'
 
 const addresses = ({ channels }: PlatformSettings) => usualAddresses(channels.hosts.creator, '/', '/login.html')
 
@@ -18,5 +20,7 @@ export const channels: Platform = {
       },
     },
   },
-  identity: {},
+  identity: { atHome: true },
+  services: channelsServices,
+  form: channelsForm,
 }

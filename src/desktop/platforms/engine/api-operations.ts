@@ -11,6 +11,8 @@ export type ApiReadiness =
   | {
       ready: true
       uid: string
+      /** Where no other page needs to be asked whom the account belongs to. */
+      name?: string
       /** Goes with every later call. */
       session?: Record<string, string | boolean>
     }

@@ -8,7 +8,7 @@ import { unprepared, unsent } from './attempt-archive.ts'
 import { hasSentPublication, servicesOf, serviceValues } from './evidence.ts'
 import { endManualWatch, watchManualPublication } from './manual-publication.ts'
 import { bindLook } from './page-look.ts'
-import { type ApiPage, askServices, connect, findServices } from './page-services.ts'
+import { type ApiPage, askServices, connect, findServices, type Ready } from './page-services.ts'
 import { strangerIssue, unknownPerson, whoIsThere } from './person.ts'
 import type { PublishPage, PublishRun } from './publish-run.ts'
 import type { VerificationState } from './publish-verification.ts'
@@ -115,7 +115,7 @@ async function publish<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<
   const page = await open(run, route)
   const found = await findServices(run, route, page)
   if (!found) return stopForLogin(run, messages.login)
-  const stranger = await personIssue(run, found.uid, messages.login)
+  const stranger = await personIssue(run, found, messages.login)
   if (stranger) return stopForLogin(run, stranger)
   run.update(serviceValues(platform, { uid: found.uid }))
   const api = connect(run, route, page, found)
@@ -132,11 +132,11 @@ async function publish<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<
 }
 
 /** The services tell an id; where the delivery knows only a name, the page has to say that. */
-async function personIssue(run: PublishRun, uid: string, login: string): Promise<string | undefined> {
+async function personIssue(run: PublishRun, { uid, name }: Ready, login: string): Promise<string | undefined> {
   const { person, delivery } = run
   const id = person.id ?? servicesOf(delivery).uid
   if (id ? id === uid : !person.name) return
-  const seen = await whoIsThere(run)
+  const seen = name ? { loggedIn: true, loggedOut: false, name } : await whoIsThere(run)
   if (seen?.loggedOut || seen?.verificationRequired) return login
   return seen?.loggedIn ? strangerIssue({ ...person, id }, { ...seen, platformUserId: uid }) : unknownPerson(delivery)
 }

@@ -55,6 +55,16 @@ export interface PageFlow<State extends UploadPageState> {
   click(run: PublishRun, page: PublishPage): Promise<unknown>
   /** The page says that this post is there. `before` is how it looked before the click. */
   isPublished(state: State, delivery: Delivery, before?: State): boolean
+  /** Where the platform's own list tells of a post that its page has said nothing of. */
+  list?: OwnList
+}
+
+/** The account's posts, read in a window of its own. */
+export interface OwnList {
+  /** What is there before the click, for the record that is kept of it. */
+  note(run: PublishRun): Promise<object>
+  /** The post is there, and it can be no other. */
+  holds(run: PublishRun): Promise<boolean>
 }
 
 /** What may lie over the form and is none of its business: surveys, guides for newcomers. */
@@ -238,11 +248,12 @@ async function submit<State extends UploadPageState>(run: PublishRun, flow: Page
   const issue = await personStop(run, messages.login)
   if (issue) return run.update({ status: 'login_required', message: issue })
   // Time has passed: since the user looked at the form, and while that was asked.
+  const noted = await flow.list?.note(run)
   const before = await readyForm(run, flow, page)
   const late = schedule.issues(platform, run.delivery.draft.settings.scheduleAt)
   if (late.length) return run.update({ status: 'review', message: late.join('；') })
   run.assertCanSubmit()
-  const click = { attemptId: randomUUID(), startedAt: Date.now() }
+  const click = { attemptId: randomUUID(), startedAt: Date.now(), ...noted }
   // Without this on disk nothing is clicked.
   run.update({ status: 'submitting', ...clickValues(platform, click), message: messages.sending })
   const clicked = await submitOnce(run, page, async () => void (await flow.click(run, page)))
@@ -258,7 +269,7 @@ async function submit<State extends UploadPageState>(run: PublishRun, flow: Page
       return { answer: flow.isPublished(state, run.delivery, before) || undefined, page: state }
     },
   })
-  if (published) {
+  if (published || (!isSettled(run) && (await flow.list?.holds(run)))) {
     run.update({ status: 'published', message: messages.published })
     await run.closePage()
   } else if (!isSettled(run)) run.update(unconfirmed(run.delivery, messages.noReceipt))
@@ -271,9 +282,9 @@ export async function checkByPage<State extends UploadPageState>(
 ): Promise<LateCheckResult> {
   const { delivery, page } = run
   if (delivery.status === 'published') return { published: true }
-  if (delivery.status !== 'unknown' || !page?.open) return { published: false, reason: 'manual' }
-  const state = await flow.probe(run).catch(() => undefined)
-  const found = state && flow.isPublished(state, delivery)
+  if (delivery.status !== 'unknown' || !(page?.open || flow.list)) return { published: false, reason: 'manual' }
+  const state = page?.open ? await flow.probe(run).catch(() => undefined) : undefined
+  const found = (state && flow.isPublished(state, delivery)) || (await flow.list?.holds(run))
   if (!found || run.stopped || run.delivery.status !== 'unknown') return { published: false, reason: 'pending' }
   run.update({ status: 'published', message: '平台迟到的发布回执已确认，公开展示以平台审核结果为准' })
   await run.closePage()

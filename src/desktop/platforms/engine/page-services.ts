@@ -22,7 +22,7 @@ export interface ApiPage {
   build<Answer>(order: object, options?: { limit?: number; meanwhile?(): Promise<unknown> }): Promise<Answer>
 }
 
-type Ready = Extract<ApiReadiness, { ready: true }>
+export type Ready = Extract<ApiReadiness, { ready: true }>
 type Answer = ApiReadiness & { failure?: unknown }
 
 /** Whether the page's services are there, and for whom. */

@@ -28,5 +28,5 @@ export const publisher = ({ services, form }: Required<Pick<Platform, 'services'
     return publishByPage(run, form, { anew })
   },
   check: run => (servicesOf(run.delivery).mode === 'api' ? checkByApi(run, services) : checkByPage(run, form)),
-  checksAlone: services.late?.alone,
+  checksAlone: services.late?.alone === true || form.list !== undefined,
 })

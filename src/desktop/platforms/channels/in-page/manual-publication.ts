@@ -1,15 +1,7 @@
-import {
-  type FilledPage,
-  type ManualWatch,
-  observePublication,
-  type PublishingSite,
-} from '../../engine/in-page/manual-publication.ts'
+import { type ManualWatch, observePublication, type PublishingSite } from '../../engine/in-page/manual-publication.ts'
 import type { PageObject } from '../../engine/in-page/page-modules.ts'
 import { platforms } from '../../engine/in-page/platforms.ts'
-
-declare global {
-  var __kestoChannelsApi: FilledPage | undefined
-}
+import { userStore } from './page-objects.ts'
 
 const page = globalThis as PageObject
 const first = (...values: unknown[]) => values.find(value => value !== undefined && value !== null)
@@ -17,7 +9,7 @@ const first = (...values: unknown[]) => values.find(value => value !== undefined
 const site: PublishingSite = {
   host: platforms.channels.hosts.creator,
   filled: () => globalThis.__kestoChannelsApi,
-  signedIn: () => page.$shareData?.getStores().userStore.finder.finderUsername,
+  signedIn: () => userStore()?.finder.finderUsername,
   endpoint: () => `${location.origin}/micro/content/cgi-bin/mmfinderassistant-bin/post/post_create`,
   videos: post => post.objectDesc.media.map(({ url }: { url: string }) => new URL(url).searchParams.get('encfilekey')),
   posted: ({ errCode, data }) =>

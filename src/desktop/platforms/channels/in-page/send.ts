@@ -1,0 +1,61 @@
+import type { BridgeSubmission } from '../../engine/api-operations.ts'
+import { only } from '../../engine/in-page/elements.ts'
+import { shortCode, shortMessage } from '../../engine/in-page/failures.ts'
+import type { PageObject } from '../../engine/in-page/page-modules.ts'
+import { type ChannelsApi, keyOf } from './services.ts'
+
+// The one request, and what came of it.
+
+interface Attempt {
+  videoUuid: string
+  attemptId: string
+}
+
+/** The record is there before the request leaves, and is completed when the answer comes. */
+export function sendPost({ posts }: ChannelsApi, post: PageObject, attempt: Attempt): BridgeSubmission {
+  const submission: BridgeSubmission = { sent: true, phase: 'waiting', ...attempt, startedAt: Date.now() }
+  // The page's own function for it sends up to three times.
+  Promise.resolve()
+    .then(() => posts.post(posts.getApiUrl('create'), { data: post }))
+    .then(
+      answer => Object.assign(submission, told(answer)),
+      failure => Object.assign(submission, { phase: 'unknown', error: shortCode(failure?.code) }),
+    )
+  return submission
+}
+
+const isAccepted = ({ errCode, data }: PageObject) => errCode === 0 && !data?.baseResp?.errcode
+
+function told(answer: PageObject): Partial<BridgeSubmission> {
+  const { errCode, errMsg, message, data } = answer
+  const { errcode, errmsg } = data?.baseResp ?? {}
+  const id = data?.objectId ?? data?.object?.id ?? data?.object?.objectId
+  const said = { code: errCode, baseCode: errcode, message: shortMessage(message ?? errMsg ?? errmsg) }
+  if (!isAccepted(answer)) return { ...said, phase: 'unknown' }
+  return id
+    ? { ...said, phase: 'published', objectId: String(id), verification: 'create-receipt' }
+    : { ...said, phase: 'confirming' }
+}
+
+const CLOCKS = 5000
+
+/** Looks for exactly this post among the account's latest ones. A refused one isn't looked for. */
+export async function findInList({ posts, videoKey }: ChannelsApi, post: PageObject, submission: BridgeSubmission) {
+  if (submission.code || submission.baseCode || !videoKey) return
+  const answer = await posts.getPostList({ pageSize: 20, currentPage: 1 }).catch(() => undefined)
+  if (!answer || !isAccepted(answer)) return
+  const since = (Number(submission.startedAt) - CLOCKS) / 1000
+  const isOurs = ({ objectId, status, createTime, desc }: PageObject) =>
+    objectId &&
+    status === 1 &&
+    createTime >= since &&
+    keyOf(desc.media[0].url) === videoKey &&
+    says(desc, post.objectDesc)
+  const found = only<PageObject>(answer.data.list.filter(isOurs))
+  if (!found) return
+  const proof = { objectId: String(found.objectId), verification: 'signed-post-list' }
+  Object.assign(submission, { phase: 'published', ...proof })
+}
+
+const says = (one: PageObject, other: PageObject) =>
+  one.description === other.description && one.shortTitle?.[0]?.shortTitle === other.shortTitle[0].shortTitle

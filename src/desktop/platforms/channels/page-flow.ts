@@ -1,0 +1,44 @@
+import { platformMetadata } from '../../../shared/publishing/platforms.ts'
+import { expectedVideo } from '../engine/files.ts'
+import type { PageFlow } from '../engine/page-publisher.ts'
+import { coverIssues, savedCover, setCover } from './cover-step.ts'
+import { formIssues, showsText } from './draft.ts'
+import { ownList } from './list-check.ts'
+import { call, probe } from './page-calls.ts'
+import type { ChannelsPageState } from './page-state.ts'
+import { fillText } from './text-step.ts'
+
+/** Used only where the settings say that 视频号 takes no posts through its page's services. */
+export const channelsForm: PageFlow<ChannelsPageState> = {
+  label: platformMetadata.channels.name,
+  uploadPage: '/platform/post/create',
+  form: { limit: 180_000, every: 1500 },
+  messages: {
+    preparing: '正在核对视频号账号与发布页面',
+    login: '请放大发布画面完成视频号登录或验证，再继续发布',
+    uploading: '正在后台上传视频号作品',
+    remoteError: text => `视频号提示：${text}`,
+    foreignForm: '尚未确认本条视频上传凭证',
+    late: '视频号发布页面未能就绪，请检查上传、文案和封面后继续；尚未发送发布请求',
+    ready: '上传及内容检查完成，请确认后发布',
+    sourceChanged: '成片文件已改变，请重新保存发布内容',
+    otherUpload: '本条作品上传会话已变化，请重新检查',
+    notReady: '视频号作品、文案或封面尚未确认，请检查后继续',
+    sending: '正在等待视频号确认发布',
+    published: '视频号已确认发布，展示以平台审核结果为准',
+    noReceipt: '未收到明确的发布成功提示，请查看视频号作品列表，避免重复发布',
+  },
+  draftIssues: formIssues,
+  probe,
+  videoInput: ({ fileCount }) => (fileCount === 1 ? '[data-kesto-video]' : undefined),
+  isForm: ({ uploaded, titleCount, descriptionCount }) => uploaded && titleCount === 1 && descriptionCount === 1,
+  steps: [fillText, setCover],
+  hasText: (state, { draft }) => showsText(state, draft),
+  issues: coverIssues,
+  click: (run, page) => {
+    const { draft } = run.delivery
+    return call(page, 'clickPublish', { video: expectedVideo(run), draft, cover: savedCover(run) })
+  },
+  isPublished: ({ successFor }, { id }) => successFor === id,
+  list: ownList,
+}
