@@ -41,17 +41,18 @@ const page: Record<string, string> = {
   screens: 'lit-html player frame host state kit',
   player: 'lit-html frame host state kit',
   frame: 'lit-html host state kit',
-  host: 'state',
+  host: 'state kit',
   state: '',
   kit: 'lit-html lucide-static',
 }
 /** Only these may use src/earlier: nothing in the shipped application does, and nothing there imports them. */
 const earlier: Record<string, string> = {
   'earlier/shared': '',
+  'earlier/demo': '',
   'earlier/desktop': 'earlier/shared node undici desktop/works desktop/models desktop/window desktop/base',
   'earlier/page': 'earlier/shared page/screens page/frame page/state',
-  'page/screens/studio': 'earlier/shared lit-html page/kit',
-  workbench: 'earlier/shared lit-html page/kit',
+  'page/screens/studio': 'earlier/shared earlier/demo lit-html page/player page/kit',
+  workbench: 'earlier/shared earlier/demo lit-html page/kit',
 }
 const lines: Record<string, string> = { 'src/shared': '' }
 for (const [name, allowed] of Object.entries(desktop)) lines[`src/desktop/${name}`] = allowed

@@ -1,9 +1,9 @@
 import { fonts, presets } from '../../shared/video/subtitle-styles.ts'
+import { pickFiles, readVideo } from '../kit/picked-video.ts'
 import { nobody } from '../state/shell-state.ts'
 import { vocaretLocal } from '../state/store.ts'
 import type { FrontendState, HostResources, MaterialView } from '../state/types.ts'
 import type { CreatorHost } from './bridge.ts'
-import { pickFiles, readVideo } from './picked-video.ts'
 
 // The page on a web site, with no application around it: a place to look around in. Everything stays in this browser,
 // nothing is charged, and what needs the application says so.

@@ -8,6 +8,8 @@ interface Options {
   holds?: boolean
   /** The sentence for a failure that says nothing. */
   otherwise?: string
+  /** Shows a failure in a way of its own, or answers false. */
+  takes?: (failure: unknown) => boolean
   /** Runs after each drawing. */
   drawn?: () => void
 }
@@ -18,7 +20,7 @@ interface Options {
  */
 export function working<Doing extends string = 'busy'>(
   dialog: () => HTMLDialogElement,
-  { holds, otherwise = '操作未完成，请重试', drawn }: Options = {},
+  { holds, otherwise = '操作未完成，请重试', takes, drawn }: Options = {},
 ) {
   const show = () => {
     if (!dialog().open) return
@@ -47,7 +49,7 @@ export function working<Doing extends string = 'busy'>(
         return true
       } catch (failure) {
         if (isStale(failure)) dialog().close()
-        else work.error = kestoErrors.message(failure) || otherwise
+        else if (!takes?.(failure)) work.error = kestoErrors.message(failure) || otherwise
         if (!dialog().open && work.error) status(work.error)
         return false
       } finally {

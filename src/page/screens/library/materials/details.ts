@@ -10,11 +10,11 @@ import { status } from '../../../kit/notice.ts'
 import { field } from '../../../kit/ui-components.ts'
 import { working } from '../../../kit/working.ts'
 import { keepPlayer } from '../../../player/player.ts'
+import { dropMedia, videoStage } from '../../../player/video-stage.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import type { Asset } from '../../../state/types.ts'
 import { materialCost } from '../prices.ts'
 import { titleOf } from '../project-assets.ts'
-import { dropMedia, videoStage } from '../video-stage.ts'
 import { analysisFault, analysisLabel } from './analysis-state.ts'
 
 /** Shows a material with what is known of it. What the user writes counts once they save. */

@@ -8,10 +8,10 @@ import { icon } from '../../../kit/icon-runtime.ts'
 import { status } from '../../../kit/notice.ts'
 import { openedPopup, openPopup, placeBeside } from '../../../kit/popup.ts'
 import { field } from '../../../kit/ui-components.ts'
+import { dropMedia } from '../../../player/video-stage.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import { useMusic } from '../../creator/list/use-music.ts'
 import { titleOf } from '../project-assets.ts'
-import { dropMedia } from '../video-stage.ts'
 import { isBuiltIn } from './music-list.ts'
 
 // What can be done with a piece of music. What ships keeps its name and stays.

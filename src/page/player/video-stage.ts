@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { styleMap } from 'lit-html/directives/style-map.js'
-import { playerControls } from '../../player/player.ts'
+import { playerControls } from './player.ts'
 
 interface Shown {
   label: string
