@@ -20,7 +20,7 @@ interface Page {
 /** The pages that have a name. Only the application's is shipped; `dev/open-page.ts` opens each of the others. */
 export const pages: Record<string, Page> = {
   application: { script: 'src/page/main.ts' },
-  studio: { script: 'dev/studio/page.ts' },
+  studio: { script: 'dev/studio/page.ts', style: 'src/page/screens/studio/studio.css' },
 }
 
 /** Builds a page by its name, or one that is only a script. */

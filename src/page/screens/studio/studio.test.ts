@@ -1,9 +1,10 @@
-import '../../../../test/page/connect.ts'
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { captionText } from './caption.ts'
+import { moved } from './editor/edit.ts'
 import { createPlayer, direction, turning } from './mascot.ts'
 import { sizeText } from './storage-panel.ts'
-import { captionText, moved, styleFits, usualStyle } from './wizard.ts'
+import { styleFits } from './wizard.ts'
 
 test('the mascot looks to where the hand is, and turns back from where it is', t => {
   const looks: [dx: number, dy: number, column: number | undefined][] = [
@@ -34,14 +35,17 @@ test('the mascot looks to where the hand is, and turns back from where it is', t
 })
 
 test('a storyboard keeps its ends, and a caption stays legible', () => {
-  const shots = ['a', 'b', 'c'].map(text => ({ text, assetId: '' }))
-  const order = (from: number, by: 1 | -1) => moved(shots, from, by).map(({ text }) => text)
-  assert.deepEqual([order(0, -1), order(2, 1), order(0, 1)].map(String), ['a,b,c', 'a,b,c', 'b,a,c'])
+  const order = (from: number, by: number) => String(moved(['a', 'b', 'c'], from, by))
+  assert.deepEqual([order(0, -1), order(2, 1), order(0, 1)], ['a,b,c', 'a,b,c', 'b,a,c'])
   const fits = [{}, { size: 19 }, { size: 97 }, { color: 'red' }].map(change =>
-    styleFits({ ...usualStyle(), ...change }),
+    styleFits({ size: 44, color: '#FFFFFF', ...change }),
   )
   assert.deepEqual(fits, [true, false, false, false])
-  assert.equal(captionText('先剪根，再换水。'), '先剪根再换水')
+  assert.deepEqual(['先剪根，再换水。', '……！', '字'.repeat(40)].map(captionText), [
+    '先剪根再换水',
+    '',
+    '字'.repeat(28),
+  ])
   assert.deepEqual([2.5 * 1024 ** 3, 1.5 * 1024 ** 2, 1, undefined].map(sizeText), [
     '2.50 GB',
     '1.5 MB',
