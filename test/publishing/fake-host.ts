@@ -88,6 +88,8 @@ export function fakeHost(rows: Partial<Delivery>[], publish: PublishHost['publis
     },
     addresses: () => ({ login: 'https://login', home: 'https://home' }),
     inspect: async () => ({ loggedIn: state.loggedIn, loggedOut: !state.loggedIn, name: '小岚' }),
+    choices: () => undefined,
+    async refreshChoices() {},
     remember() {},
     loginLost() {},
   }

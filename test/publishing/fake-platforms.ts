@@ -31,6 +31,8 @@ export function fakePlatforms(account: Account, ids: string[], Window = FakeWind
     },
     addresses: () => ({ login: 'https://login', home: 'https://home' }),
     inspect: async id => ({ loggedIn: true, loggedOut: false, name: id }),
+    choices: () => undefined,
+    async refreshChoices() {},
     remember() {},
     loginLost() {},
     site: () => ({ origin: 'https://creator.douyin.com', domain: 'douyin.com', apiEnabled: true }),

@@ -85,6 +85,7 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
   #navigating?: Promise<void>
   #held?: boolean
   #leaving = false
+  #withheld?: string
 
   constructor(browser: Browser, page: Session, options: WindowOptions, opener?: PlatformWindow) {
     super()
@@ -123,7 +124,21 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
 
   #paused(): Protocol.Fetch.RequestPattern[] {
     const { mirrors } = this.options
-    return [{ resourceType: 'Document' }, ...(mirrors ? [{ urlPattern: `https://${mirrors.host}/*` }] : [])]
+    const addresses = [
+      ...(mirrors ? [`https://${mirrors.host}/*`] : []),
+      ...(this.#withheld ? [`*${this.#withheld}*`] : []),
+    ]
+    return [{ resourceType: 'Document' }, ...addresses.map(urlPattern => ({ urlPattern }))]
+  }
+
+  /** Until the answer is called no request to this path leaves the page, whichever host it is for. */
+  async withhold(path: string): Promise<() => Promise<unknown>> {
+    const pause = (withheld?: string) => {
+      this.#withheld = withheld
+      return this.#page.send('Fetch.enable', { patterns: this.#paused() })
+    }
+    await pause(path)
+    return () => pause()
   }
 
   #follow(): void {
@@ -184,6 +199,8 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
   async #admit(paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId, frameId, request, redirectedRequestId, resourceType } = paused
     const page = this.#page
+    if (this.#withheld && new URL(request.url).pathname.startsWith(this.#withheld))
+      return void page.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
     if (resourceType !== 'Document') {
       const url = this.options.mirrors?.addressOf(request.url)
       return void page.send('Fetch.continueRequest', { requestId, ...(url && { url }) })

@@ -6,6 +6,7 @@ import { unsupportedSettings } from './extra-settings.ts'
 import { type PlatformDraft, resolveAccountPlatformDraft } from './platform-draft.ts'
 import { isPartition, isStatement } from './platform-settings.ts'
 import { MAIN_TITLE_LIMIT, type PlatformId, platformIds, platformMetadata } from './platforms.ts'
+import { complaints } from './rules.ts'
 import * as schedule from './schedule.ts'
 import { mainTitleIssues } from './titles.ts'
 
@@ -64,7 +65,7 @@ function bilibiliIssues({ bilibili, watermark }: PublishSettings, lists?: Bilibi
     !list || list.some(({ id }) => String(id) === wanted)
   if (lists && !lists.partitions.length) return ['尚未取得该账号的 B站分区，请先刷新投稿选项']
   const isRepost = copyright === 'repost'
-  const rules: [broken: boolean, message: string][] = [
+  return complaints([
     [!isPartition(partitionId) || !has(lists?.partitions, partitionId), '请选择 B站投稿分区'],
     [
       !isStatement(statement) || (statement !== NO_STATEMENT && !has(lists?.statements, statement)),
@@ -73,8 +74,7 @@ function bilibiliIssues({ bilibili, watermark }: PublishSettings, lists?: Bilibi
     [isRepost !== (statement === REPOST_STATEMENT), 'B站创作声明与原创或转载选择不一致'],
     [isRepost && !source.trim(), '请填写 B站转载来源'],
     [isRepost && watermark === true, 'B站转载稿件不支持添加水印，请关闭水印后发布'],
-  ]
-  return rules.filter(([broken]) => broken).map(([, message]) => message)
+  ])
 }
 
 type Account = Pick<PlatformAccount, 'id' | 'name' | 'platform' | 'publishDefaults'>

@@ -44,6 +44,8 @@ export function openPlatformAccounts(options: HubOptions) {
       return silent && !told ? identityAtHome(hub, id, window) : seen
     },
     remember: (id: string, identity: SeenIdentity) => hub.remember(id, identity as Parameters<typeof hub.remember>[1]),
+    choices: (id: string) => catalogs.of(id),
+    refreshChoices: (id: string) => catalogs.refresh(id),
     loginLost: hub.loginLost.bind(hub),
     site: (platform: PlatformId): PlatformSite => siteOf(settings, platform),
 

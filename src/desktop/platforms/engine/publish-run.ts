@@ -1,4 +1,4 @@
-import type { PlatformAccount } from '../../../shared/publishing/account.ts'
+import type { BilibiliCatalog, PlatformAccount } from '../../../shared/publishing/account.ts'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import type { CoverAspect } from '../../../shared/publishing/draft.ts'
 import type { LateCheckResult } from '../../../shared/publishing/operations.ts'
@@ -27,6 +27,8 @@ export interface PublishPage {
   type(text: string): Promise<void>
   press(key: Key): Promise<void>
   show(): Promise<void>
+  /** Until the answer is called no request to this path leaves the window, whichever host it is for. */
+  withhold(path: string): Promise<() => Promise<unknown>>
   /** Takes the page's static files from the next host that has them; false when there is none left. */
   nextMirror(): boolean
   resetMirrors(): void
@@ -87,6 +89,10 @@ export interface PublishRun {
   readonly person: Person
   /** Who is logged in now. Some platforms are asked in a window of their own, so not at every look. */
   identity(): Promise<SeenIdentity>
+  /** What the platform lets the account choose from for its posts, as it last said. */
+  readonly choices: BilibiliCatalog | undefined
+  /** Has it say so again; where that fails, its last word stands. */
+  refreshChoices(): Promise<void>
   rememberLogin(identity: SeenIdentity): void
   /** The account has to log in again, or to pass a check. */
   loginLost(options?: { verification?: boolean; unconfirmed?: boolean }): void

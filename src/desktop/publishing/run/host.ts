@@ -1,4 +1,4 @@
-import type { PlatformAccount } from '../../../shared/publishing/account.ts'
+import type { BilibiliCatalog, PlatformAccount } from '../../../shared/publishing/account.ts'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import type { CoverAspect } from '../../../shared/publishing/draft.ts'
 import type { PlatformId } from '../../../shared/publishing/platforms.ts'
@@ -31,6 +31,9 @@ export interface PublishAccounts {
   /** Where the account logs in, and its home on the platform. */
   addresses(accountId: string): { login: string; home: string }
   inspect(accountId: string, window: PlatformWindow): Promise<SeenIdentity>
+  /** What the account may choose from for its posts, as the platform last said. */
+  choices(accountId: string): BilibiliCatalog | undefined
+  refreshChoices(accountId: string): Promise<void>
   remember(accountId: string, identity: SeenIdentity): void
   loginLost(accountId: string, options?: { verification?: boolean; unconfirmed?: boolean }): void
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import type { PlatformAccount } from '../../../shared/publishing/account.ts'
+import type { BilibiliCatalog, PlatformAccount } from '../../../shared/publishing/account.ts'
 import type { Delivery, PublishAttempt } from '../../../shared/publishing/delivery.ts'
 import type { CoverAspect } from '../../../shared/publishing/draft.ts'
 import { statusRule } from '../../../shared/publishing/status.ts'
@@ -113,6 +113,7 @@ export class Run implements PublishRun {
       type: text => window.type(text),
       press: key => window.press(key),
       show: () => window.show(),
+      withhold: path => window.withhold(path),
       nextMirror: () => window.options.mirrors?.next() === true,
       resetMirrors: () => window.options.mirrors?.reset(),
       onReceipt: (prefix, listener) => {
@@ -165,6 +166,14 @@ export class Run implements PublishRun {
 
   get person(): Person {
     return personOf(this.delivery, this.account)
+  }
+
+  get choices(): BilibiliCatalog | undefined {
+    return this.#host.accounts.choices(this.delivery.accountId)
+  }
+
+  refreshChoices(): Promise<void> {
+    return this.#host.accounts.refreshChoices(this.delivery.accountId).catch(() => {})
   }
 
   async identity(): Promise<SeenIdentity> {

@@ -1,6 +1,11 @@
 // Everything that can be called in 小红书's pages, by these names.
 export * from '../../engine/in-page/main.ts'
 export { accountProbe } from './account.ts'
-export { manualPublicationObserver } from './manual-publication.ts'
+export { clickCoverControl, coverPoint } from './cover.ts'
+export { manualPublicationObserver, noteEndpoint } from './manual-publication.ts'
+export { pageProbe } from './probe.ts'
+export { clickPublish } from './publish.ts'
 export { enterScanMode } from './scan-mode.ts'
+export { apiBridge } from './services.ts'
+export { chooseTopic, focusEnd, selectField } from './text.ts'
 export { totals } from './totals.ts'

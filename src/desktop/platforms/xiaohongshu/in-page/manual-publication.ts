@@ -1,15 +1,6 @@
-import {
-  type FilledPage,
-  type ManualWatch,
-  observePublication,
-  type PublishingSite,
-} from '../../engine/in-page/manual-publication.ts'
+import { type ManualWatch, observePublication, type PublishingSite } from '../../engine/in-page/manual-publication.ts'
 import { loaderOf, type PageObject } from '../../engine/in-page/page-modules.ts'
 import { platforms } from '../../engine/in-page/platforms.ts'
-
-declare global {
-  var __kestoCreatorApi: FilledPage | undefined
-}
 
 const page = globalThis as PageObject
 const first = (...values: unknown[]) => values.find(value => value !== undefined && value !== null)
@@ -31,7 +22,7 @@ const site: PublishingSite = {
 }
 
 /** The address under which the site's own modules send a note, when all of them agree. */
-function noteEndpoint(): string | undefined {
+export function noteEndpoint(): string | undefined {
   const load = loaderOf(page.webpackChunkugc)
   const modules = Object.keys(load.m).filter(id => String(load.m[id]).includes('POST_NOTE'))
   const records = modules.flatMap(id => Object.values(load(id)))
