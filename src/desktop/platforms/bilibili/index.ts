@@ -2,8 +2,10 @@ import { caller } from '../engine/page-scripts.ts'
 import { at, hangs, type LoginLook, type Platform, type PlatformAddresses, usualAddresses } from '../engine/platform.ts'
 import type { PlatformSettings } from '../engine/settings.ts'
 import { bilibiliFans, bilibiliWorks, isBilibiliSession } from './account-services.ts'
+import { bilibiliServices } from './api-route.ts'
 import { bilibiliCatalog } from './catalog.ts'
 import type * as scripts from './in-page/main.ts'
+import { bilibiliForm } from './page-flow.ts'
 
 const call = caller<typeof scripts>()
 const ASK_EVERY = 5000
@@ -47,4 +49,6 @@ export const bilibili: Platform = {
   identity: { loggedOutBy: 'any', atHome: true },
   totals: { fans: bilibiliFans, works: bilibiliWorks },
   catalog: bilibiliCatalog,
+  services: bilibiliServices,
+  form: bilibiliForm,
 }

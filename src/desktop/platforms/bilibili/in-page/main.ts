@@ -1,4 +1,10 @@
 // Everything that can be called in 哔哩哔哩's pages, by these names.
 export * from '../../engine/in-page/main.ts'
 export { accountProbe, loginPage } from './account.ts'
+export { clickMarked } from './fields.ts'
+export { pageProbe } from './probe.ts'
+export { clickPublish } from './publish.ts'
+export { apiBridge } from './services.ts'
+export { choose } from './settings.ts'
+export { leaveField, removeTag, selectField } from './text.ts'
 export { totals } from './totals.ts'
