@@ -150,6 +150,32 @@ test('nobody pays another price than the one on the button', async () => {
   assert.equal(await page.isDisabled('.dock .primary'), true)
 })
 
+test('a talking video is composed when its voice is gone, at the price on the button', async () => {
+  await press('creation-new')
+  await page.fill('textarea.script', SCRIPT)
+  await page.selectOption('[aria-label=口播音色]', { label: '小满的声音' }, { force: true })
+  await press('voice')
+  await press('main')
+  await press('style-next')
+  await page.click('[data-route=assets]')
+  await page.getByRole('tab', { name: '音色' }).click()
+  await page.click('[aria-label="删除 小满的声音"]')
+  await page.click('#app-confirm-button-1')
+  await shows('音色已删除')
+  await page.click('[data-route=ai]')
+  await open(SCRIPT)
+  await press('finish')
+  await page.waitForSelector(action('save-work'))
+
+  await press('back')
+  const price = () => page.textContent('.dock .primary .cost')
+  assert.equal(await price(), '· 合成免费')
+  await press('choose-music')
+  await page.fill('[aria-label=背景音量]', '20')
+  await page.click('dialog [data-vc-close]')
+  assert.match((await price())!, /积分/)
+})
+
 test('a change of the text drops its narration and is saved when the typing pauses', async () => {
   await narrate()
   await page.click('textarea.script')

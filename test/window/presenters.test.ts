@@ -65,8 +65,23 @@ test("a video of the user's own becomes a presenter, and the presenter speaks in
   const [[talk], [look]] = [await made('talk'), await made('character-analysis')]
   assert.equal(talk!.payload.characterId, look!.payload.characterId, 'the imported presenter was looked at and filmed')
 
-  // Out of the project and back.
+  // Somebody new changes nothing of what is finished; the next creation begins with them.
   await page.click('[data-route=assets]')
+  const guest = join(folder, '客人.mp4')
+  await command(ffmpeg, ['-v', 'error', '-i', shipped('characters', 'ruoxi.mp4'), '-t', '4', '-c', 'copy', guest])
+  await add(guest)
+  await page.click('dialog footer .primary:enabled')
+  await card(page, '客人').click()
+  await page.click('dialog .primary')
+  await page.waitForSelector('[data-creator=choose-appearance]:has-text("客人")')
+  await press(page, 'creation-list')
+  await press(page, 'creation-open')
+  await page.waitForSelector('[data-creator=works]')
+  await page.click('[data-route=assets]')
+  await card(page, '客人').waitFor()
+  before.unshift('客人')
+
+  // Out of the project and back.
   const remove = async () => {
     await card(page, '门店 A.final').click()
     await page.click('dialog .danger')

@@ -121,12 +121,11 @@ export const vocaretLive = {
     addMusic(projectId)
   },
 
-  /** Shows imported presenters in the open project, also those that were taken out of it before. */
-  assignImported(ids: string[]): void {
-    const { projectId } = shell
+  /** Shows imported presenters in a project, also those that were taken out of it before. */
+  assignImported(ids: string[], projectId = shell.projectId): void {
     const removed = state.removedAppearances[projectId]
     if (removed) state.removedAppearances[projectId] = removed.filter(id => !ids.includes(id))
-    const members = (state.projectPeople[shell.projectId] ??= [])
+    const members = (state.projectPeople[projectId] ??= [])
     for (const { id, appearances } of state.people)
       if (!members.includes(id) && appearances.some(own => ids.includes(own.sourceCharacterId ?? own.id)))
         members.push(id)

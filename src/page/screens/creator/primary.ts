@@ -7,7 +7,7 @@ import {
 } from './content/quality.ts'
 import { draft } from './draft.ts'
 import { affordable, type PaidAction, shortage } from './fees.ts'
-import { ready } from './making/generate.ts'
+import { canBeFilmed, ready } from './making/generate.ts'
 import { hasGenerated, session } from './session.ts'
 import { isSaved } from './state.ts'
 
@@ -54,7 +54,7 @@ function next(): Primary {
   return unless(
     !able ? '高质量口播暂不可用' : hasGenerated() ? '重新生成口播视频' : '生成口播视频',
     'main',
-    !ready() || !voiceURL || !!busy || !affordable('main') || !able || !planned,
+    !canBeFilmed() || !!busy || !affordable('main') || !able || !planned,
   )
 }
 

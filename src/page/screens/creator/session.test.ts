@@ -76,6 +76,17 @@ test('a finished video stays when the library grows, but its plan is paid for an
   assert.ok(operationCredits('finish')! > 0)
 })
 
+test('a finished video keeps its voice, whatever its presenter speaks with by now', () => {
+  open('郁金香')
+  const { person, voice } = draft()
+  draft().voice = '' // the presenter's own
+  const [presenter] = state.people.find(({ id }) => id === person)!.appearances
+  presenter!.voiceId = 'story'
+  creator.sessions.clear()
+  assert.ok(session().final)
+  assert.equal(draft().voice, voice)
+})
+
 test('a new talking video leaves nothing of the one before it', () => {
   const { main } = open('别把花放在果盘旁边')
   assert.ok(draft().planId)

@@ -123,6 +123,9 @@ function restore(owner: string): void {
   const made = liveTasks().filter(task => ownerOf(task) === owner && !task.detached)
   const done = ({ status }: TaskView) => status === 'succeeded'
 
+  const inAnyVoice = (task: TaskView) => speechMatches(task, { ...spoken(), voice: inputOf(task).voiceId ?? '' })
+  const narration = made.find(task => done(task) && inAnyVoice(task))
+  if (narration) choices.voice ||= inputOf(narration).voiceId! // the presenter may speak with another one by now
   const wantedSpeech = spoken()
   const speeches = made.filter(task => speechMatches(task, wantedSpeech))
   const speech = speeches.find(done)

@@ -71,7 +71,12 @@ export function chooseAppearance(): void {
   })
 }
 
-/** A presenter was chosen elsewhere, such as in the library, while a creation is open. */
+/**
+ * A presenter was chosen elsewhere, such as in the library, while a creation is open. One that has its video already keeps
+ * it, and gives way to the list, where the next one begins with them.
+ */
 export function takePresenter(person: Person, appearance?: Appearance): void {
-  if (creator.creationId && !creator.showList && appearance && !isLocked()) selectAppearance(person, appearance)
+  if (!creator.creationId || creator.showList || !appearance) return
+  if (isLocked() || session().main) creator.showList = true
+  else selectAppearance(person, appearance)
 }

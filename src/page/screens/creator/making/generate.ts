@@ -49,6 +49,9 @@ export function ready(): boolean {
   return !!a?.video && vocaretLocal.state.voices.some(({ id }) => id === voice) && !!draft().script.trim()
 }
 
+/** A narration that is there needs its voice no more: it may be gone from the library. */
+export const canBeFilmed = (): boolean => !!chosen().a?.video && !!session().voiceURL
+
 export async function generateVoice(): Promise<void> {
   const unusable = ['checking', 'error'].includes(qualityHardwareState()) || !!pendingStandardMigration()
   if (session().busy || !ready() || unusable) return
@@ -96,8 +99,8 @@ function checkTalk(): void {
 }
 
 export async function generateTalk(): Promise<void> {
-  const { busy, voiceURL, speechTaskId, main, highTalkPlan } = session()
-  if (busy || !ready() || !voiceURL) return
+  const { busy, speechTaskId, main, highTalkPlan } = session()
+  if (busy || !canBeFilmed()) return
   if (main && !(await confirmNewCall())) return
   const { quality, resolution, aspectRatio } = draft()
   await operation({
@@ -142,7 +145,7 @@ const keepFinal = () => {
 
 export async function generateFinal(): Promise<void> {
   const { main, planTaskId } = session()
-  if (!main || !ready()) return
+  if (!main) return
   await operation({
     busy: 'final',
     target: 'final',

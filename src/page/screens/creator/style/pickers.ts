@@ -1,5 +1,6 @@
 import { html } from 'lit-html'
 import type { SubtitlePreset } from '../../../../shared/video/subtitle-types.ts'
+import { render } from '../../../frame/render.ts'
 import { redraw, vcModal } from '../../../kit/dialog.ts'
 import { clock } from '../../../kit/format.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
@@ -61,6 +62,7 @@ export function chooseMusic(): void {
     draft().volume = volume
     invalidate('packaging')
     saveSoon()
+    render() // the next composition has a price again
   }
   openPicker<typeof none>({
     title: '选择背景音乐',

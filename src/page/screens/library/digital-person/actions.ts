@@ -140,18 +140,19 @@ async function save(draft: AvatarDraft, shop: Workshop): Promise<void> {
   const { videoTaskId: taskId, name, detection } = draft
   const { character, characters } = await host.avatarSave({ taskId, name, detection })
   vocaretLive.applyCharacters(characters)
-  vocaretLive.assignImported([character.id])
+  vocaretLive.assignImported([character.id], projectId)
   const isTheirs = (one: { id: string; sourceCharacterId?: string }) =>
     (one.sourceCharacterId ?? one.id) === character.id
   const person = vocaretLocal.state.people.find(({ appearances }) => appearances.some(isTheirs))
   if (!person) throw new Error('形象已保存，请刷新素材库')
   startAfresh(draft) // what it followed belongs to the presenter now
-  saveDraft()
-  shop.close()
-  vcChoose(person, person.appearances.find(isTheirs))
-  library.tab = 'people'
-  shell.route = 'assets'
-  render()
+  vocaretLocal.persist()
+  if (shell.projectId === projectId && shell.route === 'assets') {
+    shop.close()
+    vcChoose(person, person.appearances.find(isTheirs))
+    library.tab = 'people'
+    render()
+  } // whoever has gone on to other work is only told
   vocaretLive.reloadLibrary().catch(() => {}) // the new voice; the next reload has it too
   status('数字人形象已保存，正在理解形象', 'done')
   vocaretLive
