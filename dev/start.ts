@@ -2,17 +2,15 @@
 // play one for as long as the application runs. With --local-models this machine passes for one that runs models itself.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { parseArgs } from 'node:util'
 import configuration from '../config/cloud-services.json' with { type: 'json' }
 import { buildDesktop, programs } from './build/build.ts'
 import { buildPage } from './build/build-page.ts'
-import { startServices } from './stand-ins/account/start.ts'
-import { DEMO_USER, type Mail } from './stand-ins/account/store.ts'
+import { startAtHome } from './stand-ins/at-home.ts'
 import { startPackStore } from './stand-ins/local-models/store.ts'
-import { rememberIn } from './stand-ins/models/memory.ts'
 import { startPlatforms } from './stand-ins/platforms/server/start.ts'
 
 const { env, platform } = process
@@ -24,7 +22,6 @@ if (platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
 const root = fileURLToPath(new URL('..', import.meta.url))
 const kept = join(root, 'build', 'services')
 mkdirSync(kept, { recursive: true })
-rememberIn(join(kept, 'models')) // so that jobs outlive the application
 const { values } = parseArgs({ options: { 'local-models': { type: 'boolean' } } })
 const packs = values['local-models'] ? await startPackStore(join(kept, 'local-models')) : undefined
 const machine = join(kept, 'machine.json')
@@ -34,24 +31,11 @@ if (packs) {
 }
 const launch = packs ? 'dev/stand-ins/local-models/launch.ts' : programs.launch
 const [services, platforms] = await Promise.all([
-  configuration.server ? undefined : startAtHome(),
+  configuration.server ? undefined : startAtHome(kept, packs && { packages: packs.packages }),
   env.LANYIN_PLATFORMS ? undefined : startPlatforms(),
   buildPage(),
   buildDesktop({ entryPoints: { ...programs, launch } }),
 ])
-if (services) console.log(`本机演示服务已启动，登录账号 ${DEMO_USER.email}，密码 ${DEMO_USER.password}`)
-
-/** Always at the same address: a person of another server is somebody else, without works and accounts. */
-async function startAtHome() {
-  const file = join(kept, 'store.json')
-  const home = join(kept, 'port')
-  const port = existsSync(home) ? Number(readFileSync(home, 'utf8')) : 0
-  const onMail = ({ to, subject, text }: Mail) => console.log(`邮件 ${to}：${subject} ${text}`)
-  const more = { onMail, packages: packs?.packages }
-  const started = await startServices({ file, port, ...more }).catch(() => startServices({ file, ...more }))
-  writeFileSync(home, new URL(started.origin).port)
-  return started
-}
 
 const application = spawn(process.execPath, [join(root, 'build/desktop/launch.js')], {
   env: {

@@ -1,8 +1,8 @@
 import type { BillingCapability } from '../../../src/shared/account/billing.ts'
 import type { AvatarTier } from '../../../src/shared/narration/talk-capabilities.ts'
 import {
-  animate,
   compare,
+  type FilmOrder,
   spokenSeconds,
   start,
   startTalk,
@@ -10,8 +10,7 @@ import {
   talkStatus,
   talkVideo,
 } from '../models/digital-person.ts'
-import type { Work } from '../models/jobs.ts'
-import { invent, type PictureOrder, portray, voiceOver } from '../models/people.ts'
+import type { PictureOrder } from '../models/people.ts'
 import { PRICES, SUMMARY } from './prices.ts'
 import { type Call, Refusal, type Route, text } from './service.ts'
 
@@ -42,20 +41,18 @@ function order(call: Call) {
   const known = compare(talk)
   if (known === 'other') throw new Refusal(409, 'IDEMPOTENCY_CONFLICT', '该请求编号已用于其他内容')
   const capability = talk.resolution === '2K' ? 'TALK_2K' : 'TALK_720'
-  if (known === 'new') startTalk(talk, pay(call, videoPrice(talk), capability, talk.duration))
-  return status(call.store, id)
+  if (known === 'new') {
+    pay(call, videoPrice(talk), capability, talk.duration)
+    startTalk(talk)
+  }
+  return status(call, id)
 }
 
 const videoPrice = ({ resolution, duration }: Pick<TalkOrder, 'resolution' | 'duration'>) =>
   tiers.find(tier => tier.id === resolution)!.price!.credits * duration
 
-/** Takes the price of a request that is about to begin; the answer gives it back when nothing comes of it. */
-function pay(
-  { store, user, body }: Call,
-  price: number,
-  capability: BillingCapability,
-  units = 1,
-): (made: boolean) => void {
+/** Takes the price of a request that is about to begin. */
+function pay({ store, user, body }: Call, price: number, capability: BillingCapability, units = 1): void {
   const id = text(body.request_id)
   if ((body.config_version ?? CONFIG_VERSION) !== CONFIG_VERSION)
     throw new Refusal(409, 'AVATAR_CONFIG_CONFLICT', '形象服务配置已更新，请刷新后重试')
@@ -71,57 +68,56 @@ function pay(
   const pricing = { credits: price / units, quantity: 1, unit, input_units: units, billed_units: units }
   store.state.services[`${user.id}/${id}`] = { capability, createdAt: Date.now(), pricing }
   store.book(user, -charge, 'TASK_DEBIT', id)
-  return made => {
-    if (!made) store.book(user, charge, 'TASK_RELEASE', id)
-  }
 }
 
 function orderPicture(call: Call) {
-  const { store, body } = call
-  const id = text(body.request_id)
-  const picture = body as unknown as PictureOrder
-  if (!talkStatus(id)) start(id, () => portray(picture), pay(call, priceOf('AVATAR_IMAGE'), 'AVATAR_IMAGE'))
-  return status(store, id)
+  const id = text(call.body.request_id)
+  if (!talkStatus(id)) {
+    pay(call, priceOf('AVATAR_IMAGE'), 'AVATAR_IMAGE')
+    start(id, { picture: call.body as unknown as PictureOrder })
+  }
+  return status(call, id)
 }
 
-interface VideoOrder extends Pick<TalkOrder, 'request_id' | 'resolution' | 'ratio' | 'duration'> {
+interface VideoOrder extends Omit<FilmOrder, 'picture'> {
+  request_id: string
   image_task_id?: string
   reference_image?: string
-  narration: string
 }
 
 /** The person of a picture speaks a few sentences. */
 function orderVideo(call: Call) {
-  const { request_id: id, image_task_id, narration, ...order } = call.body as unknown as VideoOrder
-  const picture = order.reference_image ?? (image_task_id && talkVideo(image_task_id)?.toString('base64'))
+  const { request_id: id, image_task_id, reference_image, ...film } = call.body as unknown as VideoOrder
+  const picture = reference_image ?? (image_task_id && talkVideo(image_task_id)?.toString('base64'))
   if (!picture) throw new Refusal(422, 'AVATAR_IMAGE_REQUIRED', '请先生成人物图片')
-  const film: Work = async progress => {
-    const driving_audio = await voiceOver(picture, narration, order.duration)
-    return animate({ ...order, reference_image: picture, driving_audio })(progress)
+  if (!talkStatus(id)) {
+    pay(call, videoPrice(film), 'AVATAR_VIDEO', film.duration)
+    start(id, { film: { ...film, picture } })
   }
-  if (!talkStatus(id)) start(id, film, pay(call, videoPrice(order), 'AVATAR_VIDEO', order.duration))
-  return status(call.store, id)
+  return status(call, id)
 }
 
 function suggest(call: Call) {
   const id = text(call.body.request_id)
   if (!talkStatus(id)) {
-    const suggested = async () => ({ content: Buffer.alloc(0), facts: invent(id) })
-    start(id, suggested, pay(call, priceOf('AVATAR_PROFILE'), 'AVATAR_PROFILE'))
+    pay(call, priceOf('AVATAR_PROFILE'), 'AVATAR_PROFILE')
+    start(id, { person: id })
   }
-  return status(call.store, id)
+  return status(call, id)
 }
 
 const priceOf = (capability: string) => PRICES.rules.find(price => price.capability === capability)!.credits as number
 
-function status(store: Call['store'], id: string) {
+/** Tells how a request is doing. Its price goes back when nothing came of it. */
+function status({ store, user }: Pick<Call, 'store' | 'user'>, id: string) {
   const job = talkStatus(id)
   if (!job) throw new Refusal(404, 'NOT_FOUND', '没有这个任务')
-  const charge = -store.state.ledger.reduce((sum, row) => sum + (row.reference === id ? row.delta : 0), 0)
-  const settled = job.status === 'succeeded'
+  const paid = -store.state.ledger.reduce((sum, row) => sum + (row.reference === id ? row.delta : 0), 0)
+  const failed = job.status === 'failed'
+  if (failed && paid) store.book(user, paid, 'TASK_RELEASE', id)
+  const billing = { settled: job.status === 'succeeded', charge: failed ? 0 : paid, request_key: id }
   const { person, name } = job.result ?? ({} as Record<string, unknown>)
-  const state = job.status === 'interrupted' ? 'failed' : job.status
-  return { ...job, person, name, request_id: id, status: state, billing: { settled, charge, request_key: id } }
+  return { ...job, person, name, request_id: id, billing }
 }
 
 function complete({ body }: Call) {
@@ -141,9 +137,9 @@ export const digitalPersonRoutes: Route[] = [
   {
     method: 'GET',
     path: '/api/vocaret/avatar/profile-suggestions/:id',
-    answer: ({ store, params }) => status(store, params.id!),
+    answer: call => status(call, call.params.id!),
   },
-  { method: 'GET', path: '/api/vocaret/avatar/tasks/:id', answer: ({ store, params }) => status(store, params.id!) },
+  { method: 'GET', path: '/api/vocaret/avatar/tasks/:id', answer: call => status(call, call.params.id!) },
   {
     method: 'GET',
     path: '/api/vocaret/avatar/tasks/:id/result',

@@ -36,7 +36,7 @@ function admit({ store, user, body }: Call) {
   if (known) return recordOf(found(store, user, admission.request_key, device_id))
   requirePrices(admission.price_version)
   const operation: Operation = {
-    ...{ admission, createdAt: Date.now(), debited: 0, produced: false, seconds: 0, jobs: [], requests: [] },
+    ...{ admission, createdAt: Date.now(), debited: 0, produced: false, seconds: {}, jobs: [], requests: [] },
     local: { device_id, operation_id: randomUUID(), input_hash },
   }
   assertAffordable(user, priceOf(store, user, operation))
@@ -52,7 +52,7 @@ function complete({ store, user, body }: Call) {
   const { capability, price_version } = operation.admission
   const charge = status === 'SUCCEEDED' ? priceOf(store, user, operation) : 0
   operation.produced = status === 'SUCCEEDED'
-  operation.seconds = actual_seconds ?? 0
+  operation.seconds = { local: actual_seconds ?? 0 }
   operation.requests = requests.map(row => ({ ...row, purpose: '本机创作', channel: '本机' }))
   operation.settledAt = Date.now()
   operation.settlement = { settled: true, charge, capability, price_version, request_key }

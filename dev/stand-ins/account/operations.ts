@@ -14,7 +14,7 @@ export interface Operation {
   createdAt: number
   debited: number
   produced: boolean
-  seconds: number // of sound or video that its jobs made
+  seconds: Record<string, number> // of sound or video that each of its jobs made
   jobs: string[] // where the state of each started job is asked for
   requests: CallRequestRecord[]
   settledAt?: number
@@ -41,7 +41,7 @@ function admit({ store, user, body }: Call) {
     createdAt: Date.now(),
     debited: 0,
     produced: false,
-    seconds: 0,
+    seconds: {},
     jobs: [],
     requests: [],
   }
@@ -66,7 +66,8 @@ export function unitsOf(store: Store, user: User, { admission }: Operation): num
   const { capability, speech_text, duration, asset_units, source_key } = admission
   const unit = PRICES.rules.find(rule => rule.capability === capability)?.unit
   const assets = Object.values(asset_units ?? {}).reduce((sum, units) => sum + units, 0)
-  const source = store.state.operations[keyOf(user, source_key)]?.seconds
+  const made = Object.values(store.state.operations[keyOf(user, source_key)]?.seconds ?? {})
+  const source = made.reduce((sum, seconds) => sum + seconds, 0)
   if (unit === 'CHARACTER') return speechCharacters(speech_text)
   return unit === 'CALL' ? 1 : assets || duration || source || 1
 }
@@ -88,7 +89,7 @@ async function relay(
   const ask = { method: sent.method, path: sent.path, ...model }
   if (sent.method !== 'POST') {
     const reply = passed(await answerModel(ask))
-    noteSeconds(operation, reply)
+    noteSeconds(operation, ask.path, reply)
     return reply
   }
   const known = answers.get(store) ?? new Map()
@@ -158,10 +159,11 @@ function json(body: Buffer): Record<string, unknown> {
   }
 }
 
-function noteSeconds(operation: Operation, reply: Buffer): void {
+function noteSeconds(operation: Operation, job: string, reply: Buffer): void {
   if (reply.length > 100_000) return
   const result = json(reply).result as { video_seconds?: number; audio_seconds?: number } | undefined
-  operation.seconds = result?.video_seconds ?? result?.audio_seconds ?? operation.seconds
+  const seconds = result?.video_seconds ?? result?.audio_seconds
+  if (seconds) operation.seconds[job] = seconds
 }
 
 async function complete({ store, user, body }: Call) {
@@ -174,7 +176,7 @@ async function complete({ store, user, body }: Call) {
     const { status } = json(reply.body)
     if (['queued', 'running', 'downloading'].includes(String(status))) return { pending: true }
     if (status === 'succeeded' || status === 'downloaded') operation.produced = true
-    noteSeconds(operation, reply.body)
+    noteSeconds(operation, path, reply.body)
   }
   if (operation.settlement) return operation.settlement // settled by another call meanwhile
   const { request_key, capability } = operation.admission

@@ -10,6 +10,7 @@ import { listenTo } from '../../content/presenters/voice/wav.ts'
 import { listen } from './hearing.ts'
 import { type JobStatus, Jobs, type Work } from './jobs.ts'
 import { keep, recollect } from './memory.ts'
+import { invent, type PictureOrder, portray, voiceOver } from './people.ts'
 import { drawnAt, inFolder } from './talk.ts'
 
 // High-quality talks: a still picture of a presenter speaks for a few whole seconds.
@@ -40,7 +41,26 @@ export function sizeFor({ resolution, ratio }: Pick<TalkOrder, 'resolution' | 'r
   return { width: even(width), height: even(height) }
 }
 
-const jobs = new Jobs(1)
+/** A short film in which the person of a picture speaks. */
+export interface FilmOrder extends Pick<TalkOrder, 'resolution' | 'ratio' | 'duration'> {
+  picture: string // base64
+  narration: string
+}
+
+type Order = { talk: TalkOrder; begun: number } | { picture: PictureOrder } | { film: FilmOrder } | { person: string }
+
+function work(order: Order): Work {
+  if ('talk' in order) return animate(order.talk, order.begun)
+  if ('picture' in order) return () => portray(order.picture)
+  if ('person' in order) return async () => ({ content: Buffer.alloc(0), facts: invent(order.person) })
+  const { picture: reference_image, narration, ...film } = order.film
+  return async progress => {
+    const driving_audio = await voiceOver(reference_image, narration, film.duration)
+    return animate({ ...film, reference_image, driving_audio })(progress)
+  }
+}
+
+const jobs = new Jobs(1, work)
 const orders = new Map<string, Remembered>()
 
 function remembered(id: string): Remembered | undefined {
@@ -54,8 +74,8 @@ export function compare(order: TalkOrder): 'new' | 'same' | 'other' {
   return !before ? 'new' : before.digest === hash(JSON.stringify(order)) ? 'same' : 'other'
 }
 
-/** Begins a segment; `ended` is told whether a video came of it. */
-export function startTalk(order: TalkOrder, ended: (made: boolean) => void): void {
+/** Begins a segment. */
+export function startTalk(order: TalkOrder): void {
   const { request_id: id, root_request_id, segment_index, audio_seconds } = order
   const entry = { root_request_id, segment_index, audio_seconds, digest: hash(JSON.stringify(order)) }
   // The presenter's movement goes on where the segment before stopped.
@@ -65,22 +85,11 @@ export function startTalk(order: TalkOrder, ended: (made: boolean) => void): voi
   const begun = before.reduce((sum, o) => sum + o.audio_seconds, 0)
   orders.set(id, entry)
   keep(`${id}.order.json`, JSON.stringify(entry))
-  start(id, animate(order, begun), ended)
+  start(id, { talk: order, begun })
 }
 
-/** Begins any work under the id of its request; `ended` is told whether something came of it. */
-export function start(id: string, work: Work, ended: (made: boolean) => void): void {
-  jobs.accept(id, async progress => {
-    try {
-      const product = await work(progress)
-      ended(true)
-      return product
-    } catch (error) {
-      ended(false)
-      throw error
-    }
-  })
-}
+/** Begins any work under the id of its request. */
+export const start = (id: string, order: Order) => jobs.accept(id, order)
 
 export const talkStatus = (id: string): JobStatus | undefined => jobs.status(id)
 export const talkVideo = (id: string): Buffer | undefined => jobs.made(id)
@@ -92,7 +101,7 @@ export function spokenSeconds(root: string, segments: string[]): number | undefi
   return made.reduce((sum, entry) => sum + entry!.audio_seconds, 0)
 }
 
-export const animate =
+const animate =
   (order: Omit<TalkOrder, keyof Remembered | 'request_id' | `${string}_version`>, begun = 0): Work =>
   progress =>
     inFolder(async file => {

@@ -23,27 +23,33 @@ export interface JobStatus {
   result?: { bytes: number; sha256: string; [fact: string]: unknown }
 }
 
-/** A service that works on a few jobs at a time while the others wait. */
-export class Jobs {
+/** A service that works on a few jobs at a time while the others wait. What an order can be kept of outlives its process. */
+export class Jobs<Order> {
   readonly #open = new Map<string, JobStatus>()
   readonly #made = new Map<string, Buffer>()
   readonly #waiting: string[] = []
   readonly #atOnce: number
+  readonly #work: (order: Order, id: string) => Work
   #busy = 0
 
-  constructor(atOnce: number) {
+  constructor(atOnce: number, work: (order: Order, id: string) => Work) {
     this.#atOnce = atOnce
+    this.#work = work
   }
 
   /** Takes a job once, however often it is sent. */
-  accept(id: string, work: Work): ModelReply {
+  accept(id: string, order: Order): ModelReply {
     if (!this.status(id)) {
-      this.#open.set(id, { status: 'queued' })
-      keep(`${id}.job.json`, JSON.stringify({ status: 'interrupted' } satisfies JobStatus))
-      this.#waiting.push(id)
-      void this.#run(id, work)
+      keep(`${id}.job.json`, JSON.stringify({ status: 'interrupted', order }))
+      this.#begin(id, order)
     }
     return meets('lostAnswer') ? jsonReply({ message: '连接中断' }, 502) : jsonReply({ task_id: id })
+  }
+
+  #begin(id: string, order: Order): void {
+    this.#open.set(id, { status: 'queued' })
+    this.#waiting.push(id)
+    void this.#run(id, this.#work(order, id))
   }
 
   async #run(id: string, work: Work): Promise<void> {
@@ -81,8 +87,10 @@ export class Jobs {
   status(id: string): (JobStatus & { queue_position?: number }) | undefined {
     const job = this.#open.get(id)
     if (job) return job.status === 'queued' ? { ...job, queue_position: this.#waiting.indexOf(id) } : job
-    const kept = recollect(`${id}.job.json`)
-    return kept && JSON.parse(kept.toString())
+    const { order, ...kept } = JSON.parse(recollect(`${id}.job.json`)?.toString() ?? '{}')
+    if (!order) return kept.status && kept
+    this.#begin(id, order) // the last process ended before it was done
+    return this.status(id)
   }
 
   made(id: string): Buffer | undefined {

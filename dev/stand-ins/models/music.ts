@@ -39,8 +39,13 @@ export function styleFor(prompt: string): Style {
 
 const ECHO = 4 // seconds in which the last chord rings out
 
+interface MusicOrder {
+  prompt: string
+  duration: number
+}
+
 const play =
-  (prompt: string, duration: number): Work =>
+  ({ prompt, duration }: MusicOrder): Work =>
   async () => {
     const style = styleFor(prompt)
     const bars = Math.round(((duration - ECHO) * style.tempo) / 240)
@@ -52,7 +57,7 @@ const play =
     return { content: await master(sound), facts: { audio_seconds: duration } }
   }
 
-const jobs = new Jobs(1)
+const jobs = new Jobs(1, play)
 const TASKS = '/music/tasks'
 
 export const musicModel: ModelFamily = {
@@ -60,9 +65,8 @@ export const musicModel: ModelFamily = {
 
   answer({ method, path, body }) {
     if (method === 'POST') {
-      const { prompt, duration }: { prompt: string; duration: number } = JSON.parse(body.toString())
       const id = randomBytes(16).toString('hex')
-      const accepted = jobs.accept(id, play(prompt, duration))
+      const accepted = jobs.accept(id, JSON.parse(body.toString()))
       return accepted.status === 200 ? jsonReply({ id, task_id: id }) : accepted
     }
     const [id = '', part] = path.slice(TASKS.length + 1).split('/')

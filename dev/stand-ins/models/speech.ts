@@ -23,7 +23,16 @@ interface SpeechOrder {
   emotion_strength?: number
 }
 
-const jobs = new Jobs(2)
+interface Recording {
+  sound: string // base64
+  script?: string // whose words are looked for; else all are recognised
+}
+
+const jobs = new Jobs<SpeechOrder | Recording>(
+  2,
+  (order, id) => () =>
+    'sound' in order ? recognise(Buffer.from(order.sound, 'base64'), order.script) : say(id, order),
+)
 const TASKS = '/v1/audio/tasks'
 
 async function say(id: string, order: SpeechOrder): Promise<Product> {
@@ -77,13 +86,13 @@ export const speechModel: ModelFamily = {
     }
     if (contentType.startsWith('multipart/')) {
       const form = await readForm(contentType, body)
-      const sound = (await form.file('file'))!
+      const sound = (await form.file('file'))!.toString('base64')
       const script = form.field('operation') === 'align' ? form.field('text') : undefined
-      return jobs.accept(form.field('request_id')!, () => recognise(sound, script))
+      return jobs.accept(form.field('request_id')!, { sound, script })
     }
     const order: SpeechOrder = JSON.parse(body.toString())
     if (path === '/tts/audio/speech')
       return { status: 200, body: (await say(randomBytes(16).toString('hex'), order)).content }
-    return jobs.accept(order.request_id, () => say(order.request_id, order))
+    return jobs.accept(order.request_id, order)
   },
 }

@@ -66,12 +66,18 @@ export async function inFolder<T>(work: (file: (name: string) => string) => Prom
   }
 }
 
+interface TalkOrder {
+  visual: string // base64, as is the sound
+  audio: string
+  resolution?: string
+}
+
 const speak =
-  (visual: Buffer, audio: Buffer, resolution?: string): Work =>
+  ({ visual, audio, resolution }: TalkOrder): Work =>
   progress =>
     inFolder(async file => {
       const [video, sound, out] = [file('visual.mp4'), file('audio.wav'), file('talk.mp4')]
-      await Promise.all([writeFile(video, visual), writeFile(sound, audio)])
+      await Promise.all([writeFile(video, visual, 'base64'), writeFile(sound, audio, 'base64')])
       const seen = await probe(video)
       const size = sizeOf(seen, resolution)
       const sighting = await recognise(video)
@@ -108,7 +114,7 @@ async function product(file: string): Promise<Product> {
   return { content: await readFile(file), facts: { video_seconds: duration, audio_seconds: duration } }
 }
 
-const jobs = new Jobs(1)
+const jobs = new Jobs(1, speak)
 const TASKS = '/musetalk/tasks'
 
 export const talkModel: ModelFamily = {
@@ -120,6 +126,7 @@ export const talkModel: ModelFamily = {
     const form = await readForm(contentType, body)
     const [visual, audio] = await Promise.all([form.file('visual'), form.file('audio')])
     if (!visual || !audio) return jsonReply({ message: '缺少人物画面或口播音频' }, 400)
-    return jobs.accept(randomBytes(16).toString('hex'), speak(visual, audio, form.field('resolution')))
+    const order = { visual: visual.toString('base64'), audio: audio.toString('base64') }
+    return jobs.accept(randomBytes(16).toString('hex'), { ...order, resolution: form.field('resolution') })
   },
 }
