@@ -74,6 +74,10 @@ export function momentsOf(duration: number, wanted = Math.min(8, Math.max(3, Mat
 export const askLanguageModel = (gateway: Gateway, question: Question): Promise<ModelAnswer> =>
   gateway.call('chat', chatRequest(question))
 
+/** Would the same call be refused again? Credits and prices are for the user to settle first. */
+export const isRefused = ({ status = 0, code }: Error & { status?: number; code?: string }): boolean =>
+  code !== 'VOCARET_PRICE_CONFLICT' && [400, 404, 409, 410, 422].includes(status)
+
 /** The text of an answer that came to its own end, trimmed; nothing when it was cut off or holds none. */
 export function answerText(answer: ModelAnswer): string | undefined {
   const choice = answer.choices?.[0]

@@ -9,7 +9,7 @@ import {
 import { cameToNothing } from '../../shared/tasks/local-billing.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { stable } from '../base/digest.ts'
-import { answerText, askLanguageModel } from '../models/language-model.ts'
+import { answerText, askLanguageModel, isRefused } from '../models/language-model.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { once } from '../tasks/execution.ts'
 import type { ResumeOptions, TaskKind } from '../tasks/kinds.ts'
@@ -83,7 +83,7 @@ async function ask(
   await engine.notify(task, 'running', { submitted: true })
   const textResult = await compose(engine, task, request).catch(async (error: Error) => {
     const message = `${error.message}；未自动重复调用`
-    await engine.notify(task, 'unknown', { message, needsNewCall: isFinal(error) })
+    await engine.notify(task, 'unknown', { message, needsNewCall: error instanceof NoScript || isRefused(error) })
     throw error
   })
   await engine.notify(task, 'succeeded', { textResult })
@@ -104,11 +104,6 @@ class NoScript extends Error {
     super('文案没有返回完整正文，请重新创作')
   }
 }
-
-/** Does asking again under the same charge bring nothing? Credits and prices are for the user to settle first. */
-const isFinal = (error: Error & { status?: number; code?: string }): boolean =>
-  error instanceof NoScript ||
-  (error.code !== 'VOCARET_PRICE_CONFLICT' && [400, 404, 409, 410, 422].includes(error.status ?? 0))
 
 /** A charged call is on disk as pending before it leaves: where no charge was kept, the process ended before that. */
 const mayHaveBeenSent = ({ submitted, payload, billing, billingOwner }: Task<'write'>): boolean =>

@@ -140,7 +140,6 @@ export interface TextResult {
 /** What a task keeps of writing a script. */
 export interface WritingRecord {
   textResult?: TextResult
-  needsNewCall?: boolean // asking for the first one's answer brings nothing
 }
 
 const isText = (value: unknown, longest: number): value is string =>

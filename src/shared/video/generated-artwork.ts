@@ -98,6 +98,14 @@ export interface ArtworkRecord {
   localArtworkScenes?: { version: 1; rows: SceneRow[]; anew?: true } // the user had a finished one made anew
 }
 
-/** A render whose graphics fell back, or never came: the user may have them made anew. */
-export const mayRemakeArtwork = ({ plan, artworkAttempt }: ArtworkRecord & { plan?: RenderPlan }): boolean =>
-  !!plan && (!!plan.generatedArtworkFallback || (!!artworkAttempt && !plan.generatedArtwork?.validated))
+interface Drawn extends ArtworkRecord {
+  plan?: RenderPlan
+  needsNewCall?: boolean
+}
+
+/** A render whose graphics fell back, or never came: the user may have them made anew, unless the first are on their way. */
+export function mayRemakeArtwork({ plan, artworkAttempt: attempt, needsNewCall }: Drawn): boolean {
+  if (!plan || plan.generatedArtworkFallback) return !!plan
+  const isLost = attempt?.state === 'submitted' || attempt?.state === 'unknown'
+  return !!attempt && !plan.generatedArtwork?.validated && (!isLost || !!needsNewCall)
+}

@@ -2,7 +2,7 @@ import type { Head } from '../../../shared/face/head.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import type { ArtworkAttempt } from '../../../shared/video/generated-artwork.ts'
 import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
-import { chatRequest } from '../../models/language-model.ts'
+import { chatRequest, isRefused } from '../../models/language-model.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import type { ResumeOptions } from '../../tasks/kinds.ts'
 import { insertsOf } from '../planning/storyboard.ts'
@@ -103,6 +103,7 @@ async function ask(
     if (isCut) attempt.error = '代码响应不完整，请缩短代码'
   } catch (error) {
     Object.assign(attempt, { state: 'unknown', error: (error as Error).message })
+    task.needsNewCall = isRefused(error as Error)
     throw error
   } finally {
     await engine.save()

@@ -7,7 +7,7 @@ import { fromCues } from '../../../shared/video/subtitle-track.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import type { VisualElementSelection } from '../../../shared/video/visual-elements.ts'
 import { resolveVisualTheme } from '../../../shared/video/visual-theme.ts'
-import { chatRequest, parseModelJSON } from '../../models/language-model.ts'
+import { chatRequest, isRefused, parseModelJSON } from '../../models/language-model.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import type { ResumeOptions } from '../../tasks/kinds.ts'
 import { validatePlan } from '../composition/render-composition.ts'
@@ -47,14 +47,20 @@ export async function planRender(
   const request = planningRequest(task, narration, segments)
   task.modelRequest = request
   await engine.save()
-  const reply = await ask(engine, task, request, segments, narration.duration)
-  task.modelResponse = {
-    model: reply.model ?? request.model,
-    content: reply.choices?.[0]?.message?.content,
-    usage: reply.usage,
+  try {
+    const reply = await ask(engine, task, request, segments, narration.duration)
+    task.modelResponse = {
+      model: reply.model ?? request.model,
+      content: reply.choices?.[0]?.message?.content,
+      usage: reply.usage,
+    }
+    await engine.save()
+    task.plan = planOf(parseModelJSON(reply), payload, narration, segments)
+  } catch (error) {
+    const isUseless = !!task.modelResponse || task.storyboardChunks?.some(({ state }) => state === 'invalid')
+    task.needsNewCall = isUseless || isRefused(error as Error)
+    throw error
   }
-  await engine.save()
-  task.plan = planOf(parseModelJSON(reply), payload, narration, segments)
   task.planningAttempt.state = 'succeeded'
   await engine.save()
 }

@@ -6,6 +6,7 @@ import type { TalkInput } from '../../../../shared/narration/talk-request.ts'
 import { creationOf, isReplanned } from '../../../../shared/tasks/links.ts'
 import { taskRule } from '../../../../shared/tasks/status.ts'
 import type { Operation, TaskLinks, TaskView } from '../../../../shared/tasks/task.ts'
+import { mayRemakeArtwork } from '../../../../shared/video/generated-artwork.ts'
 import type { RenderInput } from '../../../../shared/video/render-config.ts'
 import { vocaretTaskState } from '../../../state/task-state.ts'
 import type { Creation, CreatorDraft, FrontendState } from '../../../state/types.ts'
@@ -39,6 +40,16 @@ export const isSegment = ({ payload }: TaskView) => !!(payload.segmentOf || payl
 /** Work that the user asked for, no part of it and nothing left over from what was deleted. */
 const counts = (task: TaskView) =>
   MAKING.includes(task.operation) && !task.detached && !task.internal && !isSegment(task)
+
+/** Was its plan asked for, and never came? */
+export const lacksPlan = (task: TaskView) => task.operation === 'render' && !task.plan && !!task.planningAttempt
+
+/** May the user have something new made in its place? Only where the first call can't come to an end of its own. */
+export const mayCallAnew = (task: TaskView) =>
+  (task.status === 'failed' && !!task.remoteId) ||
+  (task.operation === 'render' && mayRemakeArtwork(task)) ||
+  (lacksPlan(task) && (task as TaskView<'render'>).localPlanningExhausted) ||
+  ((lacksPlan(task) || (task.operation === 'write' && task.status === 'unknown')) && !!task.needsNewCall)
 
 interface RenderOf {
   creationId: string

@@ -2,7 +2,6 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { WriteInput } from '../../../../shared/creation/writing-request.ts'
 import type { Operation, TaskView } from '../../../../shared/tasks/task.ts'
-import { mayRemakeArtwork } from '../../../../shared/video/generated-artwork.ts'
 import { render } from '../../../frame/render.ts'
 import { host } from '../../../host/bridge.ts'
 import { vocaretLive } from '../../../host/live.ts'
@@ -14,7 +13,7 @@ import { draft, save } from '../draft.ts'
 import { session } from '../session.ts'
 import { creator, liveTasks, messageOf, whileOpen } from '../state.ts'
 import { confirmNewCall } from './generate.ts'
-import { inputOf, isSegment, ownerOf } from './records.ts'
+import { inputOf, isSegment, lacksPlan, mayCallAnew, ownerOf } from './records.ts'
 
 // Work that stopped is never sent again by itself: here the user lets it go on, or asks for something new.
 
@@ -45,20 +44,10 @@ const rows = () =>
 /** Is there any for the user to decide about? */
 export const hasStopped = () => rows().some(({ executing }) => !executing)
 
-/** Was its plan asked for, and never came? */
-const lacksPlan = (task: TaskView) => task.operation === 'render' && !task.plan && !!task.planningAttempt
-
 function wayOn(task: TaskView): string {
   if (task.operation === 'render') return lacksPlan(task) ? '查看原结果' : '继续合成'
   return task.submitted ? '查询原任务' : '继续任务'
 }
-
-/** May the user ask for something new in its place? Only where the first call can't come to an end of its own. */
-const mayBeNew = (task: TaskView) =>
-  (task.status === 'failed' && !!task.remoteId) ||
-  lacksPlan(task) ||
-  (task.operation === 'render' && mayRemakeArtwork(task)) ||
-  (task.operation === 'write' && task.status === 'unknown' && !!task.needsNewCall)
 
 type Answer = Partial<{ text: string }>
 
@@ -114,7 +103,7 @@ export async function recoverTasks(): Promise<void> {
       <p>${messageOf(task, '继续处理原任务，不重复提交')}</p><small>${said ? `“${said.slice(0, 60)}” · ` : ''}任务 ${remoteId ?? id}</small></div>${
         executing
           ? nothing
-          : html`${button(false, wayOn(task))}${mayBeNew(task) ? button(true, '重新生成（新调用）') : nothing}`
+          : html`${button(false, wayOn(task))}${mayCallAnew(task) ? button(true, '重新生成（新调用）') : nothing}`
       }</li>`
   }
   const dialog = vcModal(
