@@ -7,6 +7,7 @@ import { shell } from '../../state/shell-state.ts'
 import type { CreatorDraft } from '../../state/types.ts'
 import { highQualityRule, highTalkCredits, highTalkPlanReady } from './content/quality.ts'
 import { draft } from './draft.ts'
+import { narrationIsPaid, talkIsPaid } from './making/known-work.ts'
 import { session } from './session.ts'
 import { reusablePlan } from './style/packaging.ts'
 
@@ -50,9 +51,10 @@ const planIsHeld = () => !!reusablePlan(session().main?.id, session().planTaskId
 export function operationCredits(action: PaidAction): number | null {
   const { main, voiceURL, voiceDuration } = session()
   if (action === 'write') return price('SCRIPT', 1)
-  if (action === 'voice') return price('SPEECH', speechUnits(draft()))
+  if (action === 'voice') return narrationIsPaid() ? 0 : price('SPEECH', speechUnits(draft()))
   if (action === 'finish') return planIsHeld() ? 0 : packagingCredits(main?.duration || null)
   if (draft().quality === 'high') return highTalkCredits()
+  if (talkIsPaid()) return 0
   return price(TALK[draft().resolution]!, (voiceURL && voiceDuration) || null)
 }
 
@@ -68,14 +70,16 @@ const words = (credits: number | null) =>
 /** What an amount of one capability costs, in words. */
 export const fee = (capability: BillingCapability, units: number | null = 1) => words(price(capability, units))
 
-export const speechFee = (choices: Script = draft()) => fee('SPEECH', speechUnits(choices))
+/** What it costs to have a text spoken; without one, the open creation's. */
+export const speechFee = (choices?: Script) =>
+  choices ? fee('SPEECH', speechUnits(choices)) : words(operationCredits('voice'))
 
 const speakingTime = () => (session().voiceURL && session().voiceDuration) || speechSeconds(draft())
 
 export function talkFee(): string {
   const { quality, resolution } = draft()
   if (!draft().script.trim() && !session().voiceURL) return ''
-  if (quality !== 'high') return fee(TALK[resolution]!, speakingTime())
+  if (quality !== 'high') return talkIsPaid() ? words(0) : fee(TALK[resolution]!, speakingTime())
   if (host.live && highQualityRule() && !highTalkPlanReady()) return '费用待计算'
   const credits = highTalkCredits()
   return host.live && credits === 0 ? '0积分' : words(credits)

@@ -126,6 +126,27 @@ test('drafts of any age are completed once, so that their videos come out as the
   assert.deepEqual([emotionPreset, durationFactor, visualElements!.theme], ['original', 1, 'smart'])
 })
 
+test('what is there already costs nothing, and what broke off only what is missing', () => {
+  open('新茶上市')
+  const talk = session().main!
+  assert.ok(operationCredits('main')! > 0, 'another one is wanted')
+  const task = liveTasks().find(({ id }) => id === talk.id)!
+  const { resolution, aspectRatio } = draft()
+  Object.assign(task.payload, { quality: 'standard', resolution, aspectRatio })
+  invalidate('main')
+  assert.deepEqual([operationCredits('main'), talkFee()], [0, '不消耗积分'])
+  Object.assign(task, { status: 'failed', submitted: false, billing: { settled: true, charge: 33 } })
+  assert.equal(operationCredits('main'), 0, 'its parts are paid for')
+  task.billing = { settled: true, charge: 0 }
+  assert.ok(operationCredits('main')! > 0)
+  invalidate('voice')
+  assert.deepEqual([operationCredits('voice'), speechFee()], [0, '不消耗积分'])
+  const { script } = draft()
+  draft().script = `${script}。`
+  assert.ok(operationCredits('voice')! > 0)
+  draft().script = script
+})
+
 test('a step tells its price before and after there is something to measure', () => {
   open('三十块钱')
   draft().script = '字'.repeat(40)

@@ -5,6 +5,7 @@ import { talkResolutions } from '../../../../shared/narration/talk-format.ts'
 import { host } from '../../../host/bridge.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { draft } from '../draft.ts'
+import { partIsMade } from '../making/known-work.ts'
 import { vocaretCreations } from '../making/records.ts'
 import { session } from '../session.ts'
 import { type CreatorSession, creator, liveTasks, messageOf, projectOf, redrawBackground } from '../state.ts'
@@ -107,7 +108,8 @@ export function highTalkCredits(): number | null {
   const rule = highQualityRule()
   const { highTalkPlan } = session()
   if (!rule || !highTalkPlan || !highTalkPlanReady()) return null
-  const parts = highTalkPlan.segments.map(part => quote({ ...rule, rounding_step: 5 }, part.generationDuration))
+  const missing = highTalkPlan.segments.filter((_, index) => !partIsMade(index, highTalkPlan.fingerprint))
+  const parts = missing.map(part => quote({ ...rule, rounding_step: 5 }, part.generationDuration))
   return parts.includes(null) ? null : (parts as number[]).reduce((sum, credits) => sum + credits, 0)
 }
 

@@ -89,12 +89,15 @@ export function packagingMatches(task: TaskView, wanted: RenderConfig): boolean 
 
 const STORYBOARD = 2
 
-/** The task whose plan the next composition goes on from; planning anew costs. */
+/** The task whose plan the next composition goes on from, the given one if it can: planning anew costs. */
 export function reusablePlan(mainId = '', planTaskId = ''): string {
-  const task = liveTasks().find(({ id }) => id === planTaskId)
-  const usable =
-    task?.operation === 'render' &&
-    task.plan?.storyboardVersion === STORYBOARD &&
-    packagingMatches(task, renderConfig(mainId))
-  return usable ? planTaskId : ''
+  const wanted = renderConfig(mainId)
+  const usable = liveTasks().filter(
+    task =>
+      task.operation === 'render' &&
+      task.payload.mainId === mainId &&
+      task.plan?.storyboardVersion === STORYBOARD &&
+      packagingMatches(task, wanted),
+  )
+  return (usable.find(({ id }) => id === planTaskId) ?? usable[0])?.id ?? ''
 }

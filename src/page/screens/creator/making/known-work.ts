@@ -1,0 +1,54 @@
+import type { TaskView } from '../../../../shared/tasks/task.ts'
+import { characterOf, draft } from '../draft.ts'
+import { session, speechMatches, spoken } from '../session.ts'
+import { liveTasks, owner } from '../state.ts'
+import { inputOf, isSegment } from './records.ts'
+
+// The back end knows a request again. What it has of one is paid for, and the next press only fetches it or goes on.
+
+const ENDED = ['succeeded', 'failed', 'cancelled']
+
+/** The task that takes up a request: an open one, else the last. */
+function taker(fits: (task: TaskView) => boolean): TaskView | undefined {
+  const same = liveTasks().filter(task => !isSegment(task) && fits(task))
+  return same.find(({ status }) => !ENDED.includes(status)) ?? same[0]
+}
+
+const isCharged = ({ billing }: TaskView) => !!billing?.pending || !!billing?.charge
+
+/** Is the narration that the draft asks for paid for already? */
+export function narrationIsPaid(): boolean {
+  if (session().voiceURL) return false // another one is wanted
+  const wanted = spoken()
+  const budget = draft().quality === 'high' ? 'high-talk-v1' : undefined
+  const task = taker(task => speechMatches(task, wanted) && inputOf(task).segmentBudget === budget)
+  return !!task && (task.status === 'succeeded' || isCharged(task))
+}
+
+/** The talking video that the next press goes on with. */
+function knownTalk(): TaskView<'talk'> | undefined {
+  const { main, speechTaskId } = session()
+  if (main || !speechTaskId) return undefined
+  const { quality, resolution, aspectRatio } = draft()
+  const request = { ...owner(), speechId: speechTaskId, characterId: characterOf(), quality, resolution, aspectRatio }
+  return taker(task => {
+    const input: object = { quality: 'standard', ...inputOf(task) }
+    return (
+      task.operation === 'talk' && Object.entries(request).every(([key, value]) => Reflect.get(input, key) === value)
+    )
+  }) as TaskView<'talk'> | undefined
+}
+
+/** A video in one piece that failed at its service is made, and paid for, anew. */
+export function talkIsPaid(): boolean {
+  const task = knownTalk()
+  return !!task && (task.status === 'succeeded' || (isCharged(task) && !(task.status === 'failed' && task.submitted)))
+}
+
+/** Has this part of a high-quality video been made? */
+export function partIsMade(index: number, fingerprint: string): boolean {
+  const task = knownTalk()
+  if (!task || task.payload.planFingerprint !== fingerprint) return false
+  const parts = task.talkSegments as { status?: string }[] | undefined
+  return task.status === 'succeeded' || parts?.[index]?.status === 'succeeded'
+}
