@@ -204,6 +204,12 @@ test('subtitles are corrected on their timeline and shown over the same video', 
   await page.click('text=合并下一条')
   assert.match((await names())[1]!, /^水放三分之一就好/)
 
+  // What was changed goes only at the user's word.
+  for (const _ of [1, 2]) {
+    await keys('Escape')
+    await page.click('text=继续编辑')
+  }
+
   const box = (await clips.first().boundingBox())!
   await page.mouse.move(box.x + box.width - 2, box.y + 20)
   await page.mouse.down()

@@ -2,6 +2,7 @@ import { render as draw, html, nothing, type TemplateResult } from 'lit-html'
 import { $ } from './html.ts'
 import { icon } from './icon-runtime.ts'
 import { raiseNotices } from './notice.ts'
+import { topLayer } from './popup.ts'
 import { enhanceUI } from './ui.ts'
 
 export type Content = TemplateResult | (() => TemplateResult)
@@ -17,12 +18,15 @@ export interface DialogOptions {
   steady?: boolean // keeps its height when there is less to show
   /** Puts more into the top row than the title and the cross. */
   head?: (title: TemplateResult, closer: TemplateResult) => TemplateResult
+  /** Asked before the user closes it by Escape, the cross or `data-vc-close`. */
+  mayClose?: () => boolean | Promise<boolean>
   closed?: () => void
 }
 
 interface Live {
   draw: () => void
   busy: boolean
+  asks: boolean
 }
 
 const dialogs = new WeakMap<HTMLDialogElement, Live>()
@@ -50,6 +54,7 @@ export function vcModal(
     layout = 'dialog-body',
     steady,
     head = usualHead,
+    mayClose,
     closed,
     titleId,
   }: DialogOptions = {},
@@ -59,6 +64,7 @@ export function vcModal(
   const heading = titleId ?? `vc-dialog-heading-${++count}`
   const live: Live = {
     busy: false,
+    asks: !!mayClose,
     draw: () =>
       draw(
         html`<header>${head(
@@ -72,6 +78,7 @@ export function vcModal(
       ),
   }
   dialogs.set(dialog, live)
+  const leave = async () => (await mayClose?.()) !== false && dialog.close()
   if (id) dialog.id = id
   if (width) dialog.style.setProperty('--dialog', width)
   dialog.setAttribute('aria-labelledby', heading)
@@ -81,8 +88,20 @@ export function vcModal(
     const button = (event.target as Element).closest<HTMLButtonElement>('[data-vc-close]')
     if (button?.closest('dialog') !== dialog) return
     event.stopPropagation()
-    if (!button.disabled && button.ariaDisabled !== 'true') dialog.close()
+    if (!button.disabled && button.ariaDisabled !== 'true') leave()
   })
+  if (mayClose) {
+    dialog.setAttribute('closedby', 'none') // a second Escape would go past `cancel`
+    // On the window: the focus may be on a button that can't be pressed any more, and so nowhere.
+    const byKey = (event: KeyboardEvent) => {
+      if (!dialog.isConnected) return removeEventListener('keydown', byKey)
+      const isMeant = event.key === 'Escape' && !event.defaultPrevented && !event.isComposing
+      if (!isMeant || live.busy || topLayer() !== dialog) return
+      event.preventDefault() // it would close the question as well
+      leave()
+    }
+    addEventListener('keydown', byKey)
+  }
   dialog.addEventListener('cancel', event => live.busy && event.target === dialog && event.preventDefault())
   dialog.addEventListener('close', event => {
     if (event.target !== dialog) return
@@ -120,7 +139,7 @@ export function holdOpen(dialog: HTMLDialogElement, busy: boolean) {
   const live = dialogs.get(dialog)
   if (!live) return
   live.busy = busy
-  dialog.setAttribute('closedby', busy ? 'none' : 'closerequest') // a second Escape goes past `cancel`
+  if (!live.asks) dialog.setAttribute('closedby', busy ? 'none' : 'closerequest') // a second Escape goes past `cancel`
   dialog.ariaBusy = String(busy)
   live.draw()
 }

@@ -52,6 +52,9 @@ const numbered = (values: number[], unit: string): Choice[] =>
 const DURATIONS = numbered([15, 30, 60, 120, 180, 300], '秒')
 const COUNTS = numbered([1, 3, 5, 10, 20, 50, 100], '条')
 
+/** A subject that was typed and not used yet, and where: it is there again the next time. */
+let left = { place: '', topic: '' }
+
 export async function openAutopilot(): Promise<void> {
   if (!shell.projectId) return newProject()
   if (!host.live) return status('请在正式客户端中使用一键创作', 'note')
@@ -68,7 +71,7 @@ export async function openAutopilot(): Promise<void> {
   }
   const { a } = vcSelected()
   const wish: Wish = {
-    topic: '',
+    topic: left.place === opened ? left.topic : '',
     appearance: (people.find(({ appearance }) => appearance === a) ?? people[0]!).appearance.id,
     duration: 30,
     count: 5,
@@ -107,6 +110,7 @@ export async function openAutopilot(): Promise<void> {
       if (quote.fee !== fee) throw new Error('文案费用已更新，请确认后重新开始')
       if (!covers(quote)) throw new Error('积分不足，请充值后再创作')
       dialog.close()
+      left = { place: '', topic: '' }
       beginBatch({ ...wish, topic: direction }, candidate, voice, quote)
     })
 
@@ -127,7 +131,10 @@ export async function openAutopilot(): Promise<void> {
     return html`${field(
       '创作主题',
       html`<textarea rows="4" maxlength="1000" placeholder="例如：给刚开始养花的人，分享三个延长鲜花花期的方法"
-        @input=${(event: Event) => set({ topic: (event.target as HTMLTextAreaElement).value })}></textarea>`,
+        .value=${wish.topic} @input=${(event: Event) => {
+          set({ topic: (event.target as HTMLTextAreaElement).value })
+          left = { place: opened, topic: wish.topic }
+        }}></textarea>`,
     )}<div class="pairs">
       ${list('出镜形象', '出镜形象', presenters, wish.appearance, appearance => set({ appearance }))}
       ${list('目标时长', '目标时长', DURATIONS, String(wish.duration), value => set({ duration: Number(value) }))}

@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html'
 import type { SubtitleCue, SubtitleFont, SubtitlePreset } from '../../../../shared/video/subtitle-types.ts'
+import { kestoConfirm } from '../../../kit/confirm.ts'
 import { holdOpen, redraw, vcModal } from '../../../kit/dialog.ts'
 import { fillTo } from '../../../kit/ui.ts'
 import { filmStrip } from '../../../player/film-strip.ts'
@@ -91,7 +92,7 @@ function open({ source, presets, fonts, apply, ...track }: SubtitleEditorOptions
       ${subtitleProperties(editing, { presets, fonts })}${subtitleTimeline(editing, film)}`,
     () => html`<button type="button" class="plain" data-vc-close ?disabled=${applying}>取消</button><button type="button" class="primary"
       aria-busy=${applying || nothing} ?disabled=${applying} @click=${finish}>应用字幕</button>`,
-    { width: '1280px', layout: 'cutting-room', closed },
+    { width: '1280px', layout: 'cutting-room', mayClose, closed },
   )
 
   const find = <E extends Element = HTMLElement>(selector: string) => dialog.querySelector<E>(selector)!
@@ -138,6 +139,18 @@ function open({ source, presets, fonts, apply, ...track }: SubtitleEditorOptions
   showTime()
   subtitleDrawing().then(showTime)
   return dialog
+
+  async function mayClose() {
+    if (JSON.stringify(editing.cues) === JSON.stringify(track.cues)) return true
+    video.pause()
+    const { response } = await kestoConfirm({
+      title: '放弃字幕修改？',
+      message: '修改尚未应用，关闭后不会保留。',
+      buttons: ['继续编辑', '放弃修改'],
+      type: 'warning',
+    })
+    return response === 1
+  }
 
   function closed() {
     bound.abort()
