@@ -7,13 +7,13 @@ import { hash } from '../base/digest.ts'
 import { fileStamp, stampText } from '../base/file-stamp.ts'
 import { rename, rm } from '../base/files.ts'
 import { JsonFile } from '../base/json-file.ts'
+import { safeName } from '../base/safe-name.ts'
 import { pageStateFile, readPageState } from '../library/page-state.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { inBin, isPurged, restoreItem } from '../works/bin/recycle-bin.ts'
 import { type Job, now, parsed, type WorkConfig } from '../works/database/records.ts'
 import type { Store } from '../works/database/store.ts'
 import type { ProjectStorage } from '../works/folders/project-storage.ts'
-import { safeName } from '../works/folders/safe-name.ts'
 import type { Publishing } from './records/publishing.ts'
 import { saveDraft } from './records/save-draft.ts'
 
@@ -181,7 +181,7 @@ export class WorkSync {
     const { id, outputId = '', title = '' } = work
     const [row] = store.rawRows<Job>('SELECT * FROM tasks WHERE id = ?', id)
     const folder = storage.workDirectory(project)
-    const file = row?.output_path ?? join(folder, `${id}-${safeName(title || '口播作品', '.mp4')}`)
+    const file = row?.output_path ?? join(folder, `${id}-${safeName(title || '口播作品', '.mp4', { budget: 200 })}`)
     const known = this.map.value.works[id]
     if (!exists(file) || (known && known.sourceOutputId !== outputId)) await put(engine.file(outputId), file)
     storage.register(project, file, 'work')

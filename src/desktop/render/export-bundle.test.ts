@@ -10,7 +10,9 @@ test('a title becomes a name that every file system takes', () => {
     ['', '口播作品'],
     [' . .', '口播作品'],
     ['咖啡/茶: 哪个?', '咖啡_茶_ 哪个_'],
-    [`${'长'.repeat(79)}. 尾`, '长'.repeat(79)],
+    [`${'a'.repeat(79)}. b`, 'a'.repeat(79)],
+    ['长'.repeat(80), '长'.repeat(73)], // file systems count bytes
+    ['...还有后来', '还有后来'], // a point in front hides a file
     ['Con', '_Con'],
     ['nul.txt', '_nul.txt'],
     ['console', 'console'],

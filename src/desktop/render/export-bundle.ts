@@ -3,19 +3,17 @@ import { copyFile, mkdtemp } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Task } from '../../shared/tasks/task.ts'
 import { rm } from '../base/files.ts'
+import { safeName } from '../base/safe-name.ts'
 import type { Engine } from '../tasks/engine.ts'
 
 const ENDINGS: Record<string, string> = { cover: '.jpg', srt: '.srt', vtt: '.vtt', report: '-检查报告.json' }
 
-/** A name that every file system takes, made from the work's title. */
-export function bundleName(title: string): string {
-  const name = (title || '口播作品')
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: file systems refuse them
-    .replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_')
-    .slice(0, 80)
-    .replace(/[. ]+$/, '')
-  return /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i.test(name) ? `_${name}` : name || '口播作品'
-}
+const LONGEST = 80 // letters
+const BUDGET = 220 // bytes, with room for a number and the longest ending
+
+/** What the files of a set are called, made from the work's title. */
+export const bundleName = (title: string): string =>
+  safeName(title.slice(0, LONGEST), '', { budget: BUDGET, otherwise: '口播作品' })
 
 /** Copies a finished video with all that belongs to it under one free name: the whole set or nothing. */
 export async function exportBundle(

@@ -3,7 +3,7 @@ import { basename, dirname, extname, join, resolve } from 'node:path'
 import { hashFile } from '../../base/digest.ts'
 import { fileStamp, sameFile } from '../../base/file-stamp.ts'
 import { placeFile, rmSync } from '../../base/files.ts'
-import { safeName } from '../folders/safe-name.ts'
+import { safeName } from '../../base/safe-name.ts'
 import type { WorkFile } from './name-journal.ts'
 
 export function workFile(path: string): WorkFile {
