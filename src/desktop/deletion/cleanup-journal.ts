@@ -106,9 +106,11 @@ function finish(engine: Engine, journal: Journal): void {
   else rmSync(journalFile(engine))
 }
 
-/** Removes a folder that holds nothing but empty folders. */
+/** Removes a folder that holds nothing but empty folders. One that somebody uses, a terminal for one, simply stays. */
 function tidy(library: string, folder: string): void {
   if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory() || !mayRemove(library, folder)) return
-  for (const name of readdirSync(folder)) tidy(library, join(folder, name))
-  if (!readdirSync(folder).length) rmdirSync(folder)
+  try {
+    for (const name of readdirSync(folder)) tidy(library, join(folder, name))
+    if (!readdirSync(folder).length) rmdirSync(folder)
+  } catch {}
 }

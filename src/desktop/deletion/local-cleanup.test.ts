@@ -223,22 +223,25 @@ test('a deletion that was cut off is finished at the next start, and takes nothi
   assert.equal(state.tasks.length, 1)
 })
 
-test('a file in use fails no deletion; it goes with the next one', async t => {
+test('what is in use fails no deletion; a file goes with the next one', async t => {
   const { engine, task, left } = library(t)
   for (const id of ['c1', 'c2']) task(`talk-${id}`, 'talk', { creationId: id })
   const creations = [
     { id: 'c1', projectId: 'p' },
     { id: 'c2', projectId: 'p' },
   ]
-  const remove = fs.rmSync
+  const { rmSync: remove, rmdirSync: removeFolder } = fs
   const free = () => {
-    fs.rmSync = remove
+    Object.assign(fs, { rmSync: remove, rmdirSync: removeFolder })
     syncBuiltinESMExports()
   }
   t.after(free)
   fs.rmSync = (path, options) => {
     if (String(path).endsWith('.mp4')) throw Object.assign(new Error('busy'), { code: 'EBUSY' })
     remove(path, options)
+  }
+  fs.rmdirSync = () => {
+    throw Object.assign(new Error('busy'), { code: 'EBUSY' })
   }
   syncBuiltinESMExports()
   const first = await clean(engine, { kind: 'creation', id: 'c1', frontendState: page({ creations }) })
