@@ -48,9 +48,10 @@ test('a script that is too long for a video is refused before it is paid for, by
   const long = { ...request, text: '字'.repeat(1100) }
   await assert.rejects(speech(engine, { ...long, durationFactor: 1.2 }), /口播配音请控制在1秒至5分钟/)
   assert.deepEqual([asked, engine.state.tasks], [[], []])
-  await speech(engine, long)
+  const { id } = await speech(engine, long)
   engine.state.tasks[0]!.media!.duration = 310
   await assert.rejects(speech(engine, { ...long, text: `${long.text}。` }), /口播配音请控制在1秒至5分钟/)
+  assert.equal((await speech(engine, long)).id, id, 'what is there is paid for already')
 })
 
 test('a service that is not ready leaves the request unsent, to be made again', async t => {

@@ -6,6 +6,7 @@ import type { SpeechOrder } from '../../models/routes.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { once, resumeRemote } from '../../tasks/execution.ts'
 import type { TaskKind } from '../../tasks/kinds.ts'
+import { reusableTask } from '../../tasks/local-routing.ts'
 import { hasMedia } from '../outputs.ts'
 import { poll, runAudio, submitAudio } from '../remote-job.ts'
 import { synthesize as imitate } from './reference-voices.ts'
@@ -17,7 +18,8 @@ import { findVoice, isReference, type Voice } from './voices.ts'
 export async function speech(engine: Engine, request: SpeechRequest): Promise<TaskResult> {
   const voice = findVoice(engine, request.voiceId)
   const input = speechInput(request, !!voice)
-  if (!input.segmentOf && expectedSeconds(engine, input) > MAX_DURATION) throw new Error(WRONG_LENGTH)
+  const isNew = !input.segmentOf && !reusableTask(engine, 'speech', input, request)
+  if (isNew && expectedSeconds(engine, input) > MAX_DURATION) throw new Error(WRONG_LENGTH)
   const task = await engine.task('speech', input, { fresh: request.fresh })
   return once(engine, task, async () => {
     if (task.status === 'succeeded') engine.file(task.outputId)
@@ -31,15 +33,14 @@ export async function speech(engine: Engine, request: SpeechRequest): Promise<Ta
 
 /** How long a narration will be, at the pace that its voice has shown: no video can be made of one that is too long. */
 function expectedSeconds({ state }: Engine, { text, voiceId, ...pace }: SpeechInput): number {
-  const earlier = state.tasks.find(
+  const spoken = state.tasks.filter(
     (task): task is Task<'speech'> =>
-      task.operation === 'speech' &&
-      (task as Task<'speech'>).payload.voiceId === voiceId &&
-      (task as Task<'speech'>).payload.text.length > ENOUGH &&
-      !!task.media,
+      task.operation === 'speech' && (task as Task<'speech'>).payload.voiceId === voiceId && !!task.media,
   )
-  const shown = earlier ? earlier.media!.duration / spokenSeconds(earlier.payload.text, earlier.payload) : 1
-  return spokenSeconds(text, pace) * shown
+  if (spoken.reduce((sum, { payload }) => sum + payload.text.length, 0) <= ENOUGH) return spokenSeconds(text, pace)
+  const lasted = spoken.reduce((sum, { media }) => sum + media!.duration, 0)
+  const expected = spoken.reduce((sum, { payload }) => sum + spokenSeconds(payload.text, payload), 0)
+  return spokenSeconds(text, pace) * (lasted / expected)
 }
 
 const ENOUGH = 30 // characters that tell a pace
