@@ -26,8 +26,9 @@ export class BackgroundWork {
         if (!frontendState) throw new Error('工程记录尚未保存')
         await clean(engine, { kind: 'creation', id, archivePending: true, frontendState }, { background: true })
       },
-    }).start()
+    })
     this.takeUp()
+    this.#recovery.start()
   }
 
   /** Goes on with what the signed-in account had begun, after a start and after every login. */

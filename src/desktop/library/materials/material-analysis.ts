@@ -25,9 +25,13 @@ export const materials = (engine: Engine): MaterialView[] =>
 const find = (engine: Engine, id: string) => engine.state.materials.find(material => material.id === id)
 const unfinished = (material: Material) => material.analysisStatus !== 'success'
 
+/** The page hears of it even when the disk is full. */
 async function changed(engine: Engine): Promise<void> {
-  await engine.save()
-  engine.emit({ operation: 'material', materials: materials(engine) })
+  try {
+    await engine.save()
+  } finally {
+    engine.emit({ operation: 'material', materials: materials(engine) })
+  }
 }
 
 const inTurn = turns<Engine>()
@@ -48,7 +52,6 @@ async function analyzeAll(engine: Engine, ids: string[]): Promise<void> {
     if (!fresh.length) continue
     const batch = newBatch(engine, fresh)
     for (const material of fresh) material.billingPayload = batch.payload
-    await engine.save()
     await resumeMaterialBatch(engine, batch.id).catch(() => {})
   }
 }
@@ -79,27 +82,41 @@ function joined<T>(engine: Engine, key: string, work: () => Promise<T>): Promise
   return run
 }
 
-/** Analyses what a batch still lacks, and has its charge settled in any case. */
+/**
+ * Analyses what a batch still lacks, and has its charge settled in any case. It runs under the batch's own id: background
+ * recovery settles nothing that is still at work.
+ */
 export function resumeMaterialBatch(engine: Engine, id: string) {
-  return joined(engine, `material-batch-${id}`, async () => {
+  return joined(engine, id, async () => {
     const members = engine.state.materials.filter(material => material.billingId === id)
     if (!members.length) return materials(engine)
     const batch = engine.state.materialBillings?.[id] ?? newBatch(engine, members)
-    if (!batch.billing?.settled) {
-      batch.billing = { ...batch.billing, pending: true }
-      await engine.save()
-    }
-    await charged(engine, batch, async () => {
-      for (const material of members) {
-        material.billingOwner = batch.billingOwner
-        if (unfinished(material)) await analyzeMaterial(engine, material.id).catch(() => {})
+    try {
+      if (!batch.billing?.settled) {
+        batch.billing = { ...batch.billing, pending: true }
+        await engine.save()
       }
-      batch.localPartial = members.some(unfinished)
-      await engine.save()
-    })
+      await charged(engine, batch, async () => {
+        for (const material of members) {
+          material.billingOwner = batch.billingOwner
+          if (unfinished(material)) await analyzeMaterial(engine, material.id).catch(() => {})
+        }
+        batch.localPartial = members.some(unfinished)
+        await engine.save()
+      })
+    } catch (error) {
+      const isSignedOut = !!engine.account && !engine.account.token // the next login takes them up
+      const waiting = isSignedOut ? [] : members.filter(({ analysisStatus }) => analysisStatus === 'pending')
+      for (const material of waiting) fail(material, error as Error)
+      if (waiting.length) await changed(engine).catch(() => {})
+      throw error
+    }
     return materials(engine)
   })
 }
+
+const fail = (material: Material, { message }: Error) =>
+  Object.assign(material, { analysisStatus: 'failed', analysisError: message })
 
 const charged = <T>(engine: Engine, batch: AnalysisRecord, work: () => Promise<T>): Promise<T> =>
   engine.gateway.inScope() ? work() : inScope(engine, batch, () => engine.gateway.run(batch, work))
@@ -115,15 +132,16 @@ export async function analyzeMaterial(engine: Engine, id: string): Promise<Mater
     const isOver = !!known && cameToNothing(known)
     if (isOver) delete material.billingId
     const batch = known && !isOver ? known : newBatch(engine, [material])
-    await charged(engine, batch, () => engine.gateway.material(id, () => analyze(engine, material)))
+    const work = () => charged(engine, batch, () => engine.gateway.material(id, () => analyze(engine, material)))
+    await (engine.gateway.inScope() ? work() : joined(engine, batch.id, work))
     return materials(engine)
   })
 }
 
 async function analyze(engine: Engine, material: Material): Promise<void> {
-  Object.assign(material, { analysisStatus: 'running', analysisError: '' })
-  await changed(engine)
   try {
+    Object.assign(material, { analysisStatus: 'running', analysisError: '' })
+    await changed(engine)
     const times = frameTimes(material)
     const frames = await takeFrames(engine, material, times)
     const pictures = frames.map(frame => `data:image/jpeg;base64,${frame.toString('base64')}`)
@@ -135,11 +153,11 @@ async function analyze(engine: Engine, material: Material): Promise<void> {
     const read = readAnalysis(parseModelJSON(reply), material)
     const analysis = { ...read.analysis, sampledFrames: frames.length, frameTimes: times, model: reply.model }
     Object.assign(material, { ...read, analysis, analysisStatus: 'success' })
-    await changed(engine)
   } catch (error) {
-    Object.assign(material, { analysisStatus: 'failed', analysisError: (error as Error).message })
-    await changed(engine)
+    fail(material, error as Error)
     throw error
+  } finally {
+    await changed(engine).catch(() => {}) // what can't be written now is with the next change
   }
 }
 
