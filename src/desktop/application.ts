@@ -92,10 +92,14 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
       ...{ settings, account, storage, headless: options.headless },
     })
     if (accounts.movedAside) tellDamaged('平台账号需要重新添加', accounts.movedAside)
-    return openPublishing({
+    const runtime = await openPublishing({
       ...{ folder: join(folder, 'Publishing'), engine, account, accounts, dialogs, publishers },
       clock: clockAt(settings.publishing.pace),
     })
+    const { orphanedWorks } = runtime
+    if (orphanedWorks)
+      dialogs.showError('作品记录丢失，已重新建立', `视频文件仍保留在 ${orphanedWorks}`).catch(() => {})
+    return runtime
   })
   const background = new BackgroundWork(engine)
   const { version } = application

@@ -127,8 +127,12 @@ export async function openPublishing(options: PublishingOptions) {
     return refreshing
   }
 
+  const spokenOf = storage.records.value.owned.some(({ kind }) => kind === 'work')
+
   return {
     publisher: { active: queue.active },
+    /** Where the videos are whose records were lost. */
+    orphanedWorks: store.isNew && spokenOf ? storage.root : undefined,
 
     /** Runs an operation by its name, for the account that asked. */
     async call(name: PublishingOperation, args: unknown[]): Promise<unknown> {

@@ -1,4 +1,13 @@
-import { closeSync, copyFileSync, fsyncSync, ftruncateSync, openSync, readFileSync, writeSync } from 'node:fs'
+import {
+  closeSync,
+  copyFileSync,
+  fstatSync,
+  fsyncSync,
+  ftruncateSync,
+  openSync,
+  readFileSync,
+  writeSync,
+} from 'node:fs'
 import { DatabaseSync } from '@photostructure/sqlite'
 import { rmSync } from '../../base/files.ts'
 import type { AssetRow, Job, ProjectRow } from './records.ts'
@@ -29,6 +38,14 @@ function explained(error: unknown): unknown {
   return message ? new Error(message, { cause: error }) : error
 }
 
+function reading<T>(work: () => T): T {
+  try {
+    return work()
+  } catch (error) {
+    throw explained(error)
+  }
+}
+
 /** The open stores by their files: who opens one again takes it over. */
 const openStores = new Map<string, Store>()
 
@@ -38,6 +55,8 @@ const openStores = new Map<string, Store>()
  */
 export class Store {
   readonly file: string
+  /** There was nothing in the file, or no file. */
+  readonly isNew: boolean
   db: Database
   /** Without one, nothing is anybody's: that is how maintenance sees the store. */
   ownerProvider: OwnerProvider | undefined
@@ -49,7 +68,9 @@ export class Store {
 
   constructor(file: string) {
     this.file = file
-    closeSync(openSync(file, 'a', 0o600))
+    const handle = openSync(file, 'a', 0o600)
+    this.isNew = !fstatSync(handle).size
+    closeSync(handle)
     openStores.get(file)?.close()
     this.db = open(file)
     openStores.set(file, this)
@@ -57,7 +78,7 @@ export class Store {
 
   /** Rows of every account. */
   rawRows<Row extends object>(sql: string, ...values: Value[]): Row[] {
-    const rows = this.prepared(sql).all(...values) as Row[]
+    const rows = reading(() => this.prepared(sql).all(...values) as Row[])
     for (const row of rows) Object.setPrototypeOf(row, Object.prototype) // they come without one
     return rows
   }
