@@ -35,6 +35,8 @@ const jobs = new Jobs<SpeechOrder | Recording>(
 )
 const TASKS = '/v1/audio/tasks'
 
+const UNHURRIED = 1.08 // four characters a second, as people speak
+
 async function say(id: string, order: SpeechOrder): Promise<Product> {
   const voice = voiceOf(order)
   expectSpeaker(voice)
@@ -42,7 +44,7 @@ async function say(id: string, order: SpeechOrder): Promise<Product> {
     voice,
     emotion: order.emotion,
     strength: order.emotion_strength,
-    durationFactor: order.duration_factor,
+    durationFactor: UNHURRIED * (order.duration_factor ?? 1),
   })
   remember(id, speech)
   return { content: wav(speech.pcm), facts: { audio_seconds: speech.seconds } }

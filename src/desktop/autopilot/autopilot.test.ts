@@ -96,6 +96,9 @@ test('a script or narration of the wrong length is left to the user, and the vid
     const { id } = await create('c')
     for (let tries = 0; tries < 2; tries++) await assert.rejects(resume(engine, id, {}, steps), { message })
     assert.deepEqual(calls, made)
+    if ('seconds' in given && !given.seconds) continue
+    await assert.rejects(resume(engine, id, { retryUnsubmitted: true }, steps), { message })
+    assert.deepEqual(calls, [...made, ...made], 'at their word it is written anew')
   }
 })
 

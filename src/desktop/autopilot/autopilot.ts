@@ -27,6 +27,9 @@ export const autopilotKind: TaskKind<'autopilot'> = {
   drivesOthers: true,
   resume: (engine, { id }, options) => resume(engine, id, options),
   recoverable: (_, active) => active,
+  repair(task, wasRunning) {
+    if (wasRunning && task.payload.batchId) Object.assign(task, { status: 'new', message: '' }) // its batch comes to it
+  },
 }
 
 export async function start(engine: Engine, input: AutopilotRequest): Promise<TaskResult> {

@@ -37,6 +37,9 @@ export const autopilotBatchKind: TaskKind<'autopilot-batch'> = {
   drivesOthers: true,
   resume: (engine, { id }, options) => resume(engine, id, options),
   recoverable: ({ id }, active) => active && !preparing.has(id),
+  repair(task, wasRunning) {
+    if (wasRunning) Object.assign(task, { status: 'queued', message: '正在继续批量创作' }) // it does so by itself
+  },
   driven: ({ payload }, all) =>
     all.filter(task => task.operation === 'autopilot' && task.payload.batchId === payload.batchId).map(({ id }) => id),
 }

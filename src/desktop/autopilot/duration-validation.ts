@@ -1,4 +1,4 @@
-import type { DurationAttempt, DurationValidation } from '../../shared/creation/autopilot.ts'
+import { type DurationAttempt, type DurationValidation, isRejected } from '../../shared/creation/autopilot.ts'
 import { writingLengthRange } from '../../shared/creation/writing-request.ts'
 import type { SpeechRequest } from '../../shared/narration/speech-request.ts'
 import type { Task } from '../../shared/tasks/task.ts'
@@ -8,7 +8,7 @@ import type { ResumeOptions } from '../tasks/kinds.ts'
 import type { Steps } from './steps.ts'
 
 // Sees to it that a script and its narration have the wanted length, before the costly talking video is made. What does
-// not fit is left to the user: nothing is written or spoken a second time by itself.
+// not fit is left to the user: only at their word another script is written, and nothing a second time by itself.
 
 const LONGEST = 300
 
@@ -40,6 +40,7 @@ export async function prepare(run: Run): Promise<void> {
   const { engine, task, announce, assertNew } = run
   const { duration } = task.payload
   const validation = (task.durationValidation ??= begin(task))
+  if (isRejected(validation) && run.options.retryUnsubmitted) beginAnew(validation)
   const attempt = validation.attempts.at(-1)!
   const keep = async (change: Partial<DurationAttempt>) => {
     Object.assign(attempt, change)
@@ -59,7 +60,12 @@ export async function prepare(run: Run): Promise<void> {
   const { min, max } = attempt.range
   let reason = `文案当前${count}字，目标${duration}秒需要${min}至${max}字`
   if (count >= min && count <= max) {
-    assertNew()
+    try {
+      assertNew()
+    } catch (error) {
+      await keep({ state: 'rejected', reason: (error as Error).message })
+      throw error
+    }
     if (!attempt.speechId) {
       await announce('speech')
       await keep({ state: 'speech' })
@@ -94,8 +100,18 @@ function begin({ payload: { duration }, script = '', writeId = '', speechId = ''
   } satisfies DurationValidation as DurationValidation
 }
 
+function beginAnew(validation: DurationValidation): void {
+  const { attempts } = validation
+  const { index, range } = attempts.at(-1)!
+  attempts.push({ index: index + 1, range, text: '', writeId: '', speechId: '', state: 'writing' })
+  validation.status = 'checking'
+}
+
+const LAST = 2 // how often a writer counts
+
 /** The same request is sent however often the run is continued, so that its task is found again. */
-function writingRequest({ id, payload }: Task<'autopilot'>, { index, range }: DurationAttempt) {
+function writingRequest({ id, payload, durationValidation }: Task<'autopilot'>, { index, range }: DurationAttempt) {
+  const { text: previousText = '', seconds } = durationValidation!.attempts[index - 1] ?? {}
   const { projectId, creationId, direction, duration, writingBatch: batch } = payload
   return {
     projectId,
@@ -107,11 +123,12 @@ function writingRequest({ id, payload }: Task<'autopilot'>, { index, range }: Du
     ...(batch && { batch: structuredClone(batch) }),
     durationControl: {
       version: 1,
-      attempt: index,
+      attempt: Math.min(index, LAST),
       parentId: id,
       minChars: range.min,
       maxChars: range.max,
-      previousText: '',
+      previousText,
+      ...(seconds && { observedSeconds: seconds }),
     } as const,
   }
 }

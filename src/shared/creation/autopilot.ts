@@ -62,6 +62,9 @@ export interface DurationValidation {
   acceptedAttempt?: number
 }
 
+/** Would going on bring the same refusal? Then the next script is a new one. */
+export const isRejected = ({ attempts }: DurationValidation): boolean => attempts.at(-1)?.state === 'rejected'
+
 export interface DurationAttempt {
   index: number
   range: { min: number; max: number } // characters

@@ -8,8 +8,8 @@ import { anything, fields, type Script, scriptsOn, type Thought, TOPIC } from '.
 interface Asked {
   创作描述: string
   正文字数: string
-  批量创作?: { 当前条目: number }
-  时长校正?: { 上一版正文: string }
+  批量创作?: { 当前条目: number; 总条数: number }
+  时长校正?: { 轮次: number; 上一版正文: string }
 }
 
 /** Whoever asks again wants to read something else. */
@@ -21,7 +21,11 @@ export const scriptQuestion: QuestionKind = {
     const { 创作描述: direction, 正文字数, 批量创作: batch, 时长校正 } = asked as unknown as Asked
     const [min = 100, max = 120] = (正文字数.match(/\d+/g) ?? []).map(Number)
     const again = 时长校正?.上一版正文
-    if (batch) return writeBatch({ direction, min, max }, batch.当前条目).at(-1)!
+    if (batch && !again) return writeBatch({ direction, min, max }, batch.当前条目).at(-1)!
+    if (batch) {
+      const variant = batch.当前条目 - 1 + 时长校正!.轮次 * batch.总条数
+      return writeScript({ direction, min, max, variant, written: [again!] })
+    }
     const variant = (told.get(direction) ?? 0) - (again ? 1 : 0)
     if (!again) told.set(direction, variant + 1)
     return writeScript({ direction, min, max, variant: Math.max(0, variant) })
@@ -54,16 +58,20 @@ export function writeScript({ direction, variant = 0, written = [], ...length }:
   const turn = Math.floor(variant / scripts.length)
   const own = isKnown ? [...scripts.slice(first), ...scripts.slice(0, first)] : [scripts[first]!]
   const order = [...own, ...others]
-  const telling = { ...length, turn, written, count: countIn(direction) }
+  // The shortest that was allowed is spoken too fast for its time.
+  const full = { min: Math.round((length.min + length.max) / 2), max: length.max }
+  const telling = { ...full, turn, written, count: countIn(direction) }
+  const far = (text: string) => misses(size(text), length) * FAR + misses(size(text), full)
   let best = ''
-  for (let more = 1; more <= Math.min(MOST, order.length) && misses(size(best), length); more++) {
+  for (let more = 1; more <= Math.min(MOST, order.length) && far(best); more++) {
     const text = tellAll(order.slice(0, more), links, telling)
-    if (!best || misses(size(text), length) < misses(size(best), length)) best = text
+    if (!best || far(text) < far(best)) best = text
   }
   return best
 }
 
 const MOST = 9 // scripts in one narration
+const FAR = 1000
 const LINKS = [
   '再说一件常有人问的。',
   '还有一件，也值得说说。',

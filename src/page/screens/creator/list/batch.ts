@@ -1,5 +1,7 @@
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { type AutopilotRecord, isRejected } from '../../../../shared/creation/autopilot.ts'
+import { numbered } from '../../../../shared/creation/title.ts'
 import type { TaskView } from '../../../../shared/tasks/task.ts'
 import type { Presenter } from '../../../frame/product.ts'
 import { render } from '../../../frame/render.ts'
@@ -10,6 +12,8 @@ import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import type { CreatorDraft } from '../../../state/types.ts'
 import { defaults } from '../draft.ts'
+import { fee } from '../fees.ts'
+import { cost } from '../frame-parts.ts'
 import { liveTasks, messageOf } from '../state.ts'
 import { effectiveMaterialIds, effectiveSubtitle } from '../style/packaging.ts'
 import { addCreation, showList } from './opening.ts'
@@ -27,6 +31,13 @@ function wayOn({ status, pauseRequested }: TaskView<'autopilot-batch'>) {
 
 const MARKS: Partial<Record<TaskView['status'], string>> = { paused: 'waiting', failed: 'failed', unknown: 'failed' }
 
+/** Scripts that didn't fit are written anew, at the price of a script each. */
+const newScripts = ({ payload: { batchId } }: TaskView<'autopilot-batch'>) =>
+  liveTasks().filter(
+    ({ operation, payload, durationValidation }: TaskView & AutopilotRecord) =>
+      operation === 'autopilot' && payload.batchId === batchId && durationValidation && isRejected(durationValidation),
+  ).length
+
 /** The batches of the open project that are not done. */
 export function batchCards() {
   const open = liveTasks()
@@ -38,9 +49,10 @@ export function batchCards() {
 function card(batch: TaskView<'autopilot-batch'>) {
   const { action, label, disabled } = wayOn(batch)
   const { count = batch.jobs?.length ?? 0 } = batch.payload
+  const scripts = action === 'creation-batch-resume' && newScripts(batch)
   return html`<div class="batch"><span class="status" data-status=${MARKS[batch.status] ?? 'running'}>批量创作 ${count} 条</span>
     <small class="cut">${batch.message || '等待开始'}</small><button type="button" class="plain end" data-creator=${action} data-id=${batch.id}
-      ?disabled=${disabled}>${label}</button></div>`
+      ?disabled=${disabled}>${label}${scripts ? cost(fee('SCRIPT', scripts)) : nothing}</button></div>`
 }
 
 async function control(id: string, action: 'pause' | 'resume'): Promise<void> {
@@ -87,7 +99,7 @@ export async function beginBatch(
   }
   const now = Date.now()
   const creationIds = Array.from({ length: count }, (_, place) => {
-    const title = direction.slice(0, 24) + (count > 1 ? ` · ${place + 1}` : '')
+    const title = count > 1 ? numbered(direction.slice(0, 24), place + 1) : direction.slice(0, 24)
     const about = { batchId, batchIndex: place + 1, batchCount: count, createdAt: now, updatedAt: now }
     return addCreation({ ...structuredClone(choices), title }, about)
   })
