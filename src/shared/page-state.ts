@@ -121,6 +121,7 @@ export interface CreatorDraft {
   previousScript?: string
   writer?: WriterState
   autopilotId?: string
+  autopilotTaken?: boolean // its finished video stands in the draft
   /** Composing again from this plan; the id stays until an answer comes, so that a second call is the same one. */
   recomposeRequest?: { planId: string; requestId: string }
   /** Its video is being saved for this user: when the application ends before that is done, the next start does it. */

@@ -10,6 +10,10 @@ export const creationOf = ({ creationId, projectId }: Pick<TaskLinks, 'creationI
 export const wholeOf = ({ payload }: { payload: TaskLinks }): string | undefined =>
   payload.segmentOf || payload.localSegmentOf || payload.alignmentParent
 
+/** Did the user have the same written again? */
+export const isRewritten = ({ operation, retryTaskId }: Task, tasks: Task[]): boolean =>
+  operation === 'write' && tasks.some(next => next.id === retryTaskId)
+
 /** Was the planning of this render tried again by a newer one? */
 export const isReplanned = ({ id, retryTaskId }: Task, tasks: Task[]): boolean =>
   !!retryTaskId &&

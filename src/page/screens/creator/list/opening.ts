@@ -10,6 +10,7 @@ import type { Creation, CreatorDraft } from '../../../state/types.ts'
 import { stopAudition } from '../content/audition.ts'
 import { refreshTalkCapabilities } from '../content/quality.ts'
 import { completeDraft, draft, newDraft, save } from '../draft.ts'
+import { catchUp } from '../making/autopilot.ts'
 import { ownerOf } from '../making/records.ts'
 import { session } from '../session.ts'
 import { creator, liveTasks, messageOf, recordOf } from '../state.ts'
@@ -39,6 +40,7 @@ export function openCreation(id: string): void {
   stopAudition()
   const stored = state.creatorDrafts[id]
   state.creatorDrafts[id] = stored ? completeDraft(stored) : newDraft()
+  catchUp(id)
   creator.creationId = id
   creator.showList = false
   shell.projectId = record.projectId

@@ -4,7 +4,7 @@ import { vocaretLocal } from '../../../state/store.ts'
 import type { CreatorDraft } from '../../../state/types.ts'
 import { save } from '../draft.ts'
 import { session } from '../session.ts'
-import { creator, isShown, redrawBackground } from '../state.ts'
+import { creator, isShown, liveTasks, redrawBackground } from '../state.ts'
 import { autopilotBusy } from './follow.ts'
 import { ownerOf } from './records.ts'
 
@@ -12,18 +12,33 @@ import { ownerOf } from './records.ts'
 const STEPS: Record<string, CreatorDraft['step']> = { writing: 0, speech: 0, rendering: 2, complete: 2 }
 
 /** Takes into a draft what one-click creation has got done, so that the user can go on from there by hand. */
-export function followAutopilot(task: TaskView): void {
-  const owner = ownerOf(task)
-  const choices = vocaretLocal.state.creatorDrafts[owner]
-  if (task.operation !== 'autopilot' || !choices) return
-  const { id, script, renderId, stage = '', status, message = '' } = task
-  const before = JSON.stringify(choices)
+function take(choices: Partial<CreatorDraft>, { id, script, renderId, stage = '', status }: TaskView<'autopilot'>) {
   Object.assign(choices, {
     autopilotId: id,
+    autopilotTaken: status === 'succeeded',
     step: status === 'succeeded' ? 2 : (STEPS[stage] ?? 1),
     ...(script && { script }),
     ...(renderId && { planId: renderId }),
   })
+}
+
+const isAutopilot = (task: TaskView): task is TaskView<'autopilot'> => task.operation === 'autopilot'
+
+/** Makes up for events that the page has missed, unless the user has gone on by hand. */
+export function catchUp(owner: string): void {
+  const choices = vocaretLocal.state.creatorDrafts[owner]
+  const task = liveTasks().find(task => isAutopilot(task) && ownerOf(task) === owner && !task.detached)
+  if (!choices || !task || !isAutopilot(task) || choices.autopilotTaken) return
+  if (!choices.script || choices.script === task.script) take(choices, task)
+}
+
+export function followAutopilot(task: TaskView): void {
+  const owner = ownerOf(task)
+  const choices = vocaretLocal.state.creatorDrafts[owner]
+  if (!isAutopilot(task) || !choices) return
+  const { id, status, message = '' } = task
+  const before = JSON.stringify(choices)
+  take(choices, task)
   if (JSON.stringify(choices) !== before) save(owner)
 
   const own = creator.sessions.get(owner)

@@ -3,7 +3,7 @@ import type { WritingPayload } from '../../../../shared/creation/writing-request
 import type { SpeechInput } from '../../../../shared/narration/speech-request.ts'
 import type { TalkCapabilities } from '../../../../shared/narration/talk-capabilities.ts'
 import type { TalkInput } from '../../../../shared/narration/talk-request.ts'
-import { creationOf, isReplanned } from '../../../../shared/tasks/links.ts'
+import { creationOf, isReplanned, isRewritten } from '../../../../shared/tasks/links.ts'
 import { taskRule } from '../../../../shared/tasks/status.ts'
 import type { Operation, TaskLinks, TaskView } from '../../../../shared/tasks/task.ts'
 import { mayRemakeArtwork } from '../../../../shared/video/generated-artwork.ts'
@@ -40,6 +40,9 @@ export const isSegment = ({ payload }: TaskView) => !!(payload.segmentOf || payl
 /** Work that the user asked for, no part of it and nothing left over from what was deleted. */
 const counts = (task: TaskView) =>
   MAKING.includes(task.operation) && !task.detached && !task.internal && !isSegment(task)
+
+/** Has a newer one taken its place? */
+export const isReplaced = (task: TaskView, tasks: TaskView[]) => isReplanned(task, tasks) || isRewritten(task, tasks)
 
 /** Was its plan asked for, and never came? */
 export const lacksPlan = (task: TaskView) => task.operation === 'render' && !task.plan && !!task.planningAttempt
@@ -207,7 +210,7 @@ function draftFrom(task: TaskView, owner: string, tasks: Map<string, TaskView>):
 function status(record: Creation, state: State, tasks: TaskView[]): CreationStatus {
   const draft = state.creatorDrafts[record.id] ?? {}
   const related = tasks.filter(
-    task => ownerOf(task) === record.id && counts(task) && !inputOf(task).previewSeconds && !isReplanned(task, tasks),
+    task => ownerOf(task) === record.id && counts(task) && !inputOf(task).previewSeconds && !isReplaced(task, tasks),
   )
   const running = related.find(task => taskRule(task).begun)
   if (running) return statusOfRunning(running)

@@ -9,11 +9,12 @@ import { vcModal } from '../../../kit/dialog.ts'
 import { status } from '../../../kit/notice.ts'
 import { working } from '../../../kit/working.ts'
 import { vocaretLocal } from '../../../state/store.ts'
+import { openWriter } from '../content/writer.ts'
 import { draft, save } from '../draft.ts'
 import { session } from '../session.ts'
 import { creator, liveTasks, messageOf, whileOpen } from '../state.ts'
 import { confirmNewCall } from './generate.ts'
-import { inputOf, isSegment, lacksPlan, mayCallAnew, ownerOf } from './records.ts'
+import { inputOf, isReplaced, isSegment, lacksPlan, mayCallAnew, ownerOf } from './records.ts'
 
 // Work that stopped is never sent again by itself: here the user lets it go on, or asks for something new.
 
@@ -37,6 +38,7 @@ const rows = () =>
       !task.internal &&
       !isSegment(task) &&
       task.operation in NAMES &&
+      !isReplaced(task, liveTasks()) &&
       task.status !== 'succeeded' &&
       task.status !== 'planned',
   )
@@ -91,6 +93,7 @@ export async function recoverTasks(): Promise<void> {
       }
       dialog.close()
       status('原任务已更新', 'done')
+      if (task.operation === 'write' && isOpen()) openWriter()
     }, `${task.id} ${anew}`)
   }
 
