@@ -180,10 +180,12 @@ async function complete({ store, user, body }: Call) {
   }
   if (operation.settlement) return operation.settlement // settled by another call meanwhile
   const { request_key, capability } = operation.admission
-  const charge = operation.produced ? operation.debited : 0
-  if (operation.debited && !operation.produced) {
-    store.book(user, operation.debited, 'TASK_RELEASE', request_key)
-    operation.debited = 0
+  const isPlain = capability === 'MOTION' && body.motion_fallback === true // a storyboard is all that came of it
+  const worth = isPlain ? (estimate(PRICES, 'STORYBOARD', 1) ?? 0) : operation.debited
+  const charge = operation.produced ? Math.min(worth, operation.debited) : 0
+  if (operation.debited > charge) {
+    store.book(user, operation.debited - charge, 'TASK_RELEASE', request_key)
+    operation.debited = charge
   }
   operation.settledAt = Date.now()
   operation.settlement = { settled: true, charge, capability, price_version: PRICES.version, request_key }

@@ -33,6 +33,7 @@ export interface ArtworkFallback {
   at: number
   partial?: true
   sceneIds?: string[]
+  needless?: true // there was nothing to draw, and there won't be
 }
 
 /** What a drawing showed at one moment. */
@@ -105,7 +106,8 @@ interface Drawn extends ArtworkRecord {
 
 /** A render whose graphics fell back, or never came: the user may have them made anew, unless the first are on their way. */
 export function mayRemakeArtwork({ plan, artworkAttempt: attempt, needsNewCall }: Drawn): boolean {
-  if (!plan || plan.generatedArtworkFallback) return !!plan
+  if (!plan) return false
+  if (plan.generatedArtworkFallback) return !plan.generatedArtworkFallback.needless
   const isLost = attempt?.state === 'submitted' || attempt?.state === 'unknown'
   return !!attempt && !plan.generatedArtwork?.validated && (!isLost || !!needsNewCall)
 }

@@ -34,10 +34,15 @@ export async function ensureArtwork(
   const { payload, artworkAttempt: attempt } = task
   const plan = task.plan!
   if (!payload.generatedMotion || plan.generatedArtwork?.validated || plan.generatedArtworkFallback) return
-  if (!attempt && plan.scenes?.length) {
-    plan.scenes = scenesForArtwork(plan, head)
-    plan.inserts = insertsOf(plan.scenes)
-    if (!drawnOf(plan.scenes).length) return // the storyboard's own components tell it all
+  if (!attempt) {
+    if (plan.scenes?.length) {
+      plan.scenes = scenesForArtwork(plan, head)
+      plan.inserts = insertsOf(plan.scenes)
+    }
+    if (!drawnOf(plan.scenes).length) {
+      plan.generatedArtworkFallback = { reason: '没有需要绘制的画面', at: Date.now(), needless: true }
+      return engine.save()
+    }
   }
   if (payload.executionMode === 'local' && !attempt?.content) return makeSceneBySceneArtwork(engine, task, narration)
   if (attempt?.state === 'submitted' || attempt?.state === 'unknown') {

@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { mayRemakeArtwork } from '../../../../shared/video/generated-artwork.ts'
 import type { QualityReport, RenderPlan } from '../../../../shared/video/render-plan.ts'
 import { host } from '../../../host/bridge.ts'
 import { vcModal } from '../../../kit/dialog.ts'
@@ -46,7 +47,7 @@ function checkPage(final: Work, dock: TemplateResult) {
   const editor = html`<section class="editor" aria-labelledby="check-title">
       <section>
         <header class="line"><h2 id="check-title">检查成片</h2><div class="end">${
-          plan?.generatedArtworkFallback ? tool('retry-artwork', '重试专属动效', 'sparkles') : nothing
+          plan && mayRemakeArtwork({ plan }) ? tool('retry-artwork', '重试专属动效', 'sparkles') : nothing
         }${tool('edit-subtitles', '编辑字幕', 'captions')}</div></header>
         <p class="done">${icon('circle-check')}<span>${saved ? '已保存到我的作品' : '预览已就绪'}<small>${
           saved ? '完整播放，检查画面与声音。' : '确认字幕后保存到我的作品。'
@@ -63,7 +64,7 @@ const time = (seconds: number) => seconds.toFixed(1)
 
 const storyboard = ({ subtitleCues, cues, scenes = [], generatedArtworkFallback }: RenderPlan) => html`<section>
   <header class="line"><h3>分镜安排</h3><small class="end">${(subtitleCues ?? cues).length} 条字幕 · ${scenes.length} 个场景</small></header>
-  ${generatedArtworkFallback ? html`<small>当前使用分镜动效</small>` : nothing}
+  ${generatedArtworkFallback && !generatedArtworkFallback.needless ? html`<small>当前使用分镜动效</small>` : nothing}
   <ol class="scenes">${scenes.map(
     ({ start, end, heading, goal }) =>
       html`<li><time>${time(start)}–${time(end)} 秒</time><p>${heading}<small>${goal}</small></p></li>`,
