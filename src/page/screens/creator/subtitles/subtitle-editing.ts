@@ -63,9 +63,14 @@ export class SubtitleEditing {
     this.video.currentTime = within(time, 0, this.duration)
   }
 
-  select(selected: number): void {
+  /** Takes a subtitle in hand. While the video plays, the one that is heard would take its place. */
+  take(selected: number): void {
     this.video.pause()
     this.update({ selected })
+  }
+
+  select(selected: number): void {
+    this.take(selected)
     const { current } = this
     if (current) this.seek(Math.min(current.start + 0.01, current.end - 0.01))
   }

@@ -64,7 +64,7 @@ function open({ source, presets, fonts, apply, ...track }: SubtitleEditorOptions
   const drag = (event: PointerEvent) => {
     const selected = editing.cues.indexOf(cueAt(editing.cues, video.currentTime)!)
     if (event.button || selected < 0) return
-    editing.update({ selected })
+    editing.take(selected)
     const { x, y } = editing.current!
     const { clientWidth, clientHeight } = frame
     follow(event, ({ clientX, clientY }) =>
@@ -78,6 +78,7 @@ function open({ source, presets, fonts, apply, ...track }: SubtitleEditorOptions
     const [x, y] = STEPS[event.key] ?? []
     if (x === undefined || !editing.current) return
     event.preventDefault()
+    video.pause()
     editing.put(editing.current.x + x, editing.current.y + y!)
   }
 

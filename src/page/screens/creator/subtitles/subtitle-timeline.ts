@@ -82,7 +82,8 @@ function clip(editing: SubtitleEditing, { text, start, end }: SubtitleCue, index
   const { selected, duration } = editing
   const drag = (event: PointerEvent) => {
     if (event.button) return
-    if (index !== selected) editing.select(index)
+    if (index === selected) editing.take(index)
+    else editing.select(index)
     const { edge } = (event.target as HTMLElement).dataset
     const { clientWidth } = $('.canvas')!
     follow(event, ({ clientX }) => {
@@ -96,8 +97,10 @@ function clip(editing: SubtitleEditing, { text, start, end }: SubtitleCue, index
     const { key, shiftKey } = event
     const direction = DIRECTIONS[key]
     const other = nextItem(key, index, editing.cues.length)
-    if (direction) editing.move({ start, end }, direction * (shiftKey ? 0.01 : 0.1))
-    else if (key === 'Enter' || key === ' ') editing.select(index)
+    if (direction) {
+      editing.take(index)
+      editing.move({ start, end }, direction * (shiftKey ? 0.01 : 0.1))
+    } else if (key === 'Enter' || key === ' ') editing.select(index)
     else if (other !== undefined) {
       editing.select(other)
       $('.clip[aria-selected="true"]')!.focus()
