@@ -56,8 +56,8 @@ function press(event: Event) {
   const { action, route, id } = button?.dataset ?? {}
   if (!button || button.disabled || !(action || route)) return
   if (action && dispatch.direct[action]) return void report(dispatch.direct[action]())
+  event.preventDefault() // the button of a form acts here; sending the form would load the page anew
   if (shell.busy) return
-  event.preventDefault() // the button of a form acts here, not by sending the form
   run(async () => {
     if (route) return openRoute(route as Route)
     for (const handler of dispatch.actions) if (await handler(action!, id, button)) return

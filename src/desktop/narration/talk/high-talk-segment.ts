@@ -10,6 +10,7 @@ import type { RemoteRequest } from '../../tasks/kinds.ts'
 import { succeeded } from '../../tasks/service-job.ts'
 import { keepDownload } from '../outputs.ts'
 import { isGone, isUnheardOf, ResultGone } from '../remote-job.ts'
+import { knownPercent, type ProgressAnswer } from '../task-progress.ts'
 import type { HighRun, HighTalkSegment } from './high-talk.ts'
 import { avatarCapabilities, tierFor } from './talk-capabilities.ts'
 
@@ -43,8 +44,7 @@ export interface SegmentMedia {
 }
 
 /** What the service says of a segment. */
-interface AvatarStatus {
-  status?: string
+interface AvatarStatus extends ProgressAnswer {
   state?: string
   message?: string
   result?: ServerResult & { duration?: number; width?: number; height?: number }
@@ -62,14 +62,14 @@ export async function runSegment(run: HighRun, segment: HighTalkSegment, media: 
       known = undefined
       return told
     },
-    async tell(_, state) {
+    async tell(told, state) {
       segment.status = state
       await engine.notify(task, 'running', {
         stage: 'talk-segments',
         message: `正在生成口播 ${segment.index + 1}/${count}`,
         segmentIndex: segment.index,
         segmentCount: count,
-        progress: Math.floor((segment.index / count) * 90),
+        progress: Math.floor(((segment.index + (knownPercent(told) ?? 0) / 100) / count) * 90),
       })
     },
     fail({ message }) {

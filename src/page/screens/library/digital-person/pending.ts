@@ -18,13 +18,14 @@ export function pendingCard(task: ImageTask | VideoTask): TemplateResult {
   const reference = task.payload.referenceId && `/media/${encodeURIComponent(task.payload.referenceId)}`
   const shown = isDone(picture) ? picture!.url : reference
   const mark = isDone(task) ? 'waiting' : active ? 'running' : task.status
+  const now = isDone(task) && task.operation === 'avatar-video' ? '待保存形象' : phaseOf(task)
   const done = styleMap({ '--done': isDone(task) ? '0.9' : '0.3' })
-  return html`<div><button type="button" class="card" aria-haspopup="dialog" aria-label="待保存形象：${name}" data-avatar-job=${id}
+  return html`<div><button type="button" class="card" aria-haspopup="dialog" aria-label="${now}：${name}" data-avatar-job=${id}
       @click=${() => openDigitalPerson(id)}>${
         shown
           ? html`<img class="developing" style=${done} src=${shown} alt="">`
           : html`<span class="swatch">${icon(task.operation === 'avatar-video' ? 'video' : 'image')}</span>`
-      }<span><b>${name}</b><span class="status" data-status=${mark}>${isDone(task) ? '待保存形象' : phaseOf(task)}</span>${
+      }<span><b>${name}</b><span class="status" data-status=${mark}>${now}</span>${
         active ? html`<small>${waitedFor(task)}</small>` : nothing
       }</span></button>${
         isDiscardable(task)
