@@ -6,19 +6,31 @@ const cutter = (marks: string) => {
 }
 
 export const sentences = cutter('。！？!?\n')
-const clauses = cutter('，,。！？!?；;\n')
+export const clauses = cutter('，,。！？!?；;\n')
 const phrases = cutter('、：:')
 
 const segmenter = new Intl.Segmenter('zh-CN', { granularity: 'word' })
 
 /** Words, each with the marks and spaces behind it. */
-function words(text: string): string[] {
+export function words(text: string): string[] {
   const found: string[] = []
   for (const { segment } of segmenter.segment(text)) {
     if (found.length && /^[\s\p{Pe}\p{Pf}\p{Po}%％℃]+$/u.test(segment)) found[found.length - 1] += segment
     else found.push(segment)
   }
   return found
+}
+
+/** What holds nothing to say, such as an empty paragraph, belongs to the part before it. */
+export function saidParts(parts: string[]): string[] {
+  const said: string[] = []
+  for (const part of parts) {
+    const before = said.at(-1)
+    const isOnlyMarks = before !== undefined && !/[\p{L}\p{N}]/u.test(before)
+    if (before !== undefined && (isOnlyMarks || !/[\p{L}\p{N}]/u.test(part))) said[said.length - 1] += part
+    else said.push(part)
+  }
+  return said
 }
 
 const cuts = [sentences, clauses, phrases, words]
@@ -48,5 +60,5 @@ export function divide(text: string, lengthOf: (text: string) => number, { usual
     else divided.push(part)
     spent += length
   }
-  return divided
+  return saidParts(divided)
 }

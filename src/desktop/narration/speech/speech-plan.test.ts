@@ -55,6 +55,11 @@ test("a model's plan has to cover the script once, in order, with usable emotion
   const script = payload('一。二！三？', { emotionPolicy: 'semantic' })
   const units = sentences(script.text)
   assert.deepEqual(units, ['一。', '二！', '三？'])
+  assert.deepEqual(
+    plannedUnits(payload('\n一。\n \n二。')),
+    ['\n一。\n \n', '二。'],
+    'an empty paragraph is nothing to say',
+  )
   assert.deepEqual(validatePlan(reply(1, 2), units, script), [
     { text: '一。二！', emotion: '平静', emotionStrength: 0.5 },
     { text: '三？', emotion: '平静', emotionStrength: 0.5 },

@@ -1,6 +1,6 @@
 import { isEmotionText, isShare } from '../../../shared/narration/speech-emotion.ts'
 import type { SpeechInput, SpeechSegment } from '../../../shared/narration/speech-request.ts'
-import { divide, sentences } from './breaks.ts'
+import { divide, saidParts, sentences } from './breaks.ts'
 import * as budget from './semantic-speech-budget.ts'
 
 // A long script is spoken in segments that each carry their own emotion. A language model groups the script's units;
@@ -13,7 +13,7 @@ export interface SpeechPlanReply {
 
 /** The units that the model may group. */
 export const plannedUnits = (payload: SpeechInput): string[] =>
-  payload.segmentBudget ? localSegments(payload).map(({ text }) => text) : sentences(payload.text)
+  payload.segmentBudget ? localSegments(payload).map(({ text }) => text) : saidParts(sentences(payload.text))
 
 export function validatePlan(reply: SpeechPlanReply, units: string[], payload: SpeechInput): SpeechSegment[] {
   const entries = reply.segments
