@@ -73,6 +73,10 @@ test('finished videos of the page can be published, each by who made it, and not
   await sync.sync()
   assert.deepEqual(stamps(), before)
 
+  rmSync(copy)
+  await sync.sync()
+  assert.deepEqual(visible(), ['bin', 'b', 'lost', 'a'], 'a copy that was deleted by hand is there again')
+
   saveDraft(publishing, 'a', { ...publishing.draft('a'), title: '我的标题' })
   finish('a', 'a2')
   page.works[0]!.outputId = 'a2'

@@ -87,7 +87,7 @@ export class WorkSync {
     const whose = owner()
     if (!whose) return
     const page = fileStamp(pageStateFile(engine))
-    const state = `${whose} ${page && stampText(page)} ${engine.state.deletedWorkIds?.length}`
+    const state = `${whose} ${page && stampText(page)} ${engine.state.deletedWorkIds?.length} ${this.#missing(whose)}`
     if (state === this.#brought) return
     this.#brought = undefined
     const { projects = [], works = [] } = (await readPageState(engine)) ?? {}
@@ -112,6 +112,13 @@ export class WorkSync {
     }
     this.map.change(map => Object.assign(map.works, brought))
     if (isAll.every(Boolean)) this.#brought = state
+  }
+
+  /** Works whose copy in the project's folder was deleted there: they are brought again. */
+  #missing(owner: string): string[] {
+    const { works } = this.map.value
+    const rows = this.#options.store.rawRows<Pick<Job, 'id' | 'output_path'>>('SELECT id, output_path FROM tasks')
+    return rows.filter(({ id, output_path }) => works[id]?.owner === owner && !exists(output_path)).map(({ id }) => id)
   }
 
   /** What the user has deleted from the page's works is gone from here too, once nobody publishes it any more. */
