@@ -169,7 +169,7 @@ export interface MusicJob {
   project?: string
   name?: string
   targetDuration?: number
-  status: 'success' | 'running' | 'paused'
+  status: 'success' | 'running' | 'paused' | 'failed'
   error: string
   assetId?: string
 }

@@ -3,7 +3,7 @@ import { importMaterials, removeMaterial, updateMaterial } from '../library/mate
 import { audioExtensions, importMusic } from '../library/music/music.ts'
 import { generateMusic, resumeMusic } from '../library/music/music-generation.ts'
 import { analyze, saveMetadata } from '../library/presenters/character-analysis.ts'
-import { characters, importInto } from '../library/presenters/presenter-import.ts'
+import { characters, importChosen, importInto } from '../library/presenters/presenter-import.ts'
 import { createVoice, removeVoice, voices } from '../library/voices/own-voices.ts'
 import { chosenFiles } from './chosen-files.ts'
 import type { HostOperations } from './host-bridge.ts'
@@ -73,8 +73,7 @@ export const libraryOperations = ({ engine, account, dialogs }: Services) =>
       gated: true,
       async run(projectId) {
         const files = await dialogs.openFiles({ title: '选择出镜形象', extensions: VIDEOS, several: true })
-        const imported = await importInto(engine, files, projectId)
-        return { characters: characters(engine), imported }
+        return { ...(await importChosen(engine, files, projectId)), characters: characters(engine) }
       },
     },
     importMaterials: {

@@ -33,7 +33,9 @@ export const targets: Record<DeletionRequest['kind'], (draft: Draft) => void> = 
   material({ request: { id }, around, state, resources, owned }) {
     if (/^(sfx|bgm)-/.test(id) || around.builtInVoices.includes(id)) throw new Error('内置素材不可删除')
     resources.add(id)
-    for (const task of state.tasks) if (task.operation === 'music' && task.assetId === id) owned.add(task.id)
+    // Music that came to nothing goes by its task.
+    for (const task of state.tasks)
+      if (task.operation === 'music' && [task.assetId, task.id].includes(id)) owned.add(task.id)
   },
 
   appearance(draft) {

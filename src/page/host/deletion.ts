@@ -29,7 +29,7 @@ export async function deleteLocal(
   if (kind === 'material') resources.materials = resources.materials.filter(material => material.id !== id)
   const gone = new Set(deletedCreationIds)
   for (const project of vocaretLocal.state.projects) gone.delete(project.id) // it was emptied once, and lives on
-  resources.tasks = resources.tasks.filter(({ payload }) => !gone.has(creationOf(payload)))
+  resources.tasks = resources.tasks.filter(task => !gone.has(creationOf(task.payload)) && task.id !== id)
   reread().catch(() => {
     for (const listener of staleListeners) listener()
   })

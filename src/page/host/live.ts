@@ -146,12 +146,12 @@ export const vocaretLive = {
     return character ?? null
   },
 
-  /** Lets the user choose presenter videos; answers how many came in. */
-  async importCharacters(): Promise<number> {
-    const { characters, imported } = await host.importCharacters(shell.projectId)
+  /** Lets the user choose presenter videos; answers how many came in, and what was wrong with one that didn't. */
+  async importCharacters(): Promise<{ count: number; refused?: string }> {
+    const { characters, imported, refused } = await host.importCharacters(shell.projectId)
     vocaretLive.applyCharacters(characters)
     vocaretLive.assignImported(imported)
-    return imported.length
+    return { count: imported.length, refused }
   },
 }
 

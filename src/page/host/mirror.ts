@@ -54,6 +54,8 @@ function newJob({ id, createdAt, payload }: TaskView, speech: TaskView | undefin
   } as CreationJob
 }
 
+const MUSIC: Partial<Record<TaskStatus, MusicJob['status']>> = { succeeded: 'success', failed: 'failed' }
+
 export const mirrorMusic = (tasks: TaskView[]): MusicJob[] =>
   tasks
     .filter(({ operation, detached }) => operation === 'music' && !detached)
@@ -64,7 +66,7 @@ export const mirrorMusic = (tasks: TaskView[]): MusicJob[] =>
         project: projectId,
         name,
         targetDuration: duration,
-        status: task.status === 'succeeded' ? 'success' : taskRule(task).active ? 'running' : 'paused',
+        status: MUSIC[task.status] ?? (taskRule(task).active ? 'running' : 'paused'),
         error: task.message ?? '',
         assetId: (task as { assetId?: string }).assetId,
       }

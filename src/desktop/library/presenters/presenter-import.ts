@@ -24,6 +24,19 @@ export async function importInto(engine: Engine, files: string[], projectId = ''
   return ids
 }
 
+/** The same for whatever the user has picked at once: a file that is refused keeps out no other. */
+export async function importChosen(engine: Engine, files: string[], projectId: string) {
+  const imported: string[] = []
+  let refused: string | undefined
+  for (const file of files)
+    try {
+      imported.push(...(await importInto(engine, [file], projectId)))
+    } catch (error) {
+      refused ??= (error as Error).message
+    }
+  return { imported, refused }
+}
+
 export async function showAgain({ state, save }: Engine, ids: string[], projectId: string): Promise<void> {
   const removed = state.removedAppearances?.[projectId]
   if (!removed?.some(id => ids.includes(id))) return

@@ -41,7 +41,9 @@ export function chooseAppearance(): void {
   const isOpen = whileOpen()
   const importMore = async () => {
     try {
-      if (!(await vocaretLive.importCharacters())) return
+      const { count, refused } = await vocaretLive.importCharacters()
+      if (refused) status(refused)
+      if (!count) return
       dialog.close()
       if (isOpen()) chooseAppearance()
     } catch (error) {

@@ -1,5 +1,6 @@
-import { html, type TemplateResult } from 'lit-html'
+import { html, nothing, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { kestoErrors } from '../../../../shared/errors/error-texts.ts'
 import * as musicDuration from '../../../../shared/library/music-duration.ts'
 import { render } from '../../../frame/render.ts'
 import { kesto } from '../../../host/adapter.ts'
@@ -40,6 +41,10 @@ export const musicTab: LibraryTab = {
     'music-import': () => importMusic(),
     'music-generate': generateMusic,
     'music-resume': kesto.resumeMusic,
+    async 'music-forget'(id) {
+      await kesto.removeAsset(id)
+      render()
+    },
     ...musicMenuActions,
   },
 }
@@ -67,12 +72,24 @@ function pieceRow(asset: Asset): TemplateResult {
   return soundRow({ id, name, url, about, end: more })
 }
 
+const STATUSES = {
+  running: ['running', '生成中…'],
+  paused: ['unknown', '已暂停'],
+  failed: ['failed', '生成未完成'],
+} as const
+
 function jobRow({ id, name = '背景音乐', targetDuration = 30, status, error }: MusicJob): TemplateResult {
   const isRunning = status === 'running'
+  const [mark, label] = STATUSES[status as keyof typeof STATUSES]
+  const about = status === 'failed' ? kestoErrors.message(error) : ''
   return html`<li><button type="button" class="plain icon-only" disabled aria-busy=${isRunning} aria-label="${name}还没有生成">${icon('play')}</button>
-    <span><b title=${name}>${name}</b><small>AI 配乐 · 目标${musicDuration.label(targetDuration)} · 纯音乐</small></span>
-    <span class="status" role="status" data-status=${isRunning ? 'running' : 'unknown'} title=${error}>${isRunning ? '生成中…' : '已暂停'}</span>${
-      isRunning ? '' : actionButton('music-resume', '获取结果', { id })
+    <span><b title=${name}>${name}</b><small title=${about || nothing}>${about || `AI 配乐 · 目标${musicDuration.label(targetDuration)} · 纯音乐`}</small></span>
+    <span class="status" role="status" data-status=${mark} title=${error}>${label}</span>${
+      status === 'paused' ? actionButton('music-resume', '获取结果', { id }) : nothing
+    }${
+      status === 'failed'
+        ? html`<button type="button" class="plain icon-only" data-action="music-forget" data-id=${id} aria-label="移除${name}" title="移除">${icon('trash-2')}</button>`
+        : nothing
     }</li>`
 }
 
