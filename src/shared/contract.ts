@@ -85,7 +85,8 @@ export interface Contract<Picked> {
   /** What the task answers when it ends; each operation has an answer of its own. */
   resumeTask(taskId: string): unknown
   taskSnapshot(): TaskView[]
-  exportMedia(mediaId: string): { saved: boolean }
+  /** Under the name that the user gave it, if there is one. */
+  exportMedia(mediaId: string, name?: string): { saved: boolean }
   exportBundle(request: { taskId: string; title?: string }): { saved: boolean; files?: string[] }
 
   autopilot(request: AutopilotRequest): TaskResult
@@ -111,7 +112,8 @@ export interface Contract<Picked> {
   saveCharacterMetadata(request: { id: string; detection?: Partial<FaceDetection> }): Character
   /** Into a project that the presenter may have been taken out of before. So does the next one. */
   importCharacter(file: Picked, projectId: string): { characters: CharacterView[]; character?: CharacterView }
-  importCharacters(projectId: string): { characters: CharacterView[]; imported: string[] }
+  /** `refused` says what was wrong with the first file that couldn't be used. */
+  importCharacters(projectId: string): { characters: CharacterView[]; imported: string[]; refused?: string }
   importMaterials(projectId: string, kind?: 'image' | 'video', files?: Picked[]): MaterialImport
   saveMaterial(
     id: string,

@@ -1,7 +1,8 @@
 import { copyFile } from 'node:fs/promises'
-import { basename } from 'node:path'
+import { basename, extname } from 'node:path'
 import { start } from '../autopilot/autopilot.ts'
 import { control, submit } from '../autopilot/batch.ts'
+import { safeName } from '../base/safe-name.ts'
 import { taskViews } from '../library/resources.ts'
 import { speech } from '../narration/speech/speech.ts'
 import { talk, talkPlan } from '../narration/talk/talk.ts'
@@ -41,9 +42,9 @@ export const creationOperations = ({ engine, dialogs }: Services) =>
     resumeTask: { run: id => resume(engine, id, { retryUnsubmitted: true }) },
     taskSnapshot: { run: async () => taskViews(engine) },
     exportMedia: {
-      async run(id) {
+      async run(id, name) {
         const file = engine.file(id)
-        const target = await dialogs.saveFile(basename(file))
+        const target = await dialogs.saveFile(name ? safeName(name, extname(file)) : basename(file))
         if (target) await copyFile(file, target)
         return { saved: !!target }
       },

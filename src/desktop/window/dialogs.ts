@@ -1,5 +1,13 @@
 import type { MainWindow } from './main-window.ts'
-import { type Question, systemDialog } from './system-dialogs.ts'
+import { systemDialog } from './system-dialogs.ts'
+
+export interface Question {
+  title: string
+  message: string
+  /** Labels of the two buttons. */
+  confirm: string
+  cancel: string
+}
 
 export interface FileChoice {
   title: string
@@ -22,14 +30,14 @@ export interface Dialogs {
 }
 
 /**
- * Files are chosen in the browser's own dialogs, which belong to the window and have titles of their own; for the rest
- * the browser has none, and a helper of the system shows it.
+ * Files are chosen in the browser's own dialogs, which belong to the window and have titles of their own; questions are
+ * the page's. For the rest a helper of the system shows a dialog.
  */
 export const userDialogs = (window: () => MainWindow): Dialogs => ({
   openFiles: choice => window().chooseFiles(choice.extensions, choice.several),
   saveFile: name => window().chooseTarget(name),
   openFolder: title => systemDialog({ kind: 'folder', title }),
-  ask: async question => (await systemDialog({ kind: 'question', ...question })) !== undefined,
+  ask: question => window().ask(question),
   async showError(title, message) {
     console.error(`${title}：${message}`)
     await systemDialog({ kind: 'error', title, message })

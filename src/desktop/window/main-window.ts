@@ -5,6 +5,7 @@ import type { WindowAction, WindowState } from '../../shared/contract.ts'
 import { Browser, type BrowserOptions } from '../browser/browser.ts'
 import { callOf, type Session } from '../browser/connection.ts'
 import { prepareProfile } from '../browser/profile.ts'
+import type { Question } from './dialogs.ts'
 import { chooseFiles, chooseTarget, pathsOf } from './file-dialogs.ts'
 import { Leaving } from './leaving.ts'
 import { NOTICE, pageManners, WORLD } from './page-manners.ts'
@@ -107,6 +108,11 @@ export class MainWindow {
     this.#browser.closePage(this.page).catch(() => {}) // it has ended already
   }
 
+  /** Shows a question in the page; one that is left without an answer is a no. */
+  ask(question: Question): Promise<boolean> {
+    return this.page.run(askInPage, question).catch(() => false)
+  }
+
   /** Local paths of the files that a function gives in the page; empty for one made in memory. */
   pathsOf<A extends unknown[]>(files: (...args: A) => File[], ...args: A): Promise<string[]> {
     return pathsOf(this.page, files, ...args)
@@ -163,6 +169,12 @@ export class MainWindow {
       return { left, top, width, height }
     })
   }
+}
+
+/** The text of this function is sent to the page. */
+async function askInPage({ title, message, confirm, cancel }: Question): Promise<boolean> {
+  const { kestoConfirm } = window as unknown as { kestoConfirm(question: object): Promise<{ response: number }> }
+  return (await kestoConfirm({ title, message, buttons: [cancel, confirm] })).response === 1
 }
 
 function noWindow(): never {

@@ -42,7 +42,9 @@ export function pageManners(): void {
   const browserKeys = ['n', 't', 'w', 'r', 'u', 'h', 'j', 'o', 'p', 's']
   addEventListener('keydown', event => {
     const command = event.ctrlKey || event.metaKey
-    if (event.key === 'F5' || (command && browserKeys.includes(event.key.toLowerCase()))) event.preventDefault()
+    const key = event.key.toLowerCase()
+    const paintsAll = key === 'a' && !(event.target as Element).matches(':read-write') // there is no text to select
+    if (event.key === 'F5' || (command && (paintsAll || browserKeys.includes(key)))) event.preventDefault()
   })
 
   for (const type of ['click', 'auxclick'] as const)

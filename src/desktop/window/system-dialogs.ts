@@ -6,24 +6,14 @@ import { POWERSHELL_BLOCKED } from '../base/powershell.ts'
 // Dialogs that a browser doesn't have, shown by a helper that every system brings along. Each command ends well and
 // prints the answer when the user confirms.
 
-export interface Question {
-  title: string
-  message: string
-  /** Labels of the two buttons. */
-  confirm: string
-  cancel: string
-}
-
-export type SystemDialog =
-  | { kind: 'folder'; title: string }
-  | { kind: 'error'; title: string; message: string }
-  | ({ kind: 'question' } & Question)
+export type SystemDialog = { kind: 'folder'; title: string } | { kind: 'error'; title: string; message: string }
 
 type Command = [program: string, ...args: string[]]
 
 /** What the user chose, as text; undefined when cancelled. */
 export async function systemDialog(dialog: SystemDialog): Promise<string | undefined> {
   const [program, ...args] = dialogCommand(process.platform, dialog)
+  if (program === 'zenity') args.push(...(await inFrontOfWindow()))
   try {
     const { stdout } = await promisify(execFile)(program, args, { windowsHide: true })
     return stdout.replace(/\r?\n$/, '')
@@ -35,6 +25,13 @@ export async function systemDialog(dialog: SystemDialog): Promise<string | undef
   }
 }
 
+/** Without its parent a dialog can open behind the window from which it was called. */
+async function inFrontOfWindow(): Promise<string[]> {
+  const asked = promisify(execFile)('xprop', ['-root', '_NET_ACTIVE_WINDOW']).catch(() => ({ stdout: '' }))
+  const [id] = (await asked).stdout.match(/0x[0-9a-f]+/) ?? []
+  return id ? ['--modal', `--attach=${Number(id)}`] : []
+}
+
 export function dialogCommand(platform: NodeJS.Platform, dialog: SystemDialog): Command {
   if (platform === 'win32') return powershell(dialog)
   return platform === 'darwin' ? osascript(dialog) : zenity(dialog)
@@ -43,9 +40,7 @@ export function dialogCommand(platform: NodeJS.Platform, dialog: SystemDialog): 
 function zenity(dialog: SystemDialog): Command {
   const title = `--title=${dialog.title}`
   if (dialog.kind === 'folder') return ['zenity', '--file-selection', '--directory', `--filename=${homedir()}/`, title]
-  const text = ['--no-markup', `--text=${dialog.message}`]
-  if (dialog.kind === 'error') return ['zenity', '--error', title, ...text]
-  return ['zenity', '--question', title, ...text, `--ok-label=${dialog.confirm}`, `--cancel-label=${dialog.cancel}`]
+  return ['zenity', '--error', title, '--no-markup', `--text=${dialog.message}`]
 }
 
 // Texts are arguments of the script, never part of it.
@@ -57,27 +52,16 @@ function osascript(dialog: SystemDialog): Command {
   ]
   if (dialog.kind === 'folder')
     return script('POSIX path of (choose folder with prompt (item 1 of argv))', dialog.title)
-  if (dialog.kind === 'error')
-    return script('display alert (item 1 of argv) message (item 2 of argv) as critical', dialog.title, dialog.message)
-  return script(
-    'display dialog (item 2 of argv) with title (item 1 of argv) buttons {item 4 of argv, item 3 of argv} ' +
-      'default button 2 cancel button 1',
-    dialog.title,
-    dialog.message,
-    dialog.confirm,
-    dialog.cancel,
-  )
+  return script('display alert (item 1 of argv) message (item 2 of argv) as critical', dialog.title, dialog.message)
 }
 
 // A hidden process hides its first window, too: that is the empty one, which also keeps the dialog in front.
-// The system names the buttons of a question itself: "OK" and "Cancel" in its own language.
 const CANCELED = 13 // PowerShell itself ends with 1 when it may not do something
 const FORMS = {
   folder: `$dialog = New-Object Windows.Forms.FolderBrowserDialog -Property @{ Description = $title }
     if ($dialog.ShowDialog($front) -ne 'OK') { exit ${CANCELED} }
     [Console]::Out.Write($dialog.SelectedPath)`,
   error: `[Windows.Forms.MessageBox]::Show($front, $message, $title, 'OK', 'Error')`,
-  question: `if ([Windows.Forms.MessageBox]::Show($front, $message, $title, 'OKCancel', 'Question') -ne 'OK') { exit ${CANCELED} }`,
 }
 
 function powershell(dialog: SystemDialog): Command {

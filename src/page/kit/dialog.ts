@@ -126,10 +126,13 @@ export function vcModal(
  * acts on: the same button of something else would be pressed by mistake.
  */
 function focusBack(opener: Element | null) {
-  const { creator, id } = (opener as HTMLElement | null)?.dataset ?? {}
-  if (!opener || opener.isConnected || !creator || document.activeElement !== document.body) return
-  const sameId = id === undefined ? '' : `[data-id="${CSS.escape(id)}"]`
-  $(`[data-creator="${CSS.escape(creator)}"]${sameId}`)?.focus({ preventScroll: true })
+  if (!(opener instanceof HTMLElement) || document.activeElement !== document.body) return
+  const { creator, action, id } = opener.dataset
+  const same = (name: string, value: string | undefined) =>
+    value === undefined ? '' : `[data-${name}="${CSS.escape(value)}"]`
+  const button = same('creator', creator) + same('action', action)
+  const now = opener.isConnected ? opener : button && $(button + same('id', id))
+  if (now) now.focus({ preventScroll: true })
 }
 
 export const redraw = (dialog: HTMLDialogElement) => dialogs.get(dialog)?.draw()

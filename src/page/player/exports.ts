@@ -20,6 +20,8 @@ async function exported(answer: Promise<{ saved: boolean }>, message = ''): Prom
 
 export const exportVideo = ({ outputId }: Work) => exported(host.exportMedia(outputId!), '视频已导出')
 
+export const exportSound = (outputId: string, name: string) => exported(host.exportMedia(outputId, name), '配音已导出')
+
 export const exportBundle = ({ id, title }: Work) =>
   exported(host.exportBundle({ taskId: id, title }), '成片、封面、字幕和检查报告已导出')
 

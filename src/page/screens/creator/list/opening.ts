@@ -8,7 +8,7 @@ import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import type { Creation, CreatorDraft } from '../../../state/types.ts'
 import { stopAudition } from '../content/audition.ts'
-import { refreshTalkCapabilities } from '../content/quality.ts'
+import { refreshTalkCapabilities, standardQualityAvailable } from '../content/quality.ts'
 import { completeDraft, draft, newDraft, save } from '../draft.ts'
 import { catchUp } from '../making/autopilot.ts'
 import { ownerOf } from '../making/records.ts'
@@ -17,8 +17,14 @@ import { creator, liveTasks, messageOf, recordOf } from '../state.ts'
 
 const { state } = vocaretLocal
 
-const isUntouched = ({ title, script, direction, writer, voice, appearanceChangedAt }: Partial<CreatorDraft>) =>
-  title === UNNAMED && ![script, direction, writer, voice, appearanceChangedAt].some(Boolean)
+const isUntouched = (choices: Partial<CreatorDraft>) => {
+  const { title, script, direction, writer, voice, appearanceChangedAt } = choices
+  return title === UNNAMED && ![script, direction, writer, voice, appearanceChangedAt, hasFormat(choices)].some(Boolean)
+}
+
+/** Where only high quality can be had, a creation begins with it, and nobody has chosen that. */
+const hasFormat = ({ formatChosen, resolution, aspectRatio }: Partial<CreatorDraft>) =>
+  formatChosen && (standardQualityAvailable() || resolution !== '768p' || aspectRatio !== 'source')
 
 /** A new creation that is left as it was leaves nothing behind. */
 export function forgetUntouched(): void {

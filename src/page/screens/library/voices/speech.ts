@@ -10,6 +10,7 @@ import { options, select } from '../../../kit/select.ts'
 import { field } from '../../../kit/ui-components.ts'
 import { voicePlayer } from '../../../kit/voice-player.ts'
 import { working } from '../../../kit/working.ts'
+import { exportSound } from '../../../player/exports.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import { speechFee } from '../../creator/fees.ts'
@@ -28,7 +29,7 @@ export function openSpeech(): void {
   const { voices } = vocaretLocal.state
   if (!voices.length) throw new Error('音色暂时不可用，请稍后刷新')
   if (!voices.some(({ id }) => id === form.voice)) form.voice = voices[0]!.id
-  let made: { id: string; name: string; url?: string } | undefined
+  let made: { id: string; name: string; url?: string; outputId?: string } | undefined
   const work = working(() => dialog)
   const told = () => work.error || (work.now ? '正在生成配音…' : made ? '配音已保存，可在下方播放。' : '')
 
@@ -39,11 +40,11 @@ export function openSpeech(): void {
     await work.run(async () => {
       made = undefined
       const speech = host.speech({ text, voiceId, projectId: shell.projectId, ...way })
-      const { id, url } = await speech.catch(problem => {
+      const { id, url, outputId } = await speech.catch(problem => {
         failureTakers.some(takes => takes(problem as HostFailure)) // such as the way to more credits
         throw problem
       })
-      made = { id, name, url }
+      made = { id, name, url, outputId }
       if (!dialog.open) status('配音已生成并保存', 'done')
     })
     readAccount().catch(() => {})
@@ -79,7 +80,11 @@ export function openSpeech(): void {
       </form>
       <p id="speech-result-status" class=${work.error ? 'error' : nothing} role="status">${told()}</p>
       ${made ? voicePlayer(made) : nothing}`,
-    () => html`<button type="button" class="plain" data-vc-close>关闭</button><button class="primary kx-ai-action" id="speech-generate"
+    () => html`<button type="button" class="plain" data-vc-close>关闭</button>${
+      made?.outputId
+        ? html`<button type="button" @click=${() => exportSound(made!.outputId!, form.name)}>${icon('download')}导出</button>`
+        : nothing
+    }<button class="primary kx-ai-action" id="speech-generate"
       form="speech" ?disabled=${!!work.now} aria-busy=${!!work.now || nothing}>${icon('mic')}生成配音<span class="cost">· ${speechFee(
         {
           script: form.text,
