@@ -96,9 +96,7 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
       ...{ folder: join(folder, 'Publishing'), engine, account, accounts, dialogs, publishers },
       clock: clockAt(settings.publishing.pace),
     })
-    const { orphanedWorks } = runtime
-    if (orphanedWorks)
-      dialogs.showError('作品记录丢失，已重新建立', `视频文件仍保留在 ${orphanedWorks}`).catch(() => {})
+    for (const { title, message } of runtime.notices) dialogs.showError(title, message).catch(() => {})
     return runtime
   })
   const background = new BackgroundWork(engine)

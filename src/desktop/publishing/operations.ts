@@ -8,6 +8,7 @@ import { previewPurge, purgeLibrary } from '../works/bin/purge.ts'
 import { archiveItems, listBin, previewArchive, restoreItem } from '../works/bin/recycle-bin.ts'
 import type { PublishCovers } from '../works/covers/publish-covers.ts'
 import type { Store } from '../works/database/store.ts'
+import type { ProjectStorage } from '../works/folders/project-storage.ts'
 import { videoExtensions, type WorkImport } from '../works/import/work-import.ts'
 import type { AdoptedTitle, WorkNameSync } from '../works/names/work-name-sync.ts'
 import type { CopyWriter } from './copy/copy-writer.ts'
@@ -29,6 +30,7 @@ export interface PublishingServices extends Deliveries {
   copy: CopyWriter
   names: WorkNameSync
   store: Store
+  storage: ProjectStorage
   works: WorkImport
   dialogs: Dialogs
   mode(): 'cloud' | 'local'
@@ -127,7 +129,7 @@ const sendOperations = ({ credits, queue }: PublishingServices) => {
   } satisfies Partial<PublishingHandlers>
 }
 
-const libraryOperations = ({ store, publishing, queue, projectKey, clearSource }: PublishingServices) => {
+const libraryOperations = ({ store, storage, publishing, queue, projectKey, clearSource }: PublishingServices) => {
   const use = { deliveries: () => publishing.deliveries(), publishing: queue.active }
   const busy = (kind: 'asset' | 'work', id: string) => libraryItemBusy(store, kind, id, use)
   const assertFree = (kind: 'asset' | 'work', ids: string[]) => {
@@ -151,7 +153,7 @@ const libraryOperations = ({ store, publishing, queue, projectKey, clearSource }
     previewPurgeLibrary: (projectId, kind, id) =>
       previewPurge({ store, project: projectKey(projectId), kind, id, busy }),
     async purgeLibrary(projectId, kind, id, confirmed) {
-      const request = { store, project: projectKey(projectId), kind, id, busy }
+      const request = { store, project: projectKey(projectId), kind, id, busy, root: storage.root }
       const result = purgeLibrary({ ...request, confirmReferenceOnly: confirmed === true })
       if (kind === 'work') await clearSource(id)
       return result

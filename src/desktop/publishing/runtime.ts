@@ -109,7 +109,7 @@ export async function openPublishing(options: PublishingOptions) {
   })
   const services = {
     ...{ account, accounts, publishing, credits, queue, recovery, monitor },
-    ...{ covers, copy, names, store, works, dialogs, mode },
+    ...{ covers, copy, names, store, storage, works, dialogs, mode },
     projectKey: (projectId: string) => projectKey(publishing.owner(), projectId),
     clearSource,
   }
@@ -127,12 +127,14 @@ export async function openPublishing(options: PublishingOptions) {
     return refreshing
   }
 
-  const spokenOf = storage.records.value.owned.some(({ kind }) => kind === 'work')
+  const isOrphaned = store.isNew && storage.records.value.owned.some(({ kind }) => kind === 'work')
+  const lost = { title: '作品记录丢失，已重新建立', message: `视频文件仍保留在 ${storage.root}` }
+  const unmoved = storage.problems.map(({ message }) => ({ title: '工程文件夹未能移动，已留在原处', message }))
 
   return {
     publisher: { active: queue.active },
-    /** Where the videos are whose records were lost. */
-    orphanedWorks: store.isNew && spokenOf ? storage.root : undefined,
+    /** What the user should know of their files. */
+    notices: [...(isOrphaned ? [lost] : []), ...unmoved],
 
     /** Runs an operation by its name, for the account that asked. */
     async call(name: PublishingOperation, args: unknown[]): Promise<unknown> {

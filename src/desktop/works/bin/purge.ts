@@ -6,6 +6,7 @@ import { fileStamp } from '../../base/file-stamp.ts'
 import { type Journal, journal, journalsIn } from '../../base/journal.ts'
 import { type AssetRow, type Job, now, parsed } from '../database/records.ts'
 import type { Store } from '../database/store.ts'
+import { isInside } from '../folders/paths.ts'
 import { inBin, isPurged, isSameAsArchived, leaveBin } from './recycle-bin.ts'
 import {
   canonical,
@@ -28,6 +29,8 @@ export interface PurgeRequest {
   kind: LibraryKind
   id: string
   busy?(kind: LibraryKind, id: string): boolean
+  /** Holds the folders of all projects. */
+  root?: string
 }
 
 interface PurgeEntry {
@@ -35,6 +38,7 @@ interface PurgeEntry {
   kind: LibraryKind
   id: string
   file: string
+  root?: string
 }
 
 const journalFolder = (store: Store) => join(dirname(store.file), 'library-delete-journal')
@@ -98,7 +102,7 @@ export function purgeLibrary({
   confirmReferenceOnly = false,
   ...request
 }: PurgeRequest & { confirmReferenceOnly?: boolean }) {
-  const { store, project, kind, id } = request
+  const { store, project, kind, id, root } = request
   const { referenceOnly } = previewPurge(request)
   if (referenceOnly && !confirmReferenceOnly)
     throw new Error('请确认仅永久移除此回收站记录；文件仍由其他回收站记录保留')
@@ -106,7 +110,7 @@ export function purgeLibrary({
 
   const file = fileOf(itemOf(store, kind, id))
   const entry = journal<PurgeEntry>(join(journalFolder(store), `${entryName(kind, id)}.json`))
-  const fileRemoved = !!file && !referenceOnly && removeFile(store, { project, kind, id, file }, entry)
+  const fileRemoved = !!file && !referenceOnly && removeFile(store, { project, kind, id, file, root }, entry)
   bury(store, { project, kind, id })
   entry.remove()
   return { deleted: true, fileRemoved, referenceOnly }
@@ -117,7 +121,7 @@ const IN_USE = ['EBUSY', 'EPERM', 'EACCES']
 /** Answers false when the file was gone already. */
 function removeFile(store: Store, purge: PurgeEntry, entry: Journal<PurgeEntry>): boolean {
   const { kind, id, file } = purge
-  if (!isReachable(file)) throw new Error('文件所在的磁盘未连接，请连接后再删除')
+  if (!isReachable(purge)) throw new Error('文件所在的磁盘未连接，请连接后再删除')
   if (!lstatSync(file, { throwIfNoEntry: false })) return false
   const stamp = fileStamp(file)
   if (!stamp) throw new Error('文件类型发生变化，未删除')
@@ -137,8 +141,14 @@ function removeFile(store: Store, purge: PurgeEntry, entry: Journal<PurgeEntry>)
   }
 }
 
-/** A file on a disk that isn't there is not gone. An imported work has a folder of its own, which may be gone too. */
-const isReachable = (file: string): boolean => existsSync(dirname(file)) || existsSync(dirname(dirname(file)))
+/**
+ * A file on a disk that isn't there is not gone. An imported work has a folder of its own, which may be gone too, and so may
+ * the whole folder of its project.
+ */
+const isReachable = ({ file, root }: Pick<PurgeEntry, 'file' | 'root'>): boolean =>
+  existsSync(dirname(file)) ||
+  existsSync(dirname(dirname(file))) ||
+  (!!root && isInside(root, file) && existsSync(root))
 
 function bury(store: Store, { project, kind, id }: Omit<PurgeEntry, 'file'>): void {
   store.transaction(() => {
@@ -154,7 +164,7 @@ export function recoverPurges(store: Store): void {
       const purge = entry.read()!
       const { kind, id, file, project } = purge
       if (entry.name !== entryName(kind, id) || !isAbsolute(file)) continue
-      if (!isReachable(file)) continue // the disk may come back
+      if (!isReachable(purge)) continue // the disk may come back
       const item = itemOf(store, kind, id)
       const isWaiting = inBin(store, kind, id)?.project_id === project && item.project_id === project
       if (isWaiting && fileOf(item) === file && !existsSync(file)) bury(store, purge)

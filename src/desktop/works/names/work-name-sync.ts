@@ -140,7 +140,23 @@ export class WorkNameSync {
         return receipt(entry, { alreadyApplied: true, cleanupPending: true })
       }
     }
+    if (!isDeferred(entry)) {
+      await this.undo(entry) // whatever title the work has by now
+      if (!isDeferred(entry)) return receipt(entry)
+    }
     return this.sync(entry.workId, entry)
+  }
+
+  private async undo(entry: NameEntry): Promise<void> {
+    if (this.busy.has(entry.workId)) throw new Error('作品名称正在同步，请稍候')
+    const release = this.services.storage.acquire('作品名称同步')
+    this.busy.add(entry.workId)
+    try {
+      await this.resolve(entry)
+    } finally {
+      this.busy.delete(entry.workId)
+      release()
+    }
   }
 
   /** Finishes or undoes what was interrupted. */
