@@ -12,7 +12,6 @@ function factsOf({ action = '', id = '' }: DOMStringMap): Facts {
     action === 'publish-ai-current' || !shell.selectedWorkIds.size ? [id || shell.outputPreview] : selectedWorkIds()
   const amounts: Record<string, () => number> = {
     'speech-create': () => typedIn('#speech-text').length,
-    'music-generate': () => Number(typedIn('#music-duration')),
     'content-analyze': () => assets.find(asset => asset.id === id)?.metadata?.duration ?? 0,
   }
   return {

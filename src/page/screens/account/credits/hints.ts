@@ -104,7 +104,6 @@ const HINTS: Record<string, Hint> = {
   import: { uses: ['vision'], notes: () => ['导入后自动理解视频，每 30 秒一段；素材数量和时长确定后按实际调用计费'] },
   'speech-create': { uses: ['tts'], measures: 'tts' },
   'subtitles-asr': { uses: ['asr'] },
-  'music-generate': { uses: ['music'], measures: 'music' },
   'publish-ai-current': words,
   'publish-batch-ai': words,
   'work-publish-ai': words,

@@ -95,7 +95,7 @@ function checkout(): Promise<void> {
   async function choose(wanted: { pack?: RechargePack; channel?: PaymentChannel }, wait = SETTLING) {
     const number = ++choiceNumber
     channel = wanted.channel ?? channel
-    const { enabled, packs } = config![channel]
+    const { enabled, packs = [] } = config![channel]
     const { id } = wanted.pack ?? pack ?? {}
     pack = packs.find(one => one.id === id) ?? packs[0]
     order = undefined

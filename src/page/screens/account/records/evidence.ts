@@ -4,13 +4,13 @@ import { vcModal } from '../../../kit/dialog.ts'
 import { priceText, unitOf } from '../prices.ts'
 import { callName, elapsed, requestState } from './words.ts'
 
-type Fact = [name: string, value: string | number | undefined]
+type Fact = [name: string, value: string | number | null | undefined]
 
 const facts = (all: Fact[]): TemplateResult =>
   html`<dl>${all.map(([name, value]) => html`<dt>${name}</dt><dd>${value ?? '未采集'}</dd>`)}</dl>`
 
 /** Those of which there is something to say. */
-const known = (all: Fact[]) => all.filter(([, value]) => value !== undefined && value !== '')
+const known = (all: Fact[]) => all.filter(([, value]) => (value ?? '') !== '')
 
 const isCount = (value: unknown): value is number => Number.isFinite(value) && (value as number) >= 0
 

@@ -4,14 +4,15 @@ import type { HistoryEntry } from '../../../../shared/account/history.ts'
 import { fullTime } from '../../../kit/format.ts'
 import { options, select } from '../../../kit/select.ts'
 import { openEvidence } from './evidence.ts'
-import { history, showBy, turnTo } from './history.ts'
+import { history, readHistory, showBy, turnTo } from './history.ts'
 import { changeText, entryName, statusOf, timeOf } from './words.ts'
 
 const SIZES = ['10', '20', '50', '100'].map(id => ({ id, name: id }))
 
 /** What each credit was spent on, page by page. `shown` runs after another page was asked for. */
 export function renderRecords(shown: () => void): TemplateResult {
-  const { result, page, size, busy } = history
+  const { result, page, size, busy, problem } = history
+  if (!result && !busy && !problem) readHistory() // the page was loaded here
   const turn = (how: () => Promise<void>) => async () => {
     await how()
     shown()
