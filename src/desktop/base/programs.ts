@@ -4,7 +4,7 @@ import { whenAwakeFor } from './awake.ts'
 export interface ProgramOptions {
   timeout?: number
   signal?: AbortSignal
-  /** Most bytes kept of each output; a program that writes more is killed. */
+  /** Most bytes kept of each output. A program that prints more is killed; of its complaints the last ones are kept. */
   limit?: number
   cwd?: string
   /** Is told what the program prints while it runs; then none of it is kept. */
@@ -86,8 +86,9 @@ export function runProgram(
       child[name].on('data', (chunk: Buffer) => {
         if (name === 'stdout' && onOutput) return onOutput(chunk.toString())
         bytes += chunk.length
-        if (bytes > limit) kill()
-        else outputs[name].push(chunk)
+        if (name === 'stdout' && bytes > limit) return kill()
+        outputs[name].push(chunk)
+        while (bytes > limit) bytes -= outputs[name].shift()!.length
       })
     }
     const text = (name: 'stdout' | 'stderr') => Buffer.concat(outputs[name]).toString()

@@ -8,6 +8,7 @@ import { initializeDesktop } from './workspace.ts'
 /** Joins the page to the back end, loads the workspace, and lets interrupted work go on. Tells whether it could. */
 async function initializeVocaretDesktop(): Promise<boolean> {
   vocaretLive.uiReady = false
+  setStartupPhase('loading')
   try {
     if (!vocaretLive.ready) await vocaretLive.initialize()
     await initializeDesktop()
@@ -25,7 +26,14 @@ async function initializeVocaretDesktop(): Promise<boolean> {
 /** The latest start. What needs the back end waits for it. */
 export let vocaretDesktopReady = Promise.resolve(false)
 
+let starting = false
+
+/** One start at a time: whoever asks meanwhile waits for it. */
 export function startProduct(): Promise<boolean> {
-  vocaretDesktopReady = initializeVocaretDesktop()
+  if (starting) return vocaretDesktopReady
+  starting = true
+  vocaretDesktopReady = initializeVocaretDesktop().finally(() => {
+    starting = false
+  })
   return vocaretDesktopReady
 }

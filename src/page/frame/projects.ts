@@ -10,6 +10,7 @@ import { field } from '../kit/ui-components.ts'
 import { shell } from '../state/shell-state.ts'
 import type { Project } from '../state/types.ts'
 import { run, save } from './run.ts'
+import { drawing } from './screens.ts'
 import { refresh } from './workspace.ts'
 
 const nameOf = (id: string) => shell.data.projects.find(project => project.id === id)?.name
@@ -210,7 +211,8 @@ function askToDelete({ id, name }: Project) {
         await kesto.deleteProject(id)
         if (id === shell.projectId) {
           shell.projectId = shell.loadedProject = ''
-          shell.route = 'persona'
+          shell.route = 'assets' // whom the next project is made with
+          drawing.screens.assets?.enter?.()
         }
         dialog.close()
         await refresh({ loadDraft: true })

@@ -30,7 +30,8 @@ export function status(message: string, tone: Tone = 'failed') {
   hideNotice()
   if (!notice) return
   const isProgress = PROGRESS.test(message)
-  const shown = html`${icon(isProgress ? 'loader-circle' : ICONS[tone])}<span>${kestoErrors.message(message)}</span>`
+  const text = tone === 'failed' ? kestoErrors.message(message) : message // a title may sound like a failure
+  const shown = html`${icon(isProgress ? 'loader-circle' : ICONS[tone])}<span>${text}</span>`
   draw(SILENT.includes(message) ? '' : shown, notice)
   if (SILENT.includes(message)) return
   notice.classList.toggle('failed', tone === 'failed' && !isProgress)

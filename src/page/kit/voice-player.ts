@@ -8,6 +8,8 @@ interface Sound {
   id: string
   name: string
   url?: string
+  /** From 0 to 1. */
+  volume?: number
 }
 
 const playButton = ({ name, url }: Sound) =>
@@ -16,8 +18,8 @@ const playButton = ({ name, url }: Sound) =>
 const seekBar = ({ name }: Sound) =>
   html`<input type="range" data-voice-seek min="0" max="1000" value="0" disabled aria-label="${name}试听进度">`
 const time = html`<time data-voice-time>0:00</time>`
-const audio = ({ id, url }: Sound, preload: 'none' | 'metadata') =>
-  html`<audio data-voice-preview=${id} src=${url || nothing} preload=${preload}></audio>`
+const audio = ({ id, url, volume = 1 }: Sound, preload: 'none' | 'metadata') =>
+  html`<audio data-voice-preview=${id} src=${url || nothing} preload=${preload} .volume=${volume}></audio>`
 
 /** Play, seek and time of a voice or a sound, in one line. */
 export const voicePlayer = (sound: Sound) =>
@@ -75,8 +77,9 @@ async function toggle(play: HTMLButtonElement, audio: HTMLAudioElement) {
     if (audio.error) audio.load()
     if (audio.ended) audio.currentTime = 0
     await audio.play()
-  } catch {
-    status('试听暂不可用，请点击播放重试')
+  } catch (error) {
+    const isOvertaken = (error as Error).name === 'AbortError' // another one is heard
+    if (!isOvertaken) status('试听暂不可用，请点击播放重试')
   }
   play.disabled = false
   play.removeAttribute('aria-busy')

@@ -12,8 +12,10 @@ import { cueAt, paintSubtitle, subtitleDrawing } from './subtitles.ts'
 // The large video of a screen: a `data-preview` section with a video in its frame, and this bar somewhere below.
 
 export interface Playing {
-  /** Another name is another video. How loud it plays is kept under it. */
+  /** Another name is another video. */
   name: string
+  /** How loud it plays is kept under this, its name unless said. */
+  sound?: string
   /** Is something about to take its place, so that it must not play? */
   isLocked?: () => boolean
   /** Subtitles that are not in the picture; they are drawn into its `data-live-subtitle`. */
@@ -70,7 +72,7 @@ export const mountPreview = ofPage.mount
 export const pausePreview = ofPage.pause
 
 function mount(stage: HTMLElement, video: HTMLVideoElement, bar: Bar): Mounted {
-  const { name } = bar.playing
+  const { name, sound = name } = bar.playing
   const bound = new AbortController()
   const { signal } = bound
   const frame = video.parentElement!
@@ -80,7 +82,8 @@ function mount(stage: HTMLElement, video: HTMLVideoElement, bar: Bar): Mounted {
   const isLocked = () => !!bar.playing.isLocked?.()
 
   const show = () => {
-    const { currentTime, duration } = video
+    const { duration, ended } = video
+    const currentTime = ended ? duration : video.currentTime // the last picture begins before the end
     time.textContent = duration > 0 ? `${clock(currentTime)} / ${clock(duration)}` : clock(currentTime)
     const share = duration > 0 ? (currentTime / duration) * 100 : 0
     seek.value = String(share)
@@ -110,7 +113,7 @@ function mount(stage: HTMLElement, video: HTMLVideoElement, bar: Bar): Mounted {
   )
   const resized = new ResizeObserver(show)
   resized.observe(frame)
-  const releaseControls = kestoPreviewControls.mount(bar, video, { key: name, fullscreenTarget: stage })
+  const releaseControls = kestoPreviewControls.mount(bar, video, { key: sound, fullscreenTarget: stage })
   const releasePlay = bindPreviewPlayback(video, play, {
     isLocked,
     onError: () => status('预览暂时无法播放，请重试'),

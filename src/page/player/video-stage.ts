@@ -24,11 +24,16 @@ export const videoStage = ({ label, about, url, poster, width = 9, height = 16 }
     ${playerControls(!!url, { name: url })}
   </section>`
 
-/** A file can't be deleted while a player has it open. */
-export function dropMedia(part: ParentNode): void {
-  for (const media of part.querySelectorAll<HTMLMediaElement>('video, audio')) {
+/** A file can't be deleted while a player has it open. The answer gives it back when it stays after all. */
+export function dropMedia(part: ParentNode): () => void {
+  const players = [...part.querySelectorAll<HTMLMediaElement>('video, audio')].map(media => {
+    const source = media.getAttribute('src')
     media.pause()
     media.removeAttribute('src')
     media.load()
+    return () => source && media.setAttribute('src', source)
+  })
+  return () => {
+    for (const giveBack of players) giveBack()
   }
 }

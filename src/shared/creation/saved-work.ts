@@ -48,8 +48,9 @@ export async function persistSavedWork<W extends SavableWork, S extends { works?
   try {
     await persist()
   } catch (error) {
+    const at = placeOf()
     if (previous) put(previous)
-    else state.works.splice(placeOf(), 1)
+    else if (at >= 0) state.works.splice(at, 1)
     throw error
   }
 

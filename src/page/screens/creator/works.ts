@@ -16,7 +16,7 @@ import { operation } from './making/operation.ts'
 import { snapshot } from './making/snapshot.ts'
 import { finalRecord, formatOf, mainWorkRecord } from './making/work-records.ts'
 import { session, take } from './session.ts'
-import { creator, isSaved, isShown, liveTasks, messageOf, owner, projectOf, redrawBackground } from './state.ts'
+import { creator, isShown, liveTasks, messageOf, owner, projectOf, redrawBackground } from './state.ts'
 
 const { state } = vocaretLocal
 
@@ -147,9 +147,8 @@ export async function showSavedWork(id: string): Promise<void> {
   )
 }
 
-async function openWork(): Promise<void> {
+async function openWork(id: string | undefined): Promise<void> {
   const own = session()
-  const id = own.final && isSaved(own.final.id) ? own.final.id : own.main?.id
   try {
     await showSavedWork(id ?? '')
   } catch (error) {
@@ -170,7 +169,7 @@ export function mainDeliveryActions(): TemplateResult | undefined {
     html`<button type="button" class="plain" data-creator=${action} ?disabled=${!!busy}>${icon(picture)}${label}</button>`
   return html`<div class="line" role="group" aria-label="口播视频操作">${button('export-main', 'download', '导出口播视频')}${
     saved
-      ? button('works', 'check', '已保存到我的作品')
+      ? button('main-work', 'check', '已保存到我的作品')
       : button('save-main', 'bookmark', saving ? '正在保存' : '保存到我的作品')
   }</div>`
 }
@@ -179,5 +178,6 @@ export const workActions = {
   'export-main': exportMain,
   'save-main': saveMainWork,
   'save-work': saveFinalWork,
-  works: openWork,
+  works: () => openWork(session().final?.id),
+  'main-work': () => openWork(session().main?.id),
 }

@@ -166,8 +166,8 @@ export function openRegistration() {
       <form id="registration" novalidate @input=${typed} @submit=${register}>${FIELDS.map(entry)}</form>
       ${kestoAuthConsent.markup('registration')}
       <p class=${failed ? 'error' : ''} role="alert" ?hidden=${!message}>${message}</p>
-      <div class="line" ?hidden=${!known}><button type="button" @click=${() => leave(false)}>去登录</button><button type="button"
-        @click=${() => leave(true)}>找回密码</button></div>`,
+      <div class="line" ?hidden=${!known}><button type="button" ?disabled=${registering} @click=${() => leave(false)}>去登录</button><button type="button"
+        ?disabled=${registering} @click=${() => leave(true)}>找回密码</button></div>`,
     () => html`<button type="button" class="plain" data-vc-close ?disabled=${registering}>返回登录</button><button class="primary"
       form="registration" ?disabled=${registering} aria-busy=${registering}>${registering ? '注册中…' : '注册账号'}</button>`,
     {

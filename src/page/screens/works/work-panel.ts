@@ -29,7 +29,7 @@ export function workPanel(work: Work): TemplateResult {
         playsinline preload="metadata" @error=${showFault}></video><p class="video-error" role="alert"
         hidden>${icon('circle-x')}视频预览加载失败，请重新打开作品或打开作品文件夹检查。</p></figure>`,
     )}</div>
-    ${playerControls(!!url, { name: `work-${id}` })}
+    ${playerControls(!!url, { name: `work-${id}`, sound: 'works' })}
     <p class="facts"><span>${text}</span>${media ? html`<span>${clock(media.duration)}</span>` : nothing}<span>${shotsOf(work)}</span><span>文件大小：${formatWorkFileSize(outputBytes)}</span><span>创作时间：${formatWorkCreatedTime(work)}</span></p>
   </section>`
 }

@@ -85,7 +85,7 @@ export function chooseMusic(): void {
       const about = [song.category, clock(song.metadata?.duration ?? 0)].filter(Boolean).join(' · ')
       return html`<div class="setting song"><button type="button" class="plain" aria-label="选择${name}" ${pick}>${icon('check')}<span>${name}${
         song.url ? html`<small>${about}</small>` : ''
-      }</span></button>${song.url ? voicePlayer({ id: song.id, name, url: song.url }) : ''}</div>`
+      }</span></button>${song.url ? voicePlayer({ id: song.id, name, url: song.url, volume: 0.7 }) : ''}</div>`
     },
   })
 }

@@ -50,7 +50,6 @@ export function generateButton(): TemplateResult {
   const price = html`AI 生成音乐<span class="cost">· ${credits === null ? '费用待确认' : `${credits}积分`}</span>`
   return actionButton('music-generate', price, {
     kind: 'primary',
-    title: 'AI 生成音乐，消耗积分',
     disabled: !shell.projectId || !isAffordable(account) || !account.capabilities.music,
   })
 }

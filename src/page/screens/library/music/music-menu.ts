@@ -63,8 +63,11 @@ async function remove(id: string): Promise<void> {
   })
   if (response !== 1) return
   const row = $(`[data-voice-preview="${CSS.escape(id)}"]`)?.closest('li')
-  if (row) dropMedia(row)
-  await kesto.removeAsset(id)
+  const giveBack = row && dropMedia(row)
+  await kesto.removeAsset(id).catch(error => {
+    giveBack?.()
+    throw error
+  })
   render()
   status('音乐已移除', 'done')
 }

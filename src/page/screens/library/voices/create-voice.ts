@@ -16,7 +16,7 @@ const HINT = '支持 WAV、MP3、M4A、AAC、FLAC、OGG；参考人声 5–30 �
 let name = ''
 
 /** Makes a voice of the user's own from a recording. */
-export function openVoiceCreation(dropped?: File): void {
+export function openVoiceCreation(made: () => void, dropped?: File): void {
   let file = dropped
   const work = working(() => dialog)
 
@@ -29,6 +29,7 @@ export function openVoiceCreation(dropped?: File): void {
       name = ''
       vc.voice = id
       library.pages.voices = 0
+      made()
       dialog.close()
       render()
       status('参考音色已保存', 'done')

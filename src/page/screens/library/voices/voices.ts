@@ -25,6 +25,9 @@ const found = (): Voice[] =>
     .filter(({ name }) => name.includes(wanted))
     .sort((one, other) => Number(!!other.custom) - Number(!!one.custom))
 
+/** The new one is seen at once, whatever was searched for. */
+const create = (file?: File) => openVoiceCreation(() => (wanted = ''), file)
+
 const search = (text: string) => {
   wanted = text
   library.pages.voices = 0
@@ -39,12 +42,12 @@ export const voicesTab: LibraryTab = {
   view: renderVoices,
   tools: () => searchBox({ name: '查找音色', placeholder: '音色名称', text: wanted, search }),
   pages: { action: 'voice-page', size: tilesThatFit, total: () => found().length, unit: '个音色' },
-  drop: { label: '拖入参考录音', accept: 'audio/*', take: ([file]) => openVoiceCreation(file) },
+  drop: { label: '拖入参考录音', accept: 'audio/*', take: ([file]) => create(file) },
   buttons: () =>
     html`${actionButton('voice-generate', '生成配音')}${actionButton('voice-create', '创建我的音色', { kind: 'primary' })}`,
   actions: {
     'voice-generate': () => openSpeech(),
-    'voice-create': () => openVoiceCreation(),
+    'voice-create': () => create(),
     'voice-remove': remove,
   },
 }
@@ -70,8 +73,11 @@ async function remove(id: string, button: HTMLButtonElement): Promise<void> {
     type: 'warning',
   })
   if (response !== 1) return
-  dropMedia(button.closest('li')!)
-  await kesto.removeVoice(id)
+  const giveBack = dropMedia(button.closest('li')!)
+  await kesto.removeVoice(id).catch(error => {
+    giveBack()
+    throw error
+  })
   render()
   status('音色已删除', 'done')
 }
