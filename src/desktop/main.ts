@@ -17,6 +17,8 @@ export interface StartOptions {
   folder: string
   /** Address of the account server. */
   server: string
+  /** Where its host is found, whatever a name server says. */
+  serverAddress?: string
   product?: Partial<ProductSettings>
   dialogs?: Dialogs
   /** A file that takes the place of the shipped settings of the platforms. */
@@ -39,13 +41,14 @@ const pages = fileURLToPath(new URL('../../build/page', import.meta.url))
 export async function start({
   folder,
   server,
+  serverAddress,
   product,
   dialogs,
   platforms,
   machine,
   ...launch
 }: StartOptions): Promise<Application | undefined> {
-  goDirectly()
+  goDirectly({ server, serverAddress })
   let page: MainPage | undefined
   let claimed: Server | undefined
   const asks = dialogs ?? userDialogs(() => page!.window!)

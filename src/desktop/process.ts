@@ -22,6 +22,7 @@ export async function run(machine?: StartOptions['machine']): Promise<never> {
       env.VOCARET_PROFILE ||
       join(home[platform] ?? env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'VocaretElectron'),
     server: services.server || env.LANYIN_SERVER || '',
+    serverAddress: services.server && services.serverAddress,
     product: { ...services, paymentGateway: env.LANYIN_PAYMENTS || services.paymentGateway },
     // For development only.
     platforms: env.LANYIN_PLATFORMS,

@@ -1,11 +1,26 @@
+import { lookup } from 'node:dns'
+import { isIP, type LookupFunction } from 'node:net'
 import type { RequestInit, Response } from 'undici'
+
+const addresses = new Map<string, string>()
+
+/** Requests to a host go to this address, whatever a name server says; its certificate still has to name the host. */
+export const fixAddress = (host: string, address: string): void => void addresses.set(host, address)
+
+const find: LookupFunction = (host, options, found) => {
+  const address = addresses.get(host)
+  if (!address) return lookup(host, options, found)
+  const family = isIP(address)
+  if (options.all) found(null, [{ address, family }])
+  else found(null, address, family)
+}
 
 /** The client is large: it is read when something is first asked for, not while the window waits for the start. */
 async function readClient() {
   const { default: undici } = await import('undici') // all that a bundled package has
   const { Agent, fetch } = undici
   // Some calls take a quarter of an hour before their first byte, so the only limit is the one a call brings.
-  return { fetch, agent: new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout: 20_000 } }) }
+  return { fetch, agent: new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout: 20_000, lookup: find } }) }
 }
 
 let client: ReturnType<typeof readClient> | undefined

@@ -1,11 +1,21 @@
+import { fixAddress } from '../base/http.ts'
+
 // How the application goes to the network: directly.
 
 const PROXIES = ['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY', 'GLOBAL_AGENT_HTTP_PROXY', 'GLOBAL_AGENT_HTTPS_PROXY']
 
+interface Network {
+  /** The account server, and where its host is found, whatever a name server says. */
+  server?: string
+  serverAddress?: string
+  environment?: NodeJS.ProcessEnv
+}
+
 /** No proxy for this process and its children; the browser is told by a flag. */
-export function install(environment: NodeJS.ProcessEnv = process.env): void {
+export function install({ server, serverAddress, environment = process.env }: Network = {}): void {
   for (const name of PROXIES) {
     delete environment[name]
     delete environment[name.toLowerCase()]
   }
+  if (server && serverAddress) fixAddress(new URL(server).hostname, serverAddress)
 }
