@@ -18,6 +18,8 @@ export interface Playing {
   sound?: string
   /** Is something about to take its place, so that it must not play? */
   isLocked?: () => boolean
+  /** Where a video that has just come in the place of another goes on; asked for once. */
+  goesOn?: () => { time: number; plays: boolean } | undefined
   /** Subtitles that are not in the picture; they are drawn into its `data-live-subtitle`. */
   subtitles?: () => { cues?: SubtitleCue[]; preset?: SubtitlePreset & Partial<SubtitleStyle> }
 }
@@ -103,6 +105,13 @@ function mount(stage: HTMLElement, video: HTMLVideoElement, bar: Bar): Mounted {
   everyFrame(video, show, signal)
   if (bar.playing.subtitles) subtitleDrawing().then(() => signal.aborted || show())
   for (const type of ['loadstart', 'loadedmetadata', 'emptied']) video.addEventListener(type, refresh, { signal })
+  const goOn = () => {
+    const from = bar.playing.goesOn?.()
+    if (!from || isLocked()) return
+    video.currentTime = Math.min(from.time, Math.max(0, video.duration - 0.05))
+    if (from.plays) video.play().catch(() => {}) // the user can press play
+  }
+  video.addEventListener('loadedmetadata', goOn, { signal })
   video.addEventListener('play', () => isLocked() && video.pause(), { signal })
   seek.addEventListener(
     'input',

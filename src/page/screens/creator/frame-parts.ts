@@ -92,6 +92,11 @@ const playing: () => Playing = () => ({
   name: `creator-${creator.creationId}`,
   isLocked: () => isShown() && session().busy === 'final', // the video that is made will take its place
   subtitles: () => ({ cues: shownIn(session().plan), preset: captionOf() }),
+  goesOn() {
+    const { compareTime: time, comparePlaying: plays } = session()
+    delete session().compareTime
+    return time === undefined ? undefined : { time, plays }
+  },
 })
 
 const UNDER_WAY: Partial<Record<CreatorSession['busy'], string>> = {

@@ -29,7 +29,10 @@ const NOTHING_MADE: Made[] = [
   { level: 'main', session: { main: undefined, mainActionError: '' }, draft: { retainedMainId: undefined } },
   {
     level: 'packaging',
-    session: { plan: undefined, planTaskId: '', quality: undefined, warnings: [], final: undefined, error: '' },
+    session: {
+      ...{ plan: undefined, planTaskId: '', quality: undefined, warnings: [], final: undefined, error: '' },
+      ...{ packagingPreview: undefined, compareOriginal: false },
+    },
     draft: { planId: '' },
   },
 ]

@@ -52,6 +52,13 @@ export interface CreatorSession {
   /** The composed video. Whether it is saved tells `isSaved`. */
   final?: Work
 
+  /** The last package that was composed to be looked at, and whether the talking video is shown in its place. */
+  packagingPreview?: TaskResult
+  compareOriginal: boolean
+  /** Where the other one goes on when they change places, in seconds, and whether it plays there. */
+  compareTime?: number
+  comparePlaying: boolean
+
   /** When the work under way began. */
   generationStartedAt: number
   /** Its task, which tells how far it is, and its row in the queue. */
@@ -84,6 +91,8 @@ export const newSession = (): CreatorSession => ({
   audioMuted: false,
   planTaskId: '',
   warnings: [],
+  compareOriginal: false,
+  comparePlaying: false,
   generationStartedAt: 0,
   activeTaskId: '',
   autoAttached: false,

@@ -1,7 +1,9 @@
-import { html, nothing } from 'lit-html'
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { render } from '../../../frame/render.ts'
 import { host } from '../../../host/bridge.ts'
 import { redraw, vcModal } from '../../../kit/dialog.ts'
 import { seconds } from '../../../kit/format.ts'
+import { $ } from '../../../kit/html.ts'
 import { options, select } from '../../../kit/select.ts'
 import { field } from '../../../kit/ui-components.ts'
 import { working } from '../../../kit/working.ts'
@@ -40,11 +42,43 @@ async function previewPackaging(): Promise<void> {
     busy: 'preview',
     target: 'final',
     call: () => host.render({ ...config, planId }),
-    keep({ id, plan, quality }, owner) {
-      Object.assign(session(), { plan, planTaskId: id, quality, final: undefined })
+    keep(packagingPreview, owner) {
+      const { id, plan, quality } = packagingPreview
+      const made = { plan, planTaskId: id, quality, final: undefined, packagingPreview, compareOriginal: false }
+      Object.assign(creator.sessions.get(owner)!, made)
       vocaretLocal.state.creatorDrafts[owner]!.planId = id
     },
   })
+}
+
+/** Changes between the package and the talking video that it was made from, at the same moment. */
+function comparePackage(): void {
+  const own = session()
+  const video = $<HTMLVideoElement>('[data-preview] video')
+  if (!own.packagingPreview || !video) return
+  const { currentTime: compareTime, paused } = video
+  Object.assign(own, { compareTime, comparePlaying: !paused, compareOriginal: !own.compareOriginal })
+  render()
+}
+
+const LAYOUT_NAMES = { cover: '覆盖画面', pip: '画中画' }
+
+/** What is shown while each sentence is spoken, with the way to change it. */
+export function planSummary(): TemplateResult {
+  const { plan, busy } = session()
+  const about = (index: number) => {
+    const insert = plan!.inserts.find(({ cueIndex }) => cueIndex === index)
+    if (!insert) return '人物出镜'
+    const { title, name = '插入素材' } = analysedMaterials().find(({ id }) => id === insert.materialId) ?? {}
+    return `${title ?? name} · ${LAYOUT_NAMES[insert.layout]}`
+  }
+  const rows = plan?.cues.map(
+    ({ text, start, end }, index) =>
+      html`<li><b>${index + 1} ${text}</b><small>${seconds(start)}–${seconds(end)} 秒 · ${about(index)}</small></li>`,
+  )
+  return html`<button type="button" data-creator="edit-plan" ?disabled=${!!busy}>编辑画面安排</button>${
+    rows ? html`<ol class="rows">${rows}</ol>` : html`<small>生成画面安排后，可调整字幕与插入镜头。</small>`
+  }`
 }
 
 const NUMBERS = [
@@ -54,10 +88,7 @@ const NUMBERS = [
   ['insertEnd', '插入结束（秒）'],
   ['sourceStart', '源素材开始（秒）'],
 ] as const
-const LAYOUTS = [
-  { id: 'cover', name: '覆盖画面' },
-  { id: 'pip', name: '画中画' },
-]
+const LAYOUTS = Object.entries(LAYOUT_NAMES).map(([id, name]) => ({ id, name }))
 
 async function openPlanEditor(): Promise<void> {
   const isOpen = whileOpen()
@@ -126,4 +157,8 @@ async function openPlanEditor(): Promise<void> {
   )
 }
 
-export const planActions = { 'edit-plan': openPlanEditor, 'preview-package': previewPackaging }
+export const planActions = {
+  'edit-plan': openPlanEditor,
+  'preview-package': previewPackaging,
+  'compare-package': comparePackage,
+}

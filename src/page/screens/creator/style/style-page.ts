@@ -17,7 +17,7 @@ import { tryStyle } from './try-out.ts'
 
 /** The second step: what the talking video is turned into. */
 export function stylePage() {
-  const { main, busy } = session()
+  const { main, busy, packagingPreview, compareOriginal } = session()
   if (!main || busy === 'main') return generationPage()
   const editor = html`<section class="editor" aria-labelledby="style-title">
     <header class="line"><h2 id="style-title">风格设定</h2><button type="button" class="plain end kx-ai-action" data-creator="try-style"
@@ -25,7 +25,8 @@ export function stylePage() {
     <div class="settings">${elementCards()}</div>
     <div class="settings">${otherCards()}</div>
   </section>`
-  return stepPage(playerMarkup({ label: '口播视频', url: main.url, size: main }), editor, footer())
+  const shown = packagingPreview && !compareOriginal ? packagingPreview : main
+  return stepPage(playerMarkup({ label: '口播视频', url: shown.url, size: main }), editor, footer())
 }
 
 interface Card {
