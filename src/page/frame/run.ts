@@ -31,6 +31,9 @@ export async function run(operation: () => Promise<unknown>): Promise<void> {
   if (shell.data.account.loggedIn) readAccount().catch(() => {})
 }
 
+/** For what may take minutes: the user goes on meanwhile, and hears of a failure all the same. */
+export const beside = (operation: () => Promise<unknown>): void => void operation().catch(explain)
+
 async function explain(failure: HostFailure): Promise<void> {
   if (isStale(failure) || failureTakers.some(takes => takes(failure))) return
   const message = failure.message ?? String(failure)

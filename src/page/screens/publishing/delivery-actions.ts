@@ -1,4 +1,5 @@
 import type { DeliveryView } from '../../../shared/publishing/delivery.ts'
+import { beside } from '../../frame/run.ts'
 import { kesto } from '../../host/adapter.ts'
 import { status } from '../../kit/notice.ts'
 import { shell } from '../../state/shell-state.ts'
@@ -11,6 +12,9 @@ import { showOutcome } from './sync.ts'
 /** Of every project: the queue shows them all. */
 export const deliveryOf = (id: string): DeliveryView | undefined =>
   shell.data.publishQueue.deliveries.find(delivery => delivery.id === id)
+
+/** Deliveries whose platform is being looked at. */
+const checking = new Set<string>()
 
 const notFound: Record<string, string> = {
   cooldown: '正在等待平台更新，请稍后核对',
@@ -29,11 +33,15 @@ export const deliveryActions: PublishingActions = {
     await kesto.resumePublish(id)
     await showOutcome()
   },
-  async 'publish-check'(id) {
-    const { published, reason = '' } = await kesto.checkPublish(id)
-    await showOutcome()
-    if (published) status('已确认平台发布成功', 'done')
-    else status(notFound[reason] ?? '尚未找到明确的发布结果，请在平台作品列表核对', 'note')
+  'publish-check'(id) {
+    if (checking.has(id)) return
+    checking.add(id)
+    beside(async () => {
+      const { published, reason = '' } = await kesto.checkPublish(id).finally(() => checking.delete(id))
+      await showOutcome()
+      if (published) status('已确认平台发布成功', 'done')
+      else status(notFound[reason] ?? '尚未找到明确的发布结果，请在平台作品列表核对', 'note')
+    })
   },
   'publish-verify'(id) {
     const settle = (published: boolean) => async () => {
