@@ -5,6 +5,7 @@ import { test } from 'node:test'
 import { createCanvas } from '@napi-rs/canvas'
 import { openWorkshop } from '../../../../dev/stand-ins/account/workshop.ts'
 import { until } from '../../../../test/until.ts'
+import { TaskRecovery } from '../../tasks/task-recovery.ts'
 import { confirmMaterialImport } from './import-estimate.ts'
 import { analyzeMaterial } from './material-analysis.ts'
 import { importMaterials, removeMaterial, updateMaterial } from './material-import.ts'
@@ -25,8 +26,10 @@ test('materials are described together and paid for once, also when one fails at
   const idle = () => until('all are looked at', () => !isOpen() && !engine.inflight.size)
   await fault({ endpoint: '/api/vocaret/transport', how: { status: 500 } })
   assert.deepEqual((await importMaterials(engine, [...files, files[0]!], 'p')).imported, 2)
-  await idle()
   const statuses = () => state.materials.map(({ analysisStatus }) => analysisStatus)
+  await until('one is looked at', () => statuses().includes('running'))
+  assert.deepEqual(new TaskRecovery(engine).tick(), [], 'nothing is settled that is still at work')
+  await idle()
   assert.deepEqual(statuses(), ['failed', 'success'])
   await analyzeMaterial(engine, state.materials[0]!.id)
   assert.deepEqual(statuses(), ['success', 'success'])

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { Head } from '../../../shared/face/head.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
-import type { Artwork } from '../../../shared/video/generated-artwork.ts'
+import { type Artwork, mayRemakeArtwork } from '../../../shared/video/generated-artwork.ts'
 import type { RenderInput } from '../../../shared/video/render-config.ts'
 import type { RenderPlan, StoryboardScene, VisualAsset } from '../../../shared/video/render-plan.ts'
 import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
@@ -195,6 +195,17 @@ test('a design is checked, repaired once, and otherwise the storyboard takes its
     assert.match(asked[1]!.messages[1]!.content, /文字或图标遮挡 .*水温 与 粉要多粗/)
     await run()
     assert.equal(asked.length, 2)
+  })
+  await t.test('nothing to draw', async t => {
+    for (const scenes of [undefined, [scene('a', 1, 4, { presenter: 'full' })]]) {
+      const { engine, task, asked } = await openRender(t, [])
+      task.plan!.scenes = scenes
+      const head = { x: 0.5, y: 0.7, width: 0.6, height: 0.7 }
+      await ensureArtwork(engine, task, { script: '', width: 540, height: 960, materials: [] }, { head })
+      const { generatedArtworkFallback, generatedArtwork } = task.plan!
+      assert.deepEqual([asked.length, generatedArtwork, generatedArtworkFallback?.needless], [0, undefined, true])
+      assert.equal(mayRemakeArtwork(task), false)
+    }
   })
   await t.test('not repaired', async t => {
     const { task, run } = await openRender(t, [design('', twin), repair('nowhere', '')])

@@ -4,9 +4,10 @@ import '../../../../../test/page/connect.ts'
 import { task } from '../../../../../test/page/demo-work.ts'
 import { vocaretLive } from '../../../host/live.ts'
 import { vocaretLocal } from '../../../state/store.ts'
+import type { CreatorDraft } from '../../../state/types.ts'
 import { defaults } from '../draft.ts'
 import { creator, newSession } from '../state.ts'
-import { followAutopilot } from './autopilot.ts'
+import { catchUp, followAutopilot } from './autopilot.ts'
 
 test('what one-click creation has got done is in the draft, whatever is on the screen', async () => {
   await vocaretLive.initialize()
@@ -24,4 +25,15 @@ test('what one-click creation has got done is in the draft, whatever is on the s
   assert.equal(creator.sessions.get(id)!.busy, 'main')
   assert.deepEqual(after({ stage: 'complete', renderId: 'render', status: 'succeeded' }), [2, '先剪根。', 'render'])
   assert.equal(creator.sessions.has(id), false, 'the tasks tell the rest')
+
+  // The page was away: opening the creation makes up for it, once.
+  vocaretLive.resources.tasks.unshift(making)
+  const opened = (choices: Partial<CreatorDraft>) => {
+    Object.assign(vocaretLocal.state.creatorDrafts[id]!, choices)
+    catchUp(id)
+    const { script, planId } = vocaretLocal.state.creatorDrafts[id]!
+    return [script, planId]
+  }
+  assert.deepEqual(opened({ script: '', planId: '', autopilotTaken: false }), ['先剪根。', 'render'])
+  assert.deepEqual(opened({ planId: '' }), ['先剪根。', ''], 'what the user has changed since stays')
 })

@@ -38,6 +38,7 @@ const talk = task('talk', { status: 'succeeded', outputId: 'o' }, { speechId: sp
 
 test('what has become of a creation is told by its tasks', () => {
   const open = { executing: false, attentionRequired: true }
+  const lostText = task('write', { status: 'unknown', retryTaskId: 'again', ...open })
   const rows: [string, TaskView[]][] = [
     ['draft 草稿', []],
     ['draft 草稿', [task('talk', { status: 'new' })]],
@@ -52,6 +53,7 @@ test('what has become of a creation is told by its tasks', () => {
     ['running 排队中', [task('autopilot', { status: 'new' })]],
     ['failed 需处理', [speech, task('autopilot', { status: 'failed', updatedAt: 900 })]],
     ['failed 需处理', [task('talk', { status: 'failed' }), speech]],
+    ['draft 草稿', [task('write', { id: 'again', status: 'succeeded' }), lostText]],
     ['packaging 待风格设定', [talk, speech]],
     ['packaging 待风格设定', [task('render', { status: 'running' }, { previewSeconds: 8 }), talk, speech]],
     ['packaging 待风格设定', [task('talk', { status: 'running' }, { segmentOf: talk.id }), talk, speech]],
