@@ -70,9 +70,3 @@ export function formDraftIssues(draft: DraftContent): string[] {
     ...labels.map(label => `当前B站网页备用流程尚未核实${label}，请使用自动准备或调整发布设置后继续`),
   ]
 }
-
-export const plain = (text: string): string =>
-  text
-    .replace(/[\u200b\ufeff]/g, '')
-    .replace(/\s+/g, ' ')
-    .trim()

@@ -1,8 +1,9 @@
 import { complaints } from '../../../shared/publishing/rules.ts'
+import { flatText } from '../engine/flat-text.ts'
 import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
 import { pause, waitFor } from '../engine/waiting.ts'
 import { type CheckedChoice, checkedChoice } from './choice.ts'
-import { optionsOf, plain } from './draft.ts'
+import { optionsOf } from './draft.ts'
 import { call, probe } from './page-calls.ts'
 import type { ArchivePageState } from './page-state.ts'
 import { typeField } from './text-step.ts'
@@ -21,13 +22,13 @@ export function settingsIssues(run: PublishRun, { settings }: ArchivePageState):
   const { copyright, source = '' } = optionsOf(draft)
   const choice = checkedChoice(run)
   return complaints([
-    [settings.partitionOpen || plain(settings.partition) !== plain(choice.partition), 'B站分区尚未确认'],
+    [settings.partitionOpen || flatText(settings.partition) !== flatText(choice.partition), 'B站分区尚未确认'],
     [
       settings.statementOpen !== false || settings.statement !== shownStatement(choice, copyright),
       'B站创作声明尚未确认',
     ],
     [settings.copyright !== copyright, 'B站原创或转载选择尚未确认'],
-    [copyright === 'repost' && plain(settings.source) !== plain(source), 'B站转载来源尚未确认'],
+    [copyright === 'repost' && flatText(settings.source) !== flatText(source), 'B站转载来源尚未确认'],
     // Accounts that can't choose post for everybody.
     [(settings.visibility || 'public') !== (draft.settings.visibility || 'public'), 'B站可见范围尚未确认'],
     [settings.scheduled, '请在B站页面核对定时发布时间'],
@@ -58,7 +59,7 @@ export async function applySettings(run: PublishRun, page: PublishPage): Promise
 
   const { settings } = await probe(run)
   if (settings.nested) throw new Error('所选官方分区缺少父级目录，请刷新分区后继续')
-  if (plain(settings.partition) !== plain(partition)) {
+  if (flatText(settings.partition) !== flatText(partition)) {
     await click('category', 'B站分区选择器未能唯一识别')
     await pick('partition', partition, '所选B站官方分区未能唯一识别')
   }

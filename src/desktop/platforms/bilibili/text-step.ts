@@ -1,6 +1,6 @@
+import { flatText } from '../engine/flat-text.ts'
 import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
 import { pause, waitFor } from '../engine/waiting.ts'
-import { plain } from './draft.ts'
 import type { PostField } from './in-page/text.ts'
 import { call, probe } from './page-calls.ts'
 import type { ArchivePageState } from './page-state.ts'
@@ -14,8 +14,8 @@ export const hasWords = (
   state.titleCount === 1 &&
   state.descriptionCount === 1 &&
   state.tagInputCount === 1 &&
-  plain(state.title) === plain(title) &&
-  plain(state.description) === plain(description) &&
+  flatText(state.title) === flatText(title) &&
+  flatText(state.description) === flatText(description) &&
   same(state.tags, tags) &&
   !state.tagInput
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { CoverIds } from '../../../shared/publishing/draft.ts'
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
 import type { ApiPage, ApiRoute } from '../engine/api-publisher.ts'
-import { requestedCovers } from '../engine/draft-covers.ts'
+import { coverOrFirstPicture, requestedCovers } from '../engine/draft-covers.ts'
 import { servicesOf, serviceValues } from '../engine/evidence.ts'
 import type { PublishRun } from '../engine/publish-run.ts'
 import type { FilledPage } from '../engine/review.ts'
@@ -10,19 +10,9 @@ import type { ChannelsMedia, ChannelsOrder, MediaKind, MediaReceipt } from './ap
 import { apiDraftIssues, showsText } from './draft.ts'
 import { probe } from './page-calls.ts'
 
-/** Every post there has an upright cover: the first picture of the video, unless the user chose one. */
-async function coversOf(run: PublishRun): Promise<CoverIds> {
-  const { draft, derivedCoverIds } = run.delivery
-  const { portrait, landscape } = requestedCovers(draft)
-  const known = portrait || derivedCoverIds?.portrait
-  if (known) return { portrait: known, landscape }
-  const made = await run.captureCover(0, 'portrait')
-  run.update({ derivedCoverIds: { ...derivedCoverIds, portrait: made }, channelsApiDefaultCover: true })
-  return { portrait: made, landscape }
-}
-
 async function media({ run, upload }: ApiPage): Promise<ChannelsMedia> {
-  const coverIds = await coversOf(run)
+  const chosen = requestedCovers(run.delivery.draft)
+  const coverIds = { ...chosen, portrait: await coverOrFirstPicture(run, 'portrait', chosen.portrait) }
   const cover = (kind: keyof CoverIds) => upload<MediaReceipt>(kind, run.coverFile(coverIds[kind]))
   const video = await upload<MediaReceipt>('video', run.work().file)
   const portrait = await cover('portrait')

@@ -1,6 +1,8 @@
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
+import { complaints } from '../../../shared/publishing/rules.ts'
 import { channelsTitleText } from '../../../shared/publishing/titles.ts'
+import { flatText } from '../engine/flat-text.ts'
 import type { ChannelsPageState } from './page-state.ts'
 
 // What 视频号 takes of a draft. The same rules are asked before anything is opened, and in the page before it sends.
@@ -14,13 +16,6 @@ export const titleOf = ({ title }: DraftContent): string => channelsTitleText(ti
 export const captionOf = ({ title, description, tags }: DraftContent): string =>
   [description || title, tags.map(tag => `#${tag}`).join(' ')].filter(Boolean).join('\n')
 
-/** A text as it compares with one of the page, whatever the editor did to its blanks and lines. */
-export const flat = (text: string): string =>
-  text
-    .replace(/[\u200b\ufeff]/g, '')
-    .replace(/\s+/g, ' ')
-    .trim()
-
 type Shown = Pick<ChannelsPageState, 'titleCount' | 'descriptionCount' | 'title' | 'description'>
 
 /** The form says exactly what the draft says. */
@@ -28,17 +23,14 @@ export const showsText = (state: Shown, draft: DraftContent): boolean =>
   state.titleCount === 1 &&
   state.descriptionCount === 1 &&
   state.title === titleOf(draft) &&
-  flat(state.description) === flat(captionOf(draft))
+  flatText(state.description) === flatText(captionOf(draft))
 
-function textIssues(draft: DraftContent): string[] {
-  const { length } = titleOf(draft)
-  const issues = [
-    !length && '请填写包含中文、英文或数字的视频号标题',
-    length > longestTitle && `视频号短标题最多 ${longestTitle} 字（含空格和标点），请精简后发布`,
-    captionOf(draft).length > longestCaption && `视频号描述与话题合计最多 ${longestCaption} 字`,
-  ]
-  return issues.filter(issue => issue !== false)
-}
+const textIssues = (draft: DraftContent): string[] =>
+  complaints([
+    [!titleOf(draft), '请填写包含中文、英文或数字的视频号标题'],
+    [titleOf(draft).length > longestTitle, `视频号短标题最多 ${longestTitle} 字（含空格和标点），请精简后发布`],
+    [captionOf(draft).length > longestCaption, `视频号描述与话题合计最多 ${longestCaption} 字`],
+  ])
 
 const BY_HAND = '视频号的定时、权限或附加设置需要在发布窗口核对，暂不自动提交'
 
@@ -55,15 +47,17 @@ const isDeclared = ({ settings }: DraftContent): boolean =>
 /** Why a draft can't go through the page's own services. */
 export const apiDraftIssues = (draft: DraftContent): string[] => [
   ...textIssues(draft),
-  ...(needsUser(draft) ? [BY_HAND] : []),
-  ...(['', 'ai', undefined].includes(draft.settings.declaration)
-    ? []
-    : ['视频号内容标注只支持不标注或 AI 生成，请单独设置原创声明']),
+  ...complaints([
+    [needsUser(draft), BY_HAND],
+    [draft.settings.declaration === 'original', '视频号内容标注只支持不标注或 AI 生成，请单独设置原创声明'],
+  ]),
 ]
 
 /** Why it can't go through the form, in which we set no more than texts and cover. */
 export const formIssues = (draft: DraftContent): string[] => [
   ...textIssues(draft),
-  ...(draft.settings.scheduleAt ? ['请在视频号页面核对定时设置'] : []),
-  ...(needsUser(draft) || isDeclared(draft) ? [BY_HAND] : []),
+  ...complaints([
+    [!!draft.settings.scheduleAt, '请在视频号页面核对定时设置'],
+    [needsUser(draft) || isDeclared(draft), BY_HAND],
+  ]),
 ]

@@ -1,5 +1,6 @@
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
-import { captionOf, flat, titleOf } from './draft.ts'
+import { flatText } from '../engine/flat-text.ts'
+import { captionOf, titleOf } from './draft.ts'
 
 // The account's own list of posts. A post counts as ours only when one row, and no other, says what our draft says, came
 // at the right time, and wasn't there before the click.
@@ -29,8 +30,8 @@ const POSTED = ['已发表', '已发布', '审核通过', '审核中']
 const MINUTE = 60_000
 
 export function holdsPost(list: PostList, draft: DraftContent, { startedAt, before }: NotedList, now: number): boolean {
-  const wanted = flat(list.shows === 'caption' ? captionOf(draft) : titleOf(draft))
-  const [post, ...others] = list.posts.filter(({ text }) => flat(text) === wanted)
+  const wanted = flatText(list.shows === 'caption' ? captionOf(draft) : titleOf(draft))
+  const [post, ...others] = list.posts.filter(({ text }) => flatText(text) === wanted)
   if (!post || others.length || !POSTED.includes(post.status) || before?.shows !== list.shows) return false
   const time = timeOf(post.time)
   const isNew = time && time.end >= startedAt - 1000 && time.start <= Math.min(startedAt + 10 * MINUTE, now + MINUTE)
@@ -42,7 +43,7 @@ function isSamePost(one: ListedPost, other: ListedPost): boolean {
   if (one.id && other.id) return one.id === other.id
   const [first, second] = [timeOf(one.time), timeOf(other.time)]
   const apart = first && second && (first.end < second.start || second.end < first.start)
-  return flat(one.text) === flat(other.text) && !apart
+  return flatText(one.text) === flatText(other.text) && !apart
 }
 
 const WRITTEN = /(\d{4})\D(\d{1,2})\D(\d{1,2})日?\s+(\d{1,2}):(\d{2})(?::(\d{2}))?$/

@@ -16,13 +16,6 @@ export const bodyOf = ({ description }: DraftContent): string => withoutTopics(d
 export const expectedText = (draft: DraftContent): string =>
   [bodyOf(draft), ...topicsOf(draft).map(topic => `#${topic}`)].filter(Boolean).join(' ')
 
-/** A text of the page as it compares with one of ours. */
-export const publishText = (text: string): string =>
-  text
-    .replace(/[\u200b\ufeff]/g, '')
-    .replace(/\s+/g, ' ')
-    .trim()
-
 export const visibilityTypes = { public: 0, private: 1, friends: 2 }
 
 /** Why a draft can't go through the page's own services. */

@@ -1,7 +1,8 @@
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import { flatText } from '../engine/flat-text.ts'
 import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
 import { pause } from '../engine/waiting.ts'
-import { bodyOf, expectedText, mostTopics, publishText, topicsOf } from './draft.ts'
+import { bodyOf, expectedText, mostTopics, topicsOf } from './draft.ts'
 import type { TopicChoice } from './in-page/text.ts'
 import { call, probe } from './page-calls.ts'
 import type { DouyinPageState } from './page-state.ts'
@@ -11,7 +12,7 @@ import type { DouyinPageState } from './page-state.ts'
 
 export const hasText = ({ title, description, topics }: DouyinPageState, { draft }: Pick<Delivery, 'draft'>): boolean =>
   title.trim() === draft.title.trim() &&
-  publishText(description) === expectedText(draft) &&
+  flatText(description) === expectedText(draft) &&
   topicsOf(draft).every(topic => topics.includes(topic))
 
 export async function fillText(run: PublishRun, page: PublishPage): Promise<string[]> {
@@ -23,7 +24,7 @@ export async function fillText(run: PublishRun, page: PublishPage): Promise<stri
     if (!(await typeBody(run, page, bodyOf(draft)))) return ['抖音尚未确认简介内容，请检查后继续']
     for (const topic of topicsOf(draft))
       if (!(await typeTopic(run, page, topic))) return [`话题“${topic}”未能确认，请在抖音候选列表中选择`]
-    const same = publishText((await probe(run)).description) === expectedText(draft)
+    const same = flatText((await probe(run)).description) === expectedText(draft)
     return same ? [] : ['抖音简介与保存的文案不一致，请检查后继续']
   })
 }
@@ -41,7 +42,7 @@ async function typeBody(run: PublishRun, page: PublishPage, body: string): Promi
   // The editor may still write its own text once more.
   for (let look = 0, same = 0; look < 12 && same < 2; look++) {
     await pause(run, 250)
-    same = publishText((await probe(run)).description) === body ? same + 1 : 0
+    same = flatText((await probe(run)).description) === body ? same + 1 : 0
     if (same === 2) return true
   }
   return false

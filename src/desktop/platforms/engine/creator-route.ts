@@ -1,6 +1,6 @@
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import type { ApiPage, ApiRoute } from './api-publisher.ts'
-import { type CoverShape, chosenCover } from './draft-covers.ts'
+import { type CoverShape, chosenCover, coverOrFirstPicture } from './draft-covers.ts'
 import type { PublishRun } from './publish-run.ts'
 import type { FilledPage } from './review.ts'
 
@@ -24,16 +24,6 @@ const stages: Record<string, string> = {
   vue_root: '投稿页面组件尚未挂载',
   identity_api: '账号接口尚未初始化',
   upload_input: '视频选择控件尚未就绪',
-}
-
-/** The user's own cover, or else the first picture of the work. */
-async function coverFile(run: PublishRun, shape: CoverShape): Promise<string> {
-  const { draft, derivedCoverIds } = run.delivery
-  const chosen = chosenCover(draft, shape) || derivedCoverIds?.[shape]
-  if (chosen) return run.coverFile(chosen)
-  const captured = await run.captureCover(0, shape)
-  run.update({ derivedCoverIds: { ...derivedCoverIds, [shape]: captured } })
-  return run.coverFile(captured)
 }
 
 export const buildPost = ({ run, build }: ApiPage): Promise<void> => build({ draft: run.delivery.draft })
@@ -70,7 +60,9 @@ export const creatorRoute = (site: CreatorSite): ApiRoute<void> => ({
     // Before anything takes its time.
     await site.checkAccount?.(run)
     await upload('video', run.work().file)
-    await upload('cover', await coverFile(run, site.coverShape(run)))
+    const shape = site.coverShape(run)
+    const cover = await coverOrFirstPicture(run, shape, chosenCover(run.delivery.draft, shape))
+    await upload('cover', run.coverFile(cover))
   },
   async build(api) {
     await (site.build ?? buildPost)(api)

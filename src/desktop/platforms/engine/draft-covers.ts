@@ -28,3 +28,13 @@ export function chosenCover(draft: DraftContent, shape: CoverShape): string {
   const { portrait, landscape } = requestedCovers(draft)
   return (shape === 'portrait' ? portrait || landscape : landscape || portrait) || ''
 }
+
+/** For a platform without posts that have no cover: the first picture of the work, unless the user has chosen one. */
+export async function coverOrFirstPicture(run: PublishRun, shape: CoverShape, chosen: string): Promise<string> {
+  const { derivedCoverIds } = run.delivery
+  const known = chosen || derivedCoverIds?.[shape]
+  if (known) return known
+  const captured = await run.captureCover(0, shape)
+  run.update({ derivedCoverIds: { ...derivedCoverIds, [shape]: captured } })
+  return captured
+}
