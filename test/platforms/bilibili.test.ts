@@ -93,7 +93,7 @@ test('哔哩哔哩', { timeout: 900_000 }, async t => {
         video: upright,
         form: true,
         cover: true,
-        chosen: { ...usual, visibility: 'private', creationStatementId: '1' },
+        chosen: { ...usual, visibility: 'private', copyright: 'repost', creationStatementId: '-2' },
       },
       { video: wide, look: true, declaration: 'original' as const },
     ]) {
@@ -104,15 +104,16 @@ test('哔哩哔哩', { timeout: 900_000 }, async t => {
       const own = cover ? await rig.addCover(work, 'landscape') : undefined
       const draft = aDraft(
         { ...words, coverIds: { portrait: '', landscape: own?.id ?? '' } },
-        { scheduleAt, declaration },
+        { scheduleAt, declaration, platforms: { bilibili: { source: '自家频道' } } },
       )
       const delivery = await (look ? publishSeen(rig, work, draft) : rig.publish(work, draft))
       assert.equal(delivery.status, 'published', delivery.message)
+      assert.equal(delivery.creatorPublicationMode, form || declaration ? 'dom' : 'api')
       assert.deepEqual(world.posts.map(given), [
         {
           ...{ title: words.title, text: words.description, topics: words.tags, video: digest(video) },
-          ...{ visibility: chosen.visibility, schedule: scheduleAt || null, copyright: 1 },
-          ...{ partition: Number(chosen.partitionId), statement: 'creationStatementId' in chosen ? 1 : -1 },
+          ...{ visibility: chosen.visibility, schedule: scheduleAt || null, copyright: form ? 2 : 1 },
+          ...{ partition: Number(chosen.partitionId), statement: form ? -2 : chosen === all ? 1 : -1 },
         },
       ])
       const { covers, more } = world.posts[0]!

@@ -105,7 +105,7 @@ test('小红书', { timeout: 900_000 }, async t => {
     world.expire('xiaohongshu')
     let delivery = await rig.publish(await rig.addWork(upright), aDraft(), { hurry: 'preparing' })
     assert.deepEqual([delivery.status, delivery.message], ['login_required', '请打开小红书窗口完成登录，再继续'])
-    await until('its code', () => rig.windows.at(-1)!.call('enterScanMode'))
+    await until('its code', () => rig.windows.at(-1)!.call('enterScanMode', undefined, { readOnly: true }))
     world.scan('xiaohongshu', '1001')
     await until('the login', async () => (await rig.delivery(delivery.id)).status !== 'login_required')
     delivery = await rig.rest(delivery.id)

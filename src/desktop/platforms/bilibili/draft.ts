@@ -6,7 +6,9 @@ import { complaints } from '../../../shared/publishing/rules.ts'
 // Why 哔哩哔哩 doesn't take a draft, by its page's own services and by its form.
 
 /** What marks a work as taken from elsewhere. */
-export const REPOST = '-2'
+const REPOST = '-2'
+/** What the page says of an original work that has nothing to declare. */
+export const AUTHORISED = '内容为自制：未经作者允许，禁止转载'
 const { limits } = platformMetadata.bilibili
 
 export const optionsOf = ({ settings }: DraftContent): Partial<BilibiliPostSettings> => settings.bilibili ?? {}

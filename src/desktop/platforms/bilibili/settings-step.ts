@@ -3,14 +3,12 @@ import { flatText } from '../engine/flat-text.ts'
 import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
 import { pause, waitFor } from '../engine/waiting.ts'
 import { type CheckedChoice, checkedChoice } from './choice.ts'
-import { optionsOf } from './draft.ts'
+import { AUTHORISED, optionsOf } from './draft.ts'
 import { call, probe } from './page-calls.ts'
 import type { ArchivePageState } from './page-state.ts'
 import { typeField } from './text-step.ts'
 
 // Where a post is filed, what is declared of it, and who may see it.
-
-const AUTHORISED = '内容为自制：未经作者允许，禁止转载'
 
 /** Of an original work without anything to declare the page says instead that nobody may repost it. */
 const shownStatement = ({ statement }: CheckedChoice, copyright?: string) =>

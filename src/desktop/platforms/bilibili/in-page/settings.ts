@@ -1,12 +1,12 @@
 import { all, only, textOf } from '../../engine/in-page/elements.ts'
 import { mark } from '../../engine/in-page/marks.ts'
 import { seen, texts } from '../../engine/in-page/reading.ts'
+import { AUTHORISED } from '../draft.ts'
 import type { ShownSettings } from '../page-state.ts'
 
 // How the form shows where a post is filed, what is declared of it, and who may see it.
 
 const NAME = 'data-kesto-bili'
-export const AUTHORISED = '内容为自制：未经作者允许，禁止转载'
 const STATEMENTS = '.creation-statement-container'
 
 const textIn = (field?: HTMLElement) => (field as HTMLInputElement | undefined)?.value ?? ''
