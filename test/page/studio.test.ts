@@ -136,6 +136,11 @@ test('a video is planned shot by shot', async () => {
 
 test('a presenter shows what a video would look like, and no work comes of it', async () => {
   await turn('快速创作')
+  await press('精细创作')
+  await page.fill('#vc-script', '自己写的一句话')
+  await press('按方向生成文案')
+  await page.click('#app-confirm-button-0')
+  assert.equal(await page.inputValue('#vc-script'), '自己写的一句话')
   const before = await page.evaluate(() => store.jobs().length)
   await press('生成演示视频')
   await page.waitForSelector('dialog .stage video', { timeout: 60_000 })

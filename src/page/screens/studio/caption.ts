@@ -26,7 +26,7 @@ const PLAIN = {
 }
 
 /** A style with all that it leaves open: of its preset, or the first one there is. */
-export function completeStyle(
+export function creationEditStyle(
   style: Partial<SubtitleStyle>,
   presets: readonly SubtitlePreset[],
 ): Partial<SubtitleStyle> {

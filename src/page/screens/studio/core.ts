@@ -6,7 +6,7 @@ import { fresh, isStale, Scope } from '../../kit/scope.ts'
 import { offerCloudCreation } from './resources/cloud-offer.ts'
 import type { Persona, StudioData, StudioServices, Voice } from './services.ts'
 
-export type StudioRoute = 'ai' | 'creationQueue' | 'persona' | 'people' | 'quick' | 'storage'
+export type StudioRoute = 'ai' | 'creationQueue' | 'persona' | 'people' | 'quick'
 
 /** What all views of the studio have in common. */
 export interface Studio {
@@ -28,7 +28,7 @@ export interface Studio {
   loadVoices(): Promise<void>
   /** What new videos are made in. A choice stays for the next ones, too. */
   readonly resolution: string
-  setResolution(value: string): void
+  rememberCreationResolution(value: string): void
   /**
    * Waits for an answer that is for this account, project and persona. After a change of one of them it is nobody's: what
    * would follow it doesn't happen.
@@ -100,7 +100,7 @@ export async function createStudio(services: StudioServices, first: string, draw
     get resolution() {
       return chosen().resolution
     },
-    setResolution(value) {
+    rememberCreationResolution(value) {
       chosen().resolution = value
       draw()
       saveResolution().catch(() => studio.resolution === value && status('默认分辨率暂未保存，请重新选择重试'))

@@ -14,7 +14,7 @@ import { openResourcePack } from './resources/cloud-offer.ts'
 import type { StudioServices } from './services.ts'
 import { createWizard } from './wizard.ts'
 
-const ROUTES: Partial<Record<StudioRoute, string>> = {
+const ROUTES: Record<StudioRoute, string> = {
   ai: 'AI 创作',
   creationQueue: '创作队列',
   persona: '人设信息',
@@ -65,16 +65,16 @@ export async function mountStudio(place: HTMLElement, services: StudioServices, 
       data: id => ({ action: 'creation-view', id }),
     })}<small class="end" title=${persona.name}>当前人设：${persona.name}</small></div>${state.view === 'batch' ? batch.view() : wizard.view()}`
   }
-  const views: Partial<Record<StudioRoute, () => TemplateResult>> = {
+  const views: Record<StudioRoute, () => TemplateResult> = {
     ai,
     creationQueue: queue.view,
     persona: personas.view,
-    people: quick.peopleView,
-    quick: quick.quickView,
+    people: quick.vcPersonView,
+    quick: quick.vcAIView,
   }
   const view = (route: StudioRoute) => {
     const [title, description] = WITHOUT_PROJECT[route] ?? []
-    if (studio.projectId || !title) return views[route]!()
+    if (studio.projectId || !title) return views[route]()
     return kestoUI.empty({ title, description, action: 'project-new', label: '新建工程' })
   }
   const newProject = async () => {

@@ -5,7 +5,7 @@ import type { SubtitleStyle } from '../../../shared/video/subtitle-types.ts'
 import { actionButton } from '../../kit/component-runtime.ts'
 import { status } from '../../kit/notice.ts'
 import { field, tabs } from '../../kit/ui-components.ts'
-import { completeStyle, shotStage } from './caption.ts'
+import { creationEditStyle, shotStage } from './caption.ts'
 import { bgmOptions, latestCreationVoice, offer, playable, type Studio } from './core.ts'
 import { moved, subtitleOf } from './editor/edit.ts'
 import { aside, captionFields, choice, ratio, ratioOf, resolution, typed, volume } from './fields.ts'
@@ -52,7 +52,7 @@ export function createWizard(studio: Studio, submitted: () => Promise<void>) {
       ...form,
       resolution: studio.resolution,
       voice: voice?.id ?? '',
-      subtitleStyle: completeStyle(form.subtitleStyle ?? plan?.subtitleStyle ?? {}, data.subtitlePresets),
+      subtitleStyle: creationEditStyle(form.subtitleStyle ?? plan?.subtitleStyle ?? {}, data.subtitlePresets),
     }
   }
   /** The form as others may use it; throws what is wrong with it. */
@@ -111,7 +111,7 @@ export function createWizard(studio: Studio, submitted: () => Promise<void>) {
       '背景音乐音量',
       form.bgmVolume,
       bgmVolume => set({ bgmVolume }),
-    )}${choice('镜头数量', COUNTS, String(form.count), count => set({ count: Number(count) }))}${resolution(form.resolution, studio.setResolution)}</div><div class="line"><button type="button" class="plain" @click=${() =>
+    )}${choice('镜头数量', COUNTS, String(form.count), count => set({ count: Number(count) }))}${resolution(form.resolution, studio.rememberCreationResolution)}</div><div class="line"><button type="button" class="plain" @click=${() =>
       studio.run(async () => {
         await studio.mine(studio.services.importMaterials(studio.projectId))
         await studio.refresh()

@@ -9,21 +9,29 @@ import { bgmOptions, offer, playable, type Studio } from '../core.ts'
 import { aside, choice, ratio, resolution, typed, volume } from '../fields.ts'
 import type { CreationBatchForm } from '../services.ts'
 import { templateLibrary } from '../template-library.ts'
-import { batchForm, billingRules, checkedForm, costSummary, groupOf, isWhole, missingFor } from './form.ts'
+import {
+  creationBatchBillingRules,
+  creationBatchCostSummary,
+  creationBatchDefaults,
+  creationBatchReadiness,
+  groupOf,
+  isWhole,
+  readCreationBatchForm,
+} from './form.ts'
 
 const COUNTS = Array.from({ length: 12 }, (_, at) => ({ id: String(at + 1), name: `${at + 1} 个` }))
 
 /** Many videos at once from one template. `submitted` is told when they are on their way. */
 export function createBatch(studio: Studio, submitted: () => Promise<void>) {
   const own = studio.kept(() => ({ chosen: {} as Partial<CreationBatchForm>, isSubmitting: false }))
-  const form = () => batchForm(studio, own().chosen)
+  const form = () => creationBatchDefaults(studio, own().chosen)
 
   const set = (change: Partial<CreationBatchForm>) => {
     Object.assign(own().chosen, change)
     studio.show()
   }
   const submit = async () => {
-    const wanted = checkedForm(studio, form())
+    const wanted = readCreationBatchForm(studio, form())
     const now = own()
     now.isSubmitting = true
     studio.show()
@@ -37,10 +45,10 @@ export function createBatch(studio: Studio, submitted: () => Promise<void>) {
       studio.show()
     }
   }
-  const openCost = () =>
+  const openCreationBatchCost = () =>
     void vcModal(
       '计费规则',
-      html`<dl>${billingRules(studio.data).map(({ name, price }) => html`<dt>${name}</dt><dd>${price}</dd>`)}</dl>
+      html`<dl>${creationBatchBillingRules(studio.data).map(({ name, price }) => html`<dt>${name}</dt><dd>${price}</dd>`)}</dl>
         <small>仅按实际调用结算；按字数、时长计费的步骤逐次向上取整。</small>`,
       undefined,
       { closeLabel: '关闭计费说明' },
@@ -50,7 +58,7 @@ export function createBatch(studio: Studio, submitted: () => Promise<void>) {
     const { persona, data, voices, services } = studio
     const { videoCount } = now
     const { isSubmitting } = own()
-    const missing = missingFor(studio)
+    const missing = creationBatchReadiness(studio)
     const count = isWhole(videoCount, 100) ? videoCount : '—'
     const suggestion = suggestedRatio(data.assets)
     const suggest = aside('creation-batch-ratio', `建议 ${suggestion}`, '使用建议比例', '根据工程视频推荐比例')
@@ -66,7 +74,7 @@ export function createBatch(studio: Studio, submitted: () => Promise<void>) {
           @input=${(event: Event) => set({ videoCount: Number(typed(event)) })}>`,
       )}${choice('每条镜头', COUNTS, String(now.shotCount), id => set({ shotCount: Number(id) }), { id: 'batch-shot-count' })}${resolution(
         now.resolution,
-        studio.setResolution,
+        studio.rememberCreationResolution,
         { id: 'batch-resolution', name: '分辨率' },
       )}</div>
       <div class="pairs">${ratio(now.ratio, ratio => set({ ratio }), { id: 'batch-ratio', suggest })}${choice(
@@ -86,7 +94,7 @@ export function createBatch(studio: Studio, submitted: () => Promise<void>) {
           @input=${(event: Event) => set({ brief: typed(event) })}></textarea>`,
         { count: '可选' },
       )}
-      <div class="line"><small id="batch-credit-note" role="status">${services.refusals.createAIBatch ?? (missing || costSummary(now))}</small>${actionButton(
+      <div class="line"><small id="batch-credit-note" role="status">${services.refusals.createAIBatch ?? (missing || creationBatchCostSummary(now))}</small>${actionButton(
         'creation-batch-cost',
         '计费详情',
         { kind: 'link' },
@@ -110,7 +118,7 @@ export function createBatch(studio: Studio, submitted: () => Promise<void>) {
         if (group) set({ templateId, templateGroup: group.id })
       },
       ratio: () => set({ ratio: suggestedRatio(studio.data.assets) }),
-      cost: openCost,
+      cost: openCreationBatchCost,
       voices: () => studio.loadVoices(),
       submit,
     } satisfies Record<string, (id: string) => unknown>,

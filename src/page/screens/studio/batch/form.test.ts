@@ -2,7 +2,13 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Studio } from '../core.ts'
 import type { CreationBatchForm, Material } from '../services.ts'
-import { batchForm, billingRules, checkedForm, costSummary, missingFor } from './form.ts'
+import {
+  creationBatchBillingRules,
+  creationBatchCostSummary,
+  creationBatchDefaults,
+  creationBatchReadiness,
+  readCreationBatchForm,
+} from './form.ts'
 
 const video: Material = {
   ...{ id: 'trim', name: '剪根', kind: '视频', state: '可用', url: '', description: '剪掉花茎末端' },
@@ -26,7 +32,7 @@ const studio = (changes: object = {}, data: object = {}) =>
   }) as unknown as Studio
 
 test('a batch is sent when all of it can be made', () => {
-  const sent = checkedForm(studio(), batchForm(studio(), {}))
+  const sent = readCreationBatchForm(studio(), creationBatchDefaults(studio(), {}))
   assert.deepEqual(
     [sent.videoCount, sent.shotCount, sent.ratio, sent.voice, sent.templateId],
     [5, 3, '9:16', 'morning', 'steps'],
@@ -40,8 +46,10 @@ test('a batch is sent when all of it can be made', () => {
     [{ shotCount: 0 }, '镜头数量请填写 1–12 的整数'],
   ]
   for (const [changes, message] of refusals)
-    assert.throws(() => checkedForm(studio(), { ...batchForm(studio(), {}), ...changes }), { message })
-  assert.equal(checkedForm(studio(), batchForm(studio(), { ratio: '999:999' })).ratio, '999:999')
+    assert.throws(() => readCreationBatchForm(studio(), { ...creationBatchDefaults(studio(), {}), ...changes }), {
+      message,
+    })
+  assert.equal(readCreationBatchForm(studio(), creationBatchDefaults(studio(), { ratio: '999:999' })).ratio, '999:999')
 })
 
 test('what is missing is told in the order in which it can be mended', () => {
@@ -55,26 +63,26 @@ test('what is missing is told in the order in which it can be mended', () => {
     [studio({}, { videoTemplates: [{ id: 'know', name: '知识型' }] }), '请先选择视频模板'],
     [studio(), ''],
   ]
-  for (const [where, message] of cases) assert.equal(missingFor(where), message)
+  for (const [where, message] of cases) assert.equal(creationBatchReadiness(where), message)
 })
 
 test('a voice that has gone gives way to that of the persona, then to the newest of the own ones', () => {
-  const voiceOf = (where: Studio) => batchForm(where, { voice: 'gone' }).voice
+  const voiceOf = (where: Studio) => creationBatchDefaults(where, { voice: 'gone' }).voice
   assert.equal(voiceOf(studio()), 'morning')
   assert.equal(voiceOf(studio({ persona: { id: 'owner', name: '店主' } })), 'own')
   assert.equal(voiceOf(studio({ voices: [] })), '')
 })
 
 test('the user reads what a batch is charged for', () => {
-  const form = batchForm(studio(), {})
-  assert.equal(costSummary(form), '5条×3镜头 · 按实际字数/时长计费')
-  assert.equal(costSummary({ ...form, videoCount: 101 }), '待定条数×3镜头 · 按实际字数/时长计费')
+  const form = creationBatchDefaults(studio(), {})
+  assert.equal(creationBatchCostSummary(form), '5条×3镜头 · 按实际字数/时长计费')
+  assert.equal(creationBatchCostSummary({ ...form, videoCount: 101 }), '待定条数×3镜头 · 按实际字数/时长计费')
   const pricing = [
     { capability: 'copy', credits: 2, quantity: 1, unit: 'CALL' },
     { capability: 'tts', credits: 2, quantity: 100, unit: 'CHAR' },
     { capability: 'asr', credits: 0.5, quantity: 1, unit: 'SECOND' },
   ]
-  const rules = (assets: Material[]) => billingRules(studio({}, { account: { pricing }, assets }).data)
+  const rules = (assets: Material[]) => creationBatchBillingRules(studio({}, { account: { pricing }, assets }).data)
   assert.deepEqual(
     rules([video]).map(({ name, price }) => `${name} ${price}`),
     ['文案 2 积分／次', '选片 待同步', '配音 2 积分／100字', '字幕识别 待同步'],

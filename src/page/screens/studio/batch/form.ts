@@ -12,7 +12,7 @@ export const groupOf = (groups: readonly TemplateGroup[], templateId: string): T
   groups.find(({ children = [] }) => children.some(({ id }) => id === templateId))
 
 /** The form as it stands: what the user has chosen, where that still exists, over what is usual. */
-export function batchForm(studio: Studio, chosen: Partial<CreationBatchForm>): CreationBatchForm {
+export function creationBatchDefaults(studio: Studio, chosen: Partial<CreationBatchForm>): CreationBatchForm {
   const { data, voices, persona } = studio
   const [style] = data.subtitlePresets
   const listed = (id?: string) => voices.find(voice => voice.id === id)
@@ -35,7 +35,7 @@ export function batchForm(studio: Studio, chosen: Partial<CreationBatchForm>): C
 }
 
 /** Why no batch can begin yet; empty when one can. */
-export function missingFor(studio: Studio): string {
+export function creationBatchReadiness(studio: Studio): string {
   const videos = playable(studio)
   const waiting = videos.filter(
     ({ analysis, analysisStatus, description }) => !analysis && analysisStatus !== 'success' && !description?.trim(),
@@ -56,7 +56,7 @@ export const isWhole = (value: number, most: number): boolean => Number.isIntege
 const isVolume = (value: number) => value >= 0 && value <= 2
 
 /** The form as it can be sent; throws the first thing that is wrong with it. */
-export function checkedForm(studio: Studio, form: CreationBatchForm): CreationBatchForm {
+export function readCreationBatchForm(studio: Studio, form: CreationBatchForm): CreationBatchForm {
   const ratio = ratioOf(form.ratio)
   const { presetId } = form.subtitleStyle
   const {
@@ -72,13 +72,13 @@ export function checkedForm(studio: Studio, form: CreationBatchForm): CreationBa
     [validResolution(form.resolution), '请选择视频分辨率'],
     [studio.voices.some(({ id }) => id === form.voice), '请重新选择配音音色'],
     [groupOf(studio.data.videoTemplates, form.templateId), '请重新选择视频模板'],
-    [!missingFor(studio), missingFor(studio)],
+    [!creationBatchReadiness(studio), creationBatchReadiness(studio)],
   ]
   for (const [holds, message] of rules) if (!holds) throw new Error(message)
   return { ...form, ratio, subtitleStyle: { ...preset, presetId } }
 }
 
-export function costSummary({ videoCount, shotCount }: CreationBatchForm): string {
+export function creationBatchCostSummary({ videoCount, shotCount }: CreationBatchForm): string {
   const count = isWhole(videoCount, 100) ? `${videoCount}条` : '待定条数'
   return `${count}×${shotCount > 0 ? shotCount : '待定'}镜头 · 按实际字数/时长计费`
 }
@@ -101,7 +101,7 @@ const isUnseen = ({ state, metadata, description, analysis, size, mtime }: Studi
   !description?.trim() &&
   (analysis?.size !== size || analysis?.mtime !== mtime)
 
-export function billingRules({ account, assets }: StudioData): { name: string; price: string }[] {
+export function creationBatchBillingRules({ account, assets }: StudioData): { name: string; price: string }[] {
   const steps = Object.entries(STEPS).filter(([id]) => id !== 'vision' || assets.some(isUnseen))
   return steps.map(([capability, name]) => {
     const rule = account.pricing.find(row => row.capability === capability && isPrice(row))

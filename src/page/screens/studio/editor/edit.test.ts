@@ -1,7 +1,15 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { CreationEditContext, CreationShot, Material } from '../services.ts'
-import { type CreationEditDraft, canMake, canRewrite, draftOf, editOf, problemOf, subtitleOf } from './edit.ts'
+import {
+  type CreationEditDraft,
+  creationEditCanGenerate,
+  creationEditCanRewrite,
+  draftOf,
+  editOf,
+  subtitleOf,
+  validateCreationEdit,
+} from './edit.ts'
 
 const asset: Material = { id: 'trim', name: '剪根', kind: '视频', state: '可用', url: '' }
 const shot = (fields: Partial<CreationShot> = {}): CreationShot => ({
@@ -33,12 +41,15 @@ test('an edit can be saved before all is there that a video needs', () => {
   for (const [{ shots, input }, saving, making] of cases) {
     const { plan, input: usual } = draftOf(context)
     const draft: CreationEditDraft = { plan: { ...plan, ...(shots && { shots }) }, input: { ...usual, ...input } }
-    assert.deepEqual([problemOf(context, draft), problemOf(context, draft, { voices })], [saving, making])
+    assert.deepEqual(
+      [validateCreationEdit(context, draft), validateCreationEdit(context, draft, { voices })],
+      [saving, making],
+    )
   }
   const blocked = { ...context, regenerationBlockedReason: '原作品正在发布' }
-  assert.equal(problemOf(blocked, draftOf(blocked)), '')
-  assert.equal(problemOf(blocked, draftOf(blocked), { voices }), '原作品正在发布')
-  assert.equal(canMake(blocked, draftOf(blocked)), false)
+  assert.equal(validateCreationEdit(blocked, draftOf(blocked)), '')
+  assert.equal(validateCreationEdit(blocked, draftOf(blocked), { voices }), '原作品正在发布')
+  assert.equal(creationEditCanGenerate(blocked, draftOf(blocked)), false)
 })
 
 test('only a subtitle that somebody wrote differs from the narration', () => {
@@ -52,7 +63,7 @@ test('only a subtitle that somebody wrote differs from the narration', () => {
 
 test('a rewrite that is open is gone on with, or waited for', () => {
   const may = (planRewrite?: CreationEditContext['planRewrite'], canEdit = true) =>
-    canRewrite({ ...context, canEdit, planRewrite }, draftOf(context))
+    creationEditCanRewrite({ ...context, canEdit, planRewrite }, draftOf(context))
   assert.deepEqual(
     [may(), may(undefined, false), may({ status: 'failed', canRetry: true }, false), may({ status: 'running' })],
     [true, false, true, false],

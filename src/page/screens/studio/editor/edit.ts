@@ -49,19 +49,20 @@ export const newShot = (assetId: string): CreationShot => ({
   keywords: [],
 })
 
-export const isRewriting = ({ planRewrite }: CreationEditContext): boolean =>
+export const creationEditRewritePending = ({ planRewrite }: CreationEditContext): boolean =>
   ['running', 'failed'].includes(planRewrite?.status ?? '')
 
 /** Can anything be changed, while nothing is under way? */
-export const isOpen = (context: CreationEditContext): boolean => context.canEdit === true && !isRewriting(context)
+export const isOpen = (context: CreationEditContext): boolean =>
+  context.canEdit === true && !creationEditRewritePending(context)
 
-export function canRewrite(context: CreationEditContext, { plan }: CreationEditDraft): boolean {
-  const may = isRewriting(context) ? context.planRewrite?.canRetry === true : context.canEdit === true
+export function creationEditCanRewrite(context: CreationEditContext, { plan }: CreationEditDraft): boolean {
+  const may = creationEditRewritePending(context) ? context.planRewrite?.canRetry === true : context.canEdit === true
   return may && context.assets.length > 0 && !!plan.brief.trim() && plan.shots.length > 0
 }
 
 /** Is there all that a video can be made of? What is wrong with it is told when it is asked for. */
-export const canMake = (
+export const creationEditCanGenerate = (
   { assets, regenerationBlockedReason }: CreationEditContext,
   { plan, input }: CreationEditDraft,
 ) =>
@@ -74,7 +75,7 @@ const isVolume = (value: number) => value >= 0 && value <= 2
 const isKnown = (list: { id: string }[], id: string) => list.some(one => one.id === id)
 
 /** What is wrong with an edit that is saved, or with one that a video is to be made of. */
-export function problemOf(
+export function validateCreationEdit(
   { assets, regenerationBlockedReason }: CreationEditContext,
   { plan, input }: CreationEditDraft,
   making?: { voices: Voice[] },

@@ -7,20 +7,20 @@ import { choice as box } from '../../../kit/ui.ts'
 import { tabs } from '../../../kit/ui-components.ts'
 import { working } from '../../../kit/working.ts'
 import { keepPlayer } from '../../../player/player.ts'
-import { completeStyle, shotStage } from '../caption.ts'
+import { creationEditStyle, shotStage } from '../caption.ts'
 import { keepWith, type Studio } from '../core.ts'
 import { ratioOf } from '../fields.ts'
 import type { CreationEditContext } from '../services.ts'
 import {
   type CreationEditDraft,
-  canMake,
-  canRewrite,
+  creationEditCanGenerate,
+  creationEditCanRewrite,
+  creationEditRewritePending,
   draftOf,
   editOf,
   isOpen,
-  isRewriting,
-  problemOf,
   subtitleOf,
+  validateCreationEdit,
 } from './edit.ts'
 import { panels, shotPager } from './panels.ts'
 
@@ -69,7 +69,11 @@ export async function openCreationEditor(studio: Studio, taskId: string, queued:
       return !!work.now || !isOpen(editing.context)
     },
     get canRewrite() {
-      return !work.now && !services.refusals.rewriteCreationTaskPlan && canRewrite(editing.context, editing.draft)
+      return (
+        !work.now &&
+        !services.refusals.rewriteCreationTaskPlan &&
+        creationEditCanRewrite(editing.context, editing.draft)
+      )
     },
     askToRewrite() {
       asks = true
@@ -91,15 +95,15 @@ export async function openCreationEditor(studio: Studio, taskId: string, queued:
     editing.context = context
     editing.draft = draftOf(context)
     const { input, plan } = editing.draft
-    input.subtitleStyle = completeStyle(input.subtitleStyle, studio.data.subtitlePresets)
+    input.subtitleStyle = creationEditStyle(input.subtitleStyle, studio.data.subtitlePresets)
     editing.shot = Math.min(editing.shot, Math.max(0, plan.shots.length - 1))
     isDirty = false
   }
   take(first)
 
   const edit = () => editOf(editing.context, editing.draft)
-  const check = (making?: Parameters<typeof problemOf>[2]) => {
-    const problem = problemOf(editing.context, editing.draft, making)
+  const check = (making?: Parameters<typeof validateCreationEdit>[2]) => {
+    const problem = validateCreationEdit(editing.context, editing.draft, making)
     if (problem) throw new Error(problem)
   }
   /** After a failure its end is asked for: the shots may have been written all the same, and were paid then. */
@@ -160,7 +164,7 @@ export async function openCreationEditor(studio: Studio, taskId: string, queued:
   const feedback = () => {
     const { context } = editing
     if (asks)
-      return isRewriting(context)
+      return creationEditRewritePending(context)
         ? '恢复本次分镜重写，沿用原请求'
         : '将按新主题重新选片并替换当前分镜，按实际调用消耗积分'
     const cost = studio.mode === 'cloud' ? '重新生成按实际调用消耗积分' : ''
@@ -184,7 +188,7 @@ export async function openCreationEditor(studio: Studio, taskId: string, queued:
           }}>保留当前分镜</button><button type="button" class="primary kx-ai-action" @click=${rewrite}>确认重写</button>`
         : html`<button type="button" class="end" ?disabled=${disabled} @click=${save}>${busy ? '处理中…' : '保存修改'}</button><button type="button"
             class="primary kx-ai-action"
-            ?disabled=${disabled || !!services.refusals.regenerateCreationTask || !canMake(context, draft)} @click=${make}>${busy ? '处理中…' : '重新生成'}</button>`
+            ?disabled=${disabled || !!services.refusals.regenerateCreationTask || !creationEditCanGenerate(context, draft)} @click=${make}>${busy ? '处理中…' : '重新生成'}</button>`
     }`
   }
   const content = () =>

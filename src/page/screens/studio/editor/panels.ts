@@ -3,7 +3,7 @@ import { live } from 'lit-html/directives/live.js'
 import { field } from '../../../kit/ui-components.ts'
 import { captionFields, choice, ratio, resolution, typed, volume } from '../fields.ts'
 import type { CreationShot } from '../services.ts'
-import { isRewriting, MOST_SHOTS, moved, newShot, subtitleOf } from './edit.ts'
+import { creationEditRewritePending, MOST_SHOTS, moved, newShot, subtitleOf } from './edit.ts'
 import type { Editing } from './editor.ts'
 
 // What of a creation is changed where.
@@ -55,7 +55,7 @@ function shotsPanel(editing: Editing): TemplateResult {
     '创作主题',
     area('brief', 2, 4000, plan.brief, text => (plan.brief = text), '这条视频想讲什么'),
   )}<button type="button" class="kx-ai-action" id="creation-edit-rewrite" aria-label="按主题重写分镜" ?disabled=${!editing.canRewrite}
-      @click=${editing.askToRewrite}>${isRewriting(context) ? '继续重写分镜' : '按主题重写分镜'}</button></section>
+      @click=${editing.askToRewrite}>${creationEditRewritePending(context) ? '继续重写分镜' : '按主题重写分镜'}</button></section>
     <section>${shotRow(editing)}${
       shown
         ? html`${choice('视频素材', context.assets, shown.assetId, id => set(() => (shown.assetId = id)), { id: 'creation-edit-asset', disabled })}${field(

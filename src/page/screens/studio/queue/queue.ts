@@ -9,10 +9,10 @@ import { keepWith, offer, type Studio } from '../core.ts'
 import { openVideo } from '../video-dialog.ts'
 import {
   type CreationQueueRow,
+  creationQueueFailureSummary,
   creationQueueFilters,
   creationQueueView,
   type Filter,
-  failureSummary,
   queueRow,
   retryOf,
   statusOf,
@@ -51,7 +51,7 @@ export function createQueue(studio: Studio) {
   const cells = (row: CreationQueueRow): TemplateResult => {
     const { id, title, status, isBatch, index, total, batchName } = row
     const isDone = status === 'success' && !!row.output_path
-    const why = ['failed', 'interrupted'].includes(status) && failureSummary(row)
+    const why = ['failed', 'interrupted'].includes(status) && creationQueueFailureSummary(row)
     const place = isBatch ? `第 ${index} / ${total} 条` : '单条创作'
     return html`<td title=${why || batchName}>${
       isDone ? actionButton('creation-queue-preview', title, { id, kind: 'link' }) : html`<b>${title}</b>`

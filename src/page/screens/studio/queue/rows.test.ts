@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { creationQueueView, failureSummary, queueRow, retryOf } from './rows.ts'
+import { creationQueueFailureSummary, creationQueueView, queueRow, retryOf } from './rows.ts'
 
 test('rows of a task store and of the page say the same', () => {
   const time = Date.UTC(2026, 4, 1)
@@ -16,7 +16,7 @@ test('rows of a task store and of the page say the same', () => {
     assert.deepEqual([row.id, row.createdAt, row.progress], ['7', createdAt, progress])
   }
   assert.equal(queueRow({ id: 'a', output_path: 'D:\\视频\\a.mp4' }).title, 'a.mp4')
-  assert.equal(failureSummary(queueRow({ id: 'a', error: '配音\n  暂时繁忙' })), '配音 暂时繁忙')
+  assert.equal(creationQueueFailureSummary(queueRow({ id: 'a', error: '配音\n  暂时繁忙' })), '配音 暂时繁忙')
   const retries = [{ status: 'canceled' }, { status: 'canceled', retryBlocked: true }, { status: 'canceling' }]
   assert.deepEqual(
     retries.map(row => retryOf(queueRow(row))),

@@ -107,5 +107,5 @@ export function creationQueueView(all: CreationQueueRow[], filter: Filter, wante
 }
 
 /** Why a creation stopped, on one line. */
-export const failureSummary = ({ localFailure, error, phase }: CreationQueueRow): string =>
+export const creationQueueFailureSummary = ({ localFailure, error, phase }: CreationQueueRow): string =>
   (localFailure?.reason || error || phase || '创作中断，请查看详情').replace(/\s+/g, ' ').trim()

@@ -27,13 +27,16 @@ export const SUBTITLES = [
 export const colorOf = (subtitle: string): string => (subtitle === 'warm' ? '#F4E5BD' : '#FFFFFF')
 
 /** The chosen presenter with the video that shows them, or the first there is. */
-export function selected(people: Presenter[], { person, appearance }: QuickChoices): { p?: Presenter; a?: Appearance } {
+export function vcSelected(
+  people: Presenter[],
+  { person, appearance }: QuickChoices,
+): { p?: Presenter; a?: Appearance } {
   const p = people.find(({ id }) => id === person) ?? people[0]
   return { p, a: p?.appearances.find(({ id }) => id === appearance) ?? p?.appearances[0] }
 }
 
 /** An appearance may say that it has no voice, whatever its person has. */
-export const voiceOf = ({ voice }: QuickChoices, { p, a }: ReturnType<typeof selected>): string =>
+export const voiceOf = ({ voice }: QuickChoices, { p, a }: ReturnType<typeof vcSelected>): string =>
   voice || (a?.voiceId ?? p?.voice ?? '')
 
 /** A script in four paragraphs. */
@@ -63,7 +66,7 @@ export interface QuickCreationSnapshot {
 }
 
 /** What a demonstration is made of; throws the first thing that is missing. */
-export function quickSnapshot(choices: QuickChoices, chosen: ReturnType<typeof selected>): QuickCreationSnapshot {
+export function quickSnapshot(choices: QuickChoices, chosen: ReturnType<typeof vcSelected>): QuickCreationSnapshot {
   const { mode, direction, script, subtitle, color } = choices
   const { p, a } = chosen
   const voiceId = voiceOf(choices, chosen)

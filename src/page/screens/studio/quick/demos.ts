@@ -29,7 +29,7 @@ function download({ title, video }: Demo): void {
   link.click()
 }
 
-export function showDemo(demo: Demo): void {
+export function vcResult(demo: Demo): void {
   const { title, video, snapshot } = demo
   const { label, width, height } = snapshot.outputFrame
   openVideo(
@@ -63,7 +63,7 @@ export function createDemos(studio: Studio) {
         const { renderSingleDemo } = await import('../../../../earlier/demo/single-demo-renderer.ts')
         const video = await renderSingleDemo({ sourceURL, snapshot })
         Object.assign(demo, { video, status: 'success', stage: '演示视频已生成' })
-        if (!signal.aborted) showDemo(demo)
+        if (!signal.aborted) vcResult(demo)
       } catch (failure) {
         const error = kestoErrors.message(failure)
         Object.assign(demo, { error, status: 'failed', stage: '' })

@@ -10,8 +10,8 @@ import { videoStage } from '../../../player/video-stage.ts'
 import type { Studio } from '../core.ts'
 import { choice, typed } from '../fields.ts'
 import type { Appearance, Presenter, QuickChoices } from '../services.ts'
-import { colorOf, newChoices, quickSnapshot, SUBTITLES, selected, vcWrite, voiceOf } from './choices.ts'
-import { createDemos, type Demo, showDemo } from './demos.ts'
+import { colorOf, newChoices, quickSnapshot, SUBTITLES, vcSelected, vcWrite, voiceOf } from './choices.ts'
+import { createDemos, type Demo, vcResult } from './demos.ts'
 import { vcCaption, vcOpenAppearance, vcOpenPerson } from './dialogs.ts'
 
 const HELP = '参考视频用于保持出镜形象，口播内容由文案决定。先生成文案，再合成语音与人物口型。'
@@ -40,7 +40,7 @@ export function createQuick(studio: Studio) {
     now.save().catch(studio.tell)
     studio.show()
   }
-  const now = () => selected(studio.data.people, choices())
+  const now = () => vcSelected(studio.data.people, choices())
   const pick = (person: string, appearance = '') => set({ person, appearance, voice: '' })
 
   // ----- people
@@ -86,7 +86,7 @@ export function createQuick(studio: Studio) {
 
   const person = ({ id, name, appearances }: Presenter, isChosen: boolean) =>
     html`<li><button type="button" class="setting" aria-pressed=${isChosen} @click=${() => pick(id)}>${face(appearances[0])}<span><b>${name}</b><small>${appearances.length} 个形象</small></span>${icon('check')}</button></li>`
-  const peopleView = (): TemplateResult => {
+  const vcPersonView = (): TemplateResult => {
     const { people } = studio.data
     const { p, a } = now()
     if (!p)
@@ -182,9 +182,9 @@ export function createQuick(studio: Studio) {
   }
   const demo = (one: Demo) =>
     html`<li><div><b>${one.title}</b><small>${one.error ?? one.stage}</small></div>${
-      one.video ? html`<button type="button" @click=${() => showDemo(one)}>查看演示</button>` : nothing
+      one.video ? html`<button type="button" @click=${() => vcResult(one)}>查看演示</button>` : nothing
     }</li>`
-  const quickView = (): TemplateResult => {
+  const vcAIView = (): TemplateResult => {
     if (!studio.data.people.length)
       return kestoUI.empty({
         title: '先准备出镜人物',
@@ -246,5 +246,5 @@ export function createQuick(studio: Studio) {
         aria-busy=${isMaking || nothing} @click=${generate}>${isMaking ? '正在生成' : '生成演示视频'}</button></div>
       ${made.length ? html`<h3>演示任务</h3><ul class="rows">${made.map(demo)}</ul>` : nothing}</section></div>`
   }
-  return { peopleView, quickView, actions: { 'person-new': create, 'go-people': () => studio.go('people') } }
+  return { vcPersonView, vcAIView, actions: { 'person-new': create, 'go-people': () => studio.go('people') } }
 }
