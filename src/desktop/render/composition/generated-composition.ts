@@ -8,7 +8,8 @@ import { elementComposition } from './element-composition.ts'
 
 // A video with artwork of its own: the elements' look moves the presenter and shows what has no artwork.
 
-const PLACE = { position: 'absolute', left: '6%', top: '18%', width: '88%', height: '40%', objectFit: 'contain' }
+const PLACE = { position: 'absolute', left: '6%', top: '18%', width: '88%', height: '40%' }
+const TALL = 1.2 // its height against its width: shown whole it would be a stamp
 
 export function generatedComposition(request: CompositionRequest): Composition {
   const { width, height, plan } = request
@@ -45,13 +46,15 @@ function drawnIn(artwork: GeneratedArtwork, scenes: StoryboardScene[]): string[]
 }
 
 /** Videos of the user's own stand over the artwork, except where a scene without artwork shows its own. */
-function videos({ inserts, scenes = [] }: CompositionPlan, drawn?: string[]): Block[] {
+function videos({ inserts, scenes = [], visualAssets = {} }: CompositionPlan, drawn?: string[]): Block[] {
   const shows = ({ materialId, start }: MaterialInsert) =>
     scenes.some(scene => !drawn!.includes(scene.id) && scene.materialId === materialId && scene.start === start)
   return inserts.flatMap((insert, i): Block[] => {
-    const { kind, start, end, sourceStart } = insert
+    const { kind, start, end, sourceStart, materialId } = insert
     if (kind === 'image' || (drawn && shows(insert))) return []
     const attributes = silentVideo(`insert-${i}.mp4`, sourceStart)
-    return [{ kind: 'artwork-video', tag: 'video', track: 2, start, end, style: { ...PLACE, zIndex: 2 }, attributes }]
+    const { width = 0, height = 0 } = visualAssets[materialId] ?? {}
+    const style = { ...PLACE, objectFit: height > TALL * width ? 'cover' : 'contain', zIndex: 2 }
+    return [{ kind: 'artwork-video', tag: 'video', track: 2, start, end, style, attributes }]
   })
 }
