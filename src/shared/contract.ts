@@ -10,7 +10,7 @@ import type {
   AvatarVideoInput,
 } from './library/avatar.ts'
 import type { FaceDetection } from './library/catalog.ts'
-import type { Character, CharacterView, Material, MaterialView, UserVoice } from './library/library.ts'
+import type { Character, CharacterView, Material, MaterialView, PickedPresenter, UserVoice } from './library/library.ts'
 import type { MusicInput } from './library/music.ts'
 import type { LibrarySettings } from './library/preferences.ts'
 import type { SpeechRequest } from './narration/speech-request.ts'
@@ -110,6 +110,8 @@ export interface Contract<Picked> {
   resumeMusic(taskId: string): true
   analyzeCharacter(request: { id: string; projectId?: string }): PresenterAnswer
   saveCharacterMetadata(request: { id: string; detection?: Partial<FaceDetection> }): Character
+  /** What a picked video of a person is; fails when it can't become a presenter. */
+  openPresenter(file: Picked): PickedPresenter
   /** Into a project that the presenter may have been taken out of before. So does the next one. */
   importCharacter(file: Picked, projectId: string): { characters: CharacterView[]; character?: CharacterView }
   /** `refused` says what was wrong with the first file that couldn't be used. */

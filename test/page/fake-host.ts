@@ -383,6 +383,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
       Object.assign(resources.materials.find(known => known.id === id)!, { analysisStatus: 'success' })
       return resources.materials
     },
+    openPresenter: () => ({ width: 1080, height: 1920, duration: 8 }),
     importCharacter: (file: File) => {
       const imported = character(`${Date.now()}`, file.name.replace(/\.\w+$/, ''), 'window', { fileName: file.name })
       resources.characters = [...resources.characters, imported]

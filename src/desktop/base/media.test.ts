@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -16,6 +16,24 @@ test('a video is measured as a player shows it', () => {
     return `${width}x${height}`
   })
   assert.deepEqual(cases, ['1080x1920', '1080x1920', '1920x1080'])
+})
+
+test('an upright photo of a phone is measured as it is shown', async t => {
+  const folder = mkdtempSync(join(tmpdir(), 'media-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const file = join(folder, 'photo.jpg')
+  await command(ffmpeg, ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=s=160x90', '-frames:v', '1', file])
+  const [plain, turned] = [readFileSync(file), 6]
+  const mark = [0x12, 1, 3, 0, 1, 0, 0, 0, turned, 0, 0, 0]
+  const exif = Buffer.from(
+    ['Exif\0\0II*\0', 8, 0, 0, 0, 1, 0, ...mark, 0, 0, 0, 0].flatMap(part =>
+      typeof part === 'string' ? [...Buffer.from(part)] : part,
+    ),
+  )
+  const head = Buffer.from([0xff, 0xe1, 0, exif.length + 2])
+  writeFileSync(file, Buffer.concat([plain.subarray(0, 2), head, exif, plain.subarray(2)]))
+  const { width, height } = await probe(file)
+  assert.deepEqual([width, height], [90, 160])
 })
 
 test('sound with a cover picture is no video', async t => {

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { DISK_FULL, isDiskFull } from '../../shared/errors/disk-full.ts'
 import type { MediaInfo } from '../../shared/library/media.ts'
+import { type Coding, pixelWidth } from './plain-picture.ts'
 import { ProgramError, type ProgramOptions, runProgram } from './programs.ts'
 
 // The FFmpeg programs: those that ship with the application, else those on the path.
@@ -75,7 +76,7 @@ export function isTurned({ side_data_list, tags }: Held): boolean {
   return Math.abs(Number(marked ?? tags?.rotate ?? 0) % 180) === 90
 }
 
-export interface Stream extends Held {
+export interface Stream extends Held, Coding {
   codec_type: string
   codec_name?: string
   pix_fmt?: string
@@ -90,14 +91,24 @@ export interface Stream extends Held {
 export function playedStreams(streams: Stream[] = []) {
   const picture = streams.find(({ codec_type, disposition }) => codec_type === 'video' && !disposition?.attached_pic)
   const sound = streams.find(({ codec_type }) => codec_type === 'audio')
-  const { width = 0, height = 0 } = picture ?? {}
+  const { height = 0 } = picture ?? {}
+  const width = Math.round((picture?.width ?? 0) * pixelWidth(picture ?? {}))
   return { picture, sound, ...(picture && isTurned(picture) ? { width: height, height: width } : { width, height }) }
+}
+
+/** How a camera was held stands in a photo itself, not in its stream. */
+async function markOfPhoto(file: string, run: typeof command): Promise<Held['side_data_list']> {
+  const first = ['-read_intervals', '%+#1', '-show_entries', 'frame_side_data=rotation', '-of', 'json']
+  const { frames } = JSON.parse(await run(ffprobe, ['-v', 'error', ...first, file])) as { frames?: Held[] }
+  return frames?.[0]?.side_data_list
 }
 
 /** The same of a file, and how long it says that it is: not a number for a picture. */
 export async function readStreams(file: string, run = command) {
   const answer = await run(ffprobe, ['-v', 'error', '-show_streams', '-show_format', '-of', 'json', file])
   const { streams, format } = JSON.parse(answer) as { streams?: Stream[]; format?: { duration?: string } }
+  const [photo] = streams?.length === 1 && streams[0]!.codec_name === 'mjpeg' ? streams : []
+  if (photo) photo.side_data_list ??= await markOfPhoto(file, run)
   return { ...playedStreams(streams), duration: Number(format?.duration ?? Number.NaN) }
 }
 

@@ -4,6 +4,7 @@ import { audioExtensions, importMusic } from '../library/music/music.ts'
 import { generateMusic, resumeMusic } from '../library/music/music-generation.ts'
 import { analyze, saveMetadata } from '../library/presenters/character-analysis.ts'
 import { characters, importChosen, importInto } from '../library/presenters/presenter-import.ts'
+import { openPresenter } from '../library/presenters/presenter-video.ts'
 import { createVoice, removeVoice, voices } from '../library/voices/own-voices.ts'
 import { chosenFiles } from './chosen-files.ts'
 import type { HostOperations } from './host-bridge.ts'
@@ -11,6 +12,11 @@ import type { Services } from './services.ts'
 
 const PICTURES = ['png', 'jpg', 'jpeg', 'webp']
 const VIDEOS = ['mp4', 'mov', 'webm']
+
+function located(file: unknown): string {
+  if (typeof file !== 'string' || !file) throw new Error('无法定位本机视频，请重新选择文件')
+  return file
+}
 
 export const libraryOperations = ({ engine, account, dialogs }: Services) =>
   ({
@@ -60,10 +66,11 @@ export const libraryOperations = ({ engine, account, dialogs }: Services) =>
       run: request => analyze(engine, request),
     },
     saveCharacterMetadata: { run: request => saveMetadata(engine, request) },
+    openPresenter: { run: async file => openPresenter(located(file)) },
     importCharacter: {
       gated: true,
-      async run(file, projectId) {
-        if (typeof file !== 'string' || !file) throw new Error('无法定位本机视频，请重新选择文件')
+      async run(picked, projectId) {
+        const file = located(picked)
         const [id] = await importInto(engine, [file], projectId)
         const all = characters(engine)
         return { characters: all, character: all.find(one => one.id === id) }

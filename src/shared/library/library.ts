@@ -32,6 +32,15 @@ export interface PresenterAnalysis {
   suitableContent?: string[]
 }
 
+/** A picked video of a person, before anything is made of it. */
+export interface PickedPresenter {
+  width: number
+  height: number
+  duration: number
+  /** A small copy as a data address, when the page can't show the video itself. */
+  copy?: string
+}
+
 /** A presenter as the page sees it, with the addresses of its media. */
 export interface CharacterView extends Omit<Character, 'video'> {
   fileName: string

@@ -8,6 +8,7 @@ import type { MediaInfo } from '../../../shared/library/media.ts'
 import { hash, hashFile } from '../../base/digest.ts'
 import { rm } from '../../base/files.ts'
 import { command, ffmpeg, probe } from '../../base/media.ts'
+import { SQUARE } from '../../base/plain-picture.ts'
 import { turns } from '../../base/turns.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { materials, queueMaterialAnalysis } from './material-analysis.ts'
@@ -98,13 +99,25 @@ async function importOne(engine: Engine, file: string, projectId: string): Promi
 
 async function store(kind: string, file: string, stored: string): Promise<void> {
   if (kind === '视频') return copyFile(file, stored, constants.COPYFILE_FICLONE)
-  const scale = "scale='min(1920,iw)':-2"
+  const scale = `${SQUARE},scale='min(1920,iw)':-2`
   await command(ffmpeg, ['-y', '-v', 'error', '-i', file, '-frames:v', '1', '-vf', scale, stored])
 }
 
 async function makePoster(kind: string, media: MediaInfo, file: string, poster: string): Promise<void> {
   const seek = kind === '视频' ? ['-ss', String(Math.min(0.2, media.duration / 2))] : []
-  await command(ffmpeg, ['-y', '-v', 'error', ...seek, '-i', file, '-frames:v', '1', '-vf', 'scale=360:-2', poster])
+  await command(ffmpeg, [
+    '-y',
+    '-v',
+    'error',
+    ...seek,
+    '-i',
+    file,
+    '-frames:v',
+    '1',
+    '-vf',
+    `${SQUARE},scale=360:-2`,
+    poster,
+  ])
 }
 
 interface NewMaterial {

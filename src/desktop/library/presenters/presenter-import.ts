@@ -9,6 +9,7 @@ import { probe } from '../../base/media.ts'
 import { catalog } from '../../base/resources.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { POSTER_VERSION, renderPoster } from './character-posters.ts'
+import { isPresenterFile, problemOf, readFootage, writePlain } from './presenter-video.ts'
 
 /** Copies videos of presenters into the library, each wholly or not at all, and answers all presenters. */
 export async function importCharacters(engine: Engine, files: string[]): Promise<CharacterView[]> {
@@ -54,13 +55,13 @@ export const characters = (engine: Engine): CharacterView[] =>
 
 /** Answers the presenter's id; nothing for a file of another kind. */
 async function importCharacter(engine: Engine, file: string): Promise<string[]> {
-  if (!/\.(mp4|mov|webm)$/i.test(file)) return []
+  if (!isPresenterFile(file)) return []
   const fileName = basename(file)
   const report = (stage: LibraryImport['stage']) =>
     engine.emit({ operation: 'library-import', kind: 'character', stage, fileName })
   report('reading')
-  const media = await probe(file)
-  if (!isPresenter(media)) throw new Error(`${fileName} 不符合 1–30 秒人物参考视频要求`)
+  const { isPlain, picture, ...source } = await readFootage(file)
+  if (problemOf(file, source)) throw new Error(`${fileName} 不符合 1–30 秒人物参考视频要求`)
   const bytes = await readFile(file)
   const id = `person-${hash(bytes).slice(0, 20)}`
   const isKnown = () => engine.state.characters.some(character => character.id === id)
@@ -71,9 +72,12 @@ async function importCharacter(engine: Engine, file: string): Promise<string[]> 
   const folder = await mkdtemp(join(library, `${id}-`))
   let kept = false
   try {
-    const video = join(folder, id + extname(file))
+    const video = join(folder, id + (isPlain ? extname(file) : '.mp4'))
     const poster = join(folder, `${id}.jpg`)
-    await writeFile(video, bytes, { flag: 'wx' })
+    // What the page or a service would show wrongly, or not at all, is kept as a copy that every player shows alike.
+    if (isPlain) await writeFile(video, bytes, { flag: 'wx' })
+    else await writePlain(file, picture!, video)
+    const media = isPlain ? source : await probe(video)
     report('poster')
     await renderPoster(video, poster)
     if (isKnown()) return [id] // the same video was imported meanwhile
@@ -84,9 +88,6 @@ async function importCharacter(engine: Engine, file: string): Promise<string[]> 
     if (!kept) await rm(folder, { recursive: true, force: true })
   }
 }
-
-const isPresenter = ({ video, duration, bytes }: MediaInfo) =>
-  video && duration >= 1 && duration <= 30 && bytes <= 100 << 20
 
 async function keep(
   engine: Engine,

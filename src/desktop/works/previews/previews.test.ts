@@ -21,7 +21,7 @@ test('what the page can play is served as it is, anything else is made playable 
   assert.deepEqual([await previews.file({ path: plain }), runs], [plain, 0])
 
   const phone = await previews.file({ path: await video(folder, 'phone.mov') })
-  const odd = ['-c:v', 'mpeg4', '-vf', 'scale=1601:901', '-an']
+  const odd = ['-c:v', 'mpeg4', '-vf', 'scale=1601:901,setsar=1', '-an']
   const large = { path: await video(folder, 'large.avi', odd) }
   const [one, two] = await Promise.all([previews.file(large), previews.file(large)])
   assert.deepEqual([one === two, runs], [true, 2])

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { extname } from 'node:path'
 import type { MediaMetadata } from '../../../shared/library/media.ts'
+import { SQUARE } from '../../base/plain-picture.ts'
 
 // What the page can play, and how it is made from what it can't.
 
@@ -31,7 +32,7 @@ export function validPreview(info: MediaMetadata, source: MediaMetadata, file: s
 
 const START = ['-hide_banner', '-loglevel', 'error', '-nostdin', '-y']
 const fit = (side: number) =>
-  `scale=w='min(${side},iw)':h='min(${side},ih)':force_original_aspect_ratio=decrease:force_divisible_by=2,setsar=1`
+  `${SQUARE},scale=w='min(${side},iw)':h='min(${side},ih)':force_original_aspect_ratio=decrease:force_divisible_by=2,setsar=1`
 
 /** Only what can't be played is encoded anew; streams that can get another container, which takes no time. */
 export function previewArguments(source: string, info: MediaMetadata, target: string): string[] {

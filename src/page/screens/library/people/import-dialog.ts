@@ -25,6 +25,12 @@ const LONGEST_NAME = 40
 
 const titleOf = ({ name }: File) => name.replace(/\.[^.]*$/, '').slice(0, LONGEST_NAME)
 
+/** A copy that came as a data address, under the name of its file. */
+function fileOf(copy: string, { name }: File): File {
+  const bytes = Uint8Array.from(atob(copy.slice(copy.indexOf(',') + 1)), letter => letter.charCodeAt(0))
+  return new File([bytes], name, { type: 'video/mp4' })
+}
+
 /** A running check of a file; another file or the end of the dialog makes it count no more. */
 interface Check {
   file: File
@@ -64,7 +70,9 @@ export function openImport(dropped?: File): void {
       seen: (picture: string) => void mine.pictures.push(picture),
     }
     try {
-      const result = await inspect(file, watch)
+      watch.tell('正在读取视频信息')
+      const { copy, ...facts } = host.live ? await host.openPresenter(file) : { copy: '' }
+      const result = { ...(await inspect(copy ? fileOf(copy, file) : file, watch)), ...facts, fileBytes: file.size }
       if (!isCurrent()) return release(result)
       Object.assign(mine, { result, told: '人物检测通过，可以导入' })
     } catch (problem) {
