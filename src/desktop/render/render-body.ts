@@ -5,7 +5,7 @@ import type { Task, TaskResult } from '../../shared/tasks/task.ts'
 import type { RenderPlan } from '../../shared/video/render-plan.ts'
 import { fromCues } from '../../shared/video/subtitle-track.ts'
 import { rename, rm } from '../base/files.ts'
-import { ffmpeg, ffprobe, probe } from '../base/media.ts'
+import { ffmpeg, ffprobe, MediaError, probe } from '../base/media.ts'
 import { align } from '../narration/alignment/align.ts'
 import { type Engine, startAttempt } from '../tasks/engine.ts'
 import type { ResumeOptions } from '../tasks/kinds.ts'
@@ -126,7 +126,12 @@ async function finish(
   { folder, output, rendered, duration }: Finished,
 ): Promise<void> {
   await engine.notify(task, 'running', { stage: 'checking', progress: 99 })
-  const media = await probe(rendered).catch(() => undefined)
+  const media = await probe(rendered).catch(error => {
+    // Only what was really read and found wanting is thrown away.
+    const { started, definitive } = error.cause ?? {}
+    if (error instanceof MediaError && !(started && definitive)) throw error
+    return undefined
+  })
   if (!media || !isWhole(media, duration, task.payload.outputFrame)) {
     // Kept with its receipt, the same bad file would be found and refused at every retry.
     delete task.renderReceipt

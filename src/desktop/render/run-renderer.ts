@@ -19,7 +19,7 @@ export interface RenderRun {
   signal?: AbortSignal
 }
 
-/** The artwork in the video failed after all; without it the video can be made. */
+/** The artwork in the video can't be shown after all; without it the video can be made. */
 export class ArtworkFailure extends Error {}
 
 const LIMIT = 30 * 60_000

@@ -8,6 +8,7 @@ import { animationLibrary, posterFont } from './composition/document.ts'
 import { compositionHTML, stageFile } from './composition/render-composition.ts'
 import { usable } from './materials.ts'
 import { presenterHead } from './presenter-head.ts'
+import { ArtworkFailure } from './run-renderer.ts'
 import { register, stage } from './sound-effects.ts'
 import { captionPresets } from './sources.ts'
 
@@ -38,7 +39,9 @@ export async function stageRender(
   await stage(engine, plan, folder)
   const { assetIds = [] } = plan.generatedArtwork ?? {}
   const materials = usable(engine, payload.materials, payload.projectId)
-  const generatedAssets = await assets(engine, assetIds, materials, place('artwork-assets'))
+  const generatedAssets = await assets(engine, assetIds, materials, place('artwork-assets')).catch(cause => {
+    throw new ArtworkFailure((cause as Error).message, { cause })
+  })
   const html = compositionHTML({
     plan: { ...plan, generatedAssets, omitSubtitles: payload.subtitleMode === 'overlay' },
     width: payload.outputFrame.width,

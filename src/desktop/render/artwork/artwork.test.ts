@@ -8,7 +8,7 @@ import type { Head } from '../../../shared/face/head.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import { type Artwork, mayRemakeArtwork } from '../../../shared/video/generated-artwork.ts'
 import type { RenderInput } from '../../../shared/video/render-config.ts'
-import type { RenderPlan, StoryboardScene, VisualAsset } from '../../../shared/video/render-plan.ts'
+import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
 import { createDefaultVisualElements } from '../../../shared/video/visual-elements.ts'
 import { Engine } from '../../tasks/engine.ts'
@@ -42,12 +42,11 @@ test('the moments that are looked at, the room of a scene, and its parts', () =>
   assert.deepEqual(sampleTimes(10, [], { start: 2, end: 6 }), [1.99, 2.15, 4, 5.85, 6.01, 2, 2.5, 3, 3.5, 4.5, 5, 5.5])
   assert.ok(sampleTimes(400, []).length >= 600 && sampleTimes(4000, []).length < 612)
 
-  const film = scene('c', 8, 9, { presenter: 'full', kind: 'video', materialId: 'film', sourceStart: 2 })
+  const film = scene('c', 8, 9, { presenter: 'full', kind: 'video', materialId: 'film' })
   const first = scene('first', 0.4, 1, { presenter: 'full' })
   const room = scenesForArtwork({
     scenes: [first, scene('a', 1, 3), scene('b', 4, 5, { presenter: 'full' }), film],
     duration: 10,
-    visualAssets: { film: { duration: 3.5 } as VisualAsset },
   })
   assert.deepEqual(
     room.map(({ start, end, presenter }) => [start, end, presenter]),
@@ -55,7 +54,7 @@ test('the moments that are looked at, the room of a scene, and its parts', () =>
       [0, 1, 'full'], // the first picture of a video is complete
       [1, 4, 'circle'], // the presenter waits in the window for the next scene
       [4, 5, 'full'],
-      [8, 9.5, 'circle'], // a video stays as long as there is something of it
+      [8, 10, 'circle'], // a video's last picture stays
     ],
   )
 

@@ -17,9 +17,18 @@ export interface ArtworkRequest {
   scenes: StoryboardScene[]
 }
 
+/** Seconds in which the storyboard's own components close over what was there. */
+const COVERED = 1
+
 /** Which artwork plays in which frame: one for the whole video, or one for each scene. */
 function castOf({ artwork, duration, scenes }: ArtworkRequest): { id: string; art: Artwork; windows: Window[] }[] {
-  const windows = windowsOf(scenes)
+  const drawn = artwork.version === 1 ? undefined : artwork.parts.map(({ sceneId }) => sceneId)
+  const windows = windowsOf(scenes).map((window): Window => {
+    const next = scenes.find(({ start }) => start >= window.end)
+    const covers = next?.presenter === 'circle' && (next.plain || (drawn && !drawn.includes(next.id)))
+    const stays = covers && window.presenter === 'circle' && next.start === window.end
+    return stays ? { ...window, held: Math.min(duration, next.start + COVERED) } : window
+  })
   if (artwork.version === 1) return [{ id: 'generated-artwork', art: artwork, windows }]
   return artwork.parts
     .flatMap(({ sceneId, artwork: art }) => {
@@ -44,9 +53,12 @@ const LOOKS = {
 }
 
 const stepsOf = (id: string, windows: Window[]): Step[] =>
-  windows.flatMap(({ start, end, presenter }) => [
+  windows.flatMap(({ start, end, presenter, held }): Step[] => [
     { target: `#${id}`, to: { visibility: 'visible', ...LOOKS[presenter] }, at: start },
-    ...(windows.some(next => next.start === end) ? [] : [{ target: `#${id}`, to: { visibility: 'hidden' }, at: end }]),
+    ...(held ? [{ target: `#${id}`, to: { zIndex: 0 }, at: end }] : []),
+    ...(windows.some(next => next.start === end)
+      ? []
+      : [{ target: `#${id}`, to: { visibility: 'hidden' }, at: held ?? end }]),
   ])
 
 const STYLE = 'position:absolute;inset:0;width:100%;height:100%;border:0;pointer-events:none;visibility:hidden'

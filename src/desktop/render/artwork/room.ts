@@ -16,7 +16,7 @@ const isFree = ({ y, height }: Head): boolean =>
  * stays, as that of the whole video does until the end; and a video needs the middle of the frame, where a presenter who fills it has the face.
  */
 export function scenesForArtwork(
-  { scenes = [], duration, visualAssets = {} }: Pick<RenderPlan, 'scenes' | 'duration' | 'visualAssets'>,
+  { scenes = [], duration }: Pick<RenderPlan, 'scenes' | 'duration'>,
   head?: Head,
 ): StoryboardScene[] {
   return scenes.map((scene, i) => {
@@ -24,15 +24,13 @@ export function scenesForArtwork(
     const next = scenes[i + 1]?.start ?? duration
     const waits = inMilliseconds(next - scene.end) < (scenes[i + 1] ? PAUSE : CLOSING)
     const stays = waits && (presenter === 'circle' || i === scenes.length - 1)
-    const { duration: lasts } = visualAssets[scene.materialId ?? ''] ?? {}
-    const played = scene.kind === 'video' && lasts ? scene.start + lasts - (scene.sourceStart ?? 0) : next
     const opens = !i && presenter === 'full' && scene.start < OPENING
     return {
       ...scene,
       ...(presenter === 'full' && head && !isFree(head) && { plain: true as const }),
       presenter,
       start: opens ? 0 : scene.start,
-      end: stays ? Math.max(scene.end, Math.min(next, played)) : scene.end,
+      end: stays ? Math.max(scene.end, next) : scene.end,
     }
   })
 }

@@ -10,6 +10,8 @@ export interface Window {
   start: number
   end: number
   presenter: 'full' | 'circle'
+  /** Until then its last picture stands beneath the next scene, which has yet to cover it. */
+  held?: number
 }
 
 /** The scenes that artwork is made for. */

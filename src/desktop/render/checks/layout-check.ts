@@ -55,16 +55,26 @@ async function measure(): Promise<LayoutReport> {
     const overflow = outside(box, frame) || tooWide(element)
     return { index, text: element.textContent ?? '', font, fontSize: Number.parseFloat(fontSize), ...box, overflow }
   })
-  const graphics = [...document.querySelectorAll<HTMLElement>('.story-scene')].map((element, index) => {
-    timeline.seek(Number(element.dataset.start) + Number(element.dataset.duration) / 2, false)
+  const isAway = ({ x, width: wide }: Box) => x >= width || x + wide <= 0
+  // What isn't yet in the picture at the middle of its scene, or no longer, is measured when it is.
+  const moments = [0.5, 0.75, 0.9, 0.3, 0.15]
+  const graphics = [...document.querySelectorAll<HTMLElement>('.story-scene,.strips,.tape')].map((element, index) => {
+    const inStage = element.matches('.story-scene')
+    const left = new Set(element.querySelectorAll(inStage ? '[data-story-text]' : '.line'))
+    const text: TextBox[] = []
+    for (const part of moments) {
+      if (!left.size) break
+      timeline.seek(Number(element.dataset.start) + Number(element.dataset.duration) * part, false)
+      for (const inner of left) {
+        const innerBox = boxOf(inner)
+        if (isAway(innerBox)) continue
+        left.delete(inner)
+        const overflow = outside(innerBox, inStage ? boxOf(element) : frame) || (inStage && tooWide(inner))
+        text.push({ text: inner.textContent ?? '', ...innerBox, overflow })
+      }
+    }
     const box = boxOf(element)
-    const text = [...element.querySelectorAll('[data-story-text]')].flatMap(inner => {
-      const innerBox = boxOf(inner)
-      const away = innerBox.x >= width || innerBox.x + innerBox.width <= 0 // not yet in the picture, or no longer
-      if (away) return []
-      return [{ text: inner.textContent ?? '', ...innerBox, overflow: outside(innerBox, box) || tooWide(inner) }]
-    })
-    const overflow = text.some(entry => entry.overflow) || element.scrollHeight > element.clientHeight + 1
+    const overflow = text.some(entry => entry.overflow) || (inStage && element.scrollHeight > element.clientHeight + 1)
     const padding = Number.parseFloat(getComputedStyle(element).paddingTop)
     return { index, id: element.id, ...box, padding, text, overflow }
   })

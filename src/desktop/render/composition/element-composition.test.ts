@@ -237,5 +237,6 @@ test('a detail is found where the picture lies in its panel', () => {
   const panel = { width: 880, height: 880 }
   const rounded = (box: Box) => Object.values(box).map(Math.round)
   assert.deepEqual(rounded(focusWindow(detail, { width: 1600, height: 900 }, panel)), [264, 341, 352, 198])
+  assert.deepEqual(rounded(focusWindow(detail, { width: 1600, height: 900 }, panel, true)), [127, 264, 626, 352])
   assert.deepEqual(rounded(focusWindow({ ...detail, x: 0.9 }, undefined, panel)), [220, 220, 440, 440])
 })

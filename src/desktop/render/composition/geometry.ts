@@ -20,6 +20,14 @@ export function hug(area: Box, picture?: Partial<Size>): Box {
   return { left: area.left + (area.width - width) / 2, top: area.top + (area.height - height) / 2, width, height }
 }
 
+/** The smallest box of a picture's shape that covers an area from its middle. */
+export function cover(area: Box, picture?: Partial<Size>): Box {
+  if (!picture?.width || !picture.height) return area
+  const scale = Math.max(area.width / picture.width, area.height / picture.height)
+  const [width, height] = [picture.width * scale, picture.height * scale]
+  return { left: area.left + (area.width - width) / 2, top: area.top + (area.height - height) / 2, width, height }
+}
+
 /** An area without a margin on each side. */
 export const inset = ({ left, top, width, height }: Box, x: number, y = x): Box => ({
   left: left + x,

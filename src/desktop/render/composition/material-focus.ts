@@ -1,6 +1,6 @@
 import type { FocusRect } from '../../../shared/video/render-plan.ts'
 import { inlineStyle, type Step } from './document.ts'
-import { type Box, hug, type Size } from './geometry.ts'
+import { type Box, bottomOf, cover, hug, rightOf, type Size } from './geometry.ts'
 import { drawing, type Element, element } from './markup.ts'
 
 // Points at a detail of a picture: a window that brackets draw themselves around while the rest is dimmed.
@@ -17,20 +17,23 @@ export function normalize(value: unknown): FocusRect | undefined {
   return fits(x, width) && fits(y, height) ? { x, y, width, height } : undefined
 }
 
-/** The window within a panel that shows the whole picture. */
-export function focusWindow(value: unknown, picture: Partial<Size> | undefined, panel: Size): Box {
+/** The window within a panel that shows the whole picture, or as much of it as fills the panel. */
+export function focusWindow(value: unknown, picture: Partial<Size> | undefined, panel: Size, crop = false): Box {
   const { x, y, width, height } = normalize(value) ?? CENTRE
-  const shown = hug({ left: 0, top: 0, width: panel.width, height: panel.height }, picture)
-  return {
-    left: shown.left + (x - width / 2) * shown.width,
-    top: shown.top + (y - height / 2) * shown.height,
-    width: width * shown.width,
-    height: height * shown.height,
-  }
+  const area = { left: 0, top: 0, width: panel.width, height: panel.height }
+  const shown = (crop ? cover : hug)(area, picture)
+  const [left, top] = [shown.left + (x - width / 2) * shown.width, shown.top + (y - height / 2) * shown.height]
+  const window = { left, top, width: width * shown.width, height: height * shown.height }
+  if (!crop) return window
+  const seen = { left: Math.max(0, left), top: Math.max(0, top) }
+  const [right, bottom] = [Math.min(panel.width, rightOf(window)), Math.min(panel.height, bottomOf(window))]
+  const isSeen = right - seen.left > 0.5 * window.width && bottom - seen.top > 0.5 * window.height
+  // A detail that was cut away can't be pointed at.
+  return isSeen ? { ...seen, width: right - seen.left, height: bottom - seen.top } : area
 }
 
-export function content(value: unknown, picture: Partial<Size> | undefined, panel: Size): Element {
-  const window = focusWindow(value, picture, panel)
+export function content(value: unknown, picture: Partial<Size> | undefined, panel: Size, crop: boolean): Element {
+  const window = focusWindow(value, picture, panel, crop)
   const [w, h] = [Math.round(window.width), Math.round(window.height)]
   const [armX, armY] = [Math.round(0.2 * w), Math.round(0.2 * h)]
   const brackets = [

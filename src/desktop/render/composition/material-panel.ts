@@ -48,7 +48,7 @@ export function content(panel: Panel): Content {
   const outline = { x: 2, y: 2, width: Math.round(width) - 4, height: Math.round(height) - 4, pathLength: 1 }
   return [
     material(panel),
-    motion === 'focus' ? focus.content(detail, asset, box) : undefined,
+    motion === 'focus' ? focus.content(detail, asset, box, panel.crop) : undefined,
     motion === 'frame' ? drawing(width, height, { class: 'material-outline' }, element('rect', outline)) : undefined,
   ]
 }

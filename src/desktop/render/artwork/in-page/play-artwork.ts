@@ -34,13 +34,14 @@ export function playArtwork(frames: ArtworkFrame[]): void {
       })
     return async () => {
       const time = main.time()
-      if (!windows.some(({ start, end }) => start <= time && time < end)) return 0
+      const shown = windows.findLast(({ start, end, held = end }) => start <= time && time < held)
+      if (!shown) return 0
       ready ??= heard('ready', READY, '专属画面初始化超时')
       if (!frame.srcdoc) frame.srcdoc = source
       await ready
       const sequence = ++last
       const painted = heard(sequence, PAINTED, '专属画面同步超时')
-      frame.contentWindow!.postMessage({ type: 'seek', token, sequence, time }, '*')
+      frame.contentWindow!.postMessage({ type: 'seek', token, sequence, time: Math.min(time, shown.end - 0.01) }, '*')
       return (await painted).duration ?? 0
     }
   })
