@@ -262,12 +262,17 @@ function seats(): Look[] {
     scene('statement', 2, { presenter: 'full' }),
     scene('features', 9),
     scene('closing', 16, { presenter: 'full' }),
+    scene('material', 23, { presenter: 'full', materialId: 'screen', kind: 'image', heading: '每天都看得见' }),
   ]
+  const inserts: MaterialInsert[] = [{ ...cardInsert, start: 23, end: 28 }]
   const places: Record<string, Seated> = {
     near: { times: 1.7, x: 0.5, y: 0.5 },
+    nearest: { times: 3, x: 0.5, y: 0.55 },
     low: { times: 1.1, x: 0.5, y: 0.64 },
     left: { times: 0.9, x: 0.26, y: 0.42 },
     right: { times: 0.9, x: 0.74, y: 0.42 },
+    edge: { times: 1.4, x: 0.88, y: 0.5 },
+    lowest: { times: 2, x: 0.5, y: 0.68 },
     far: { times: 0.45, x: 0.5, y: 0.5 },
   }
   return frames.flatMap(frame =>
@@ -276,13 +281,14 @@ function seats(): Look[] {
       const size = frame === 'portrait' ? { width: 0.37, height: 0.29 } : { width: 0.21, height: 0.29 }
       return {
         name: `seat-${name}-${frame}`,
-        plan: elements('navy', 23, { title: '坐在哪里都看得见', scenes: planned }),
+        plan: elements('navy', 28, { title: '坐在哪里都看得见', scenes: planned, inserts, visualAssets: ASSETS }),
         ...sized[frame],
         bright: true,
         preset: 'clean',
         seated,
         head: { x, y, width: size.width * times, height: size.height * times },
-        times: [1, 5.5, 8, 13, 20],
+        materials: ['screen'],
+        times: [1, 5.5, 8, 13, 20, 26],
       }
     }),
   )

@@ -10,9 +10,16 @@ export interface Head {
 
 const SURE = 0.5
 
-/** The head that holds all the places at which a face was seen; nothing when it never was. */
+/** Nobody who talks moves so far: it is somebody else. */
+const isNear = (one: FoundFace, other: FoundFace): boolean =>
+  Math.hypot(one.x - other.x, one.y - other.y) < Math.max(one.size, other.size)
+
+/** The head that holds all the places at which a face was seen; of several people, that of who was seen most often. */
 export function headOf(faces: FoundFace[], { width, height }: { width: number; height: number }): Head | undefined {
-  const seen = faces.filter(({ score }) => score >= SURE)
+  const sure = faces.filter(({ score }) => score >= SURE).toSorted((a, b) => b.size - a.size)
+  const seen = sure
+    .map(face => sure.filter(other => isNear(face, other)))
+    .reduce((most, one) => (one.length > most.length ? one : most), [])
   if (!seen.length) return undefined
   // A face reaches from the brows to the chin: hair and a little air come on top of it.
   const left = Math.min(...seen.map(({ x, size }) => x - 0.62 * size))

@@ -82,12 +82,25 @@ test('strips keep clear of the face wherever it is, of the subtitles and of each
       const { heading, words, face: whole, floor, window } = gridOf({ width, height }, 0.85 * height, face)
       const head = { ...whole, top: whole.top + 0.2 * whole.height, height: 0.8 * whole.height } // without the hair
       const where = JSON.stringify({ width, height, face })
-      assert.ok(!overlap(heading, words) && !overlap(heading, head) && !overlap(words, head), where)
+      assert.ok(heading && !overlap(heading, words) && !overlap(heading, head) && !overlap(words, head), where)
       for (const box of [heading, words]) {
         assert.ok(box.width > 0.12 * width && box.height > 0.03 * height, where)
         assert.ok(box.left >= 0 && box.top >= 0 && rightOf(box) <= width && bottomOf(box) <= floor + 1, where)
       }
       assert.ok(bottomOf(window) <= 0.85 * height, where)
+    }
+})
+
+test('a mouth that is low in the picture stays above the subtitles, and a large head has one text at a time', () => {
+  for (const [width, height] of FRAMES)
+    for (const face of [
+      { x: 0.5, y: 0.6, width: 0.4, height: 0.7 },
+      { x: 0.3, y: 0.66, width: 0.3, height: 0.6 },
+    ]) {
+      const { face: seen, fills, heading } = gridOf({ width, height }, 0.845 * height, face)
+      assert.ok(bottomOf(seen) - 0.135 * seen.height < 0.845 * height)
+      assert.ok(fills.scale > 1 && fills.y + fills.scale * height >= height - 1, 'it fills the frame')
+      assert.ok(!heading || heading.height >= 0.06 * Math.min(width, height))
     }
 })
 

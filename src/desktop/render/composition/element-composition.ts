@@ -121,9 +121,9 @@ function openingTitle(stage: Stage, scenes: PlottedScene[]): Drawn {
   const { plan, grid, selection } = stage
   const { title: text, duration } = plan
   const first = scenes[0]?.entry.start ?? duration
-  if (!text || usualPresenter(selection) === 'circle') return { blocks: [], steps: [] }
   const early = first < READ
   const place = early ? grid.heading : grid.cover
+  if (!text || !place || usualPresenter(selection) === 'circle') return { blocks: [], steps: [] }
   const end = Math.min(3, duration, early ? duration : first)
   const motion = chooseMotion(selection, 0, 'text')
   return strips.drawStrips(stage, {

@@ -18,12 +18,15 @@ export interface Grid {
   shape: Shape
   side: number // the margin at the sides
   floor: number // below it only subtitles are read
-  face: Box
-  heading: Place // over the talk, clear of the face
+  head: Box // as the talk's own picture has it
+  fills: Filling
+  face: Box // as it is seen while the talk fills the frame
+  mayComeNearer: boolean // without the mouth behind the subtitles
+  heading?: Place // over the talk, clear of the face; a very large one leaves no room for it
   words: Place
   cover: Place // of the very first title, which stays whole in covers and in a profile's grid
   window: Box // round
-  head: Box // of a stage that the window stands on
+  title: Box // of a stage that the window stands on
   body: Box
 }
 
@@ -49,7 +52,9 @@ export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
   const shape = shapeOf(frame)
   const side = 6 * unit
   const floor = Math.min((shape === 'upright' ? 0.83 : 0.812) * height, subtitles - unit)
-  const head = headBox(face ?? USUAL[shape], frame)
+  const own = headBox(face ?? USUAL[shape], frame)
+  const fills = fillingOf(own, frame, subtitles)
+  const head = seenAt(own, fills)
   const wide = shape === 'wide'
   const places = wide ? beside(head, frame, unit) : aboveAndBelow(head, frame, unit, floor)
   const from = (wide ? 0.24 : 0.2) * height
@@ -59,14 +64,44 @@ export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
     shape,
     side,
     floor,
+    head: own,
+    fills,
     face: head,
+    mayComeNearer: mouthOf(head) + (NEARER - 1) * (mouthOf(head) - (head.top + head.height / 2)) < subtitles,
     ...places,
     cover: coverPlace(places.words, head, frame, unit, floor),
     window: roundWindow(frame, subtitles),
-    head: { left: side, top: (wide ? 0.06 : 0.05) * height, width: width - 2 * side, height: 0.14 * height },
+    title: { left: side, top: (wide ? 0.06 : 0.05) * height, width: width - 2 * side, height: 0.14 * height },
     body: { left: 0, top: from, width, height: floor - from },
   }
 }
+
+/** How the talk's picture fills the frame: where its corner lies, and how much larger it is. */
+export interface Filling {
+  x: number
+  y: number
+  scale: number
+}
+
+const MOUTH = 0.135 // of a head's height lies below the mouth
+const mouthOf = (head: Box): number => bottomOf(head) - MOUTH * head.height
+
+/** Subtitles would lie on a mouth that is low in the picture: it comes nearer, and so higher. */
+function fillingOf(head: Box, { width, height }: Size, subtitles: number): Filling {
+  const mouth = mouthOf(head)
+  const middle = Math.max(0, Math.min(width, head.left + head.width / 2))
+  const ways = [1, 1.1, 1.2, 1.3, 1.4, 1.5].map(scale => {
+    return { x: 2 * Math.round((middle * (1 - scale)) / 2), y: 2 * Math.round((height * (1 - scale)) / 2), scale }
+  })
+  return ways.find(({ y, scale }) => y + scale * mouth < subtitles) ?? ways[0]!
+}
+
+const seenAt = ({ left, top, width, height }: Box, { x, y, scale }: Filling): Box => ({
+  left: x + scale * left,
+  top: y + scale * top,
+  width: scale * width,
+  height: scale * height,
+})
 
 function headBox({ x, y, width, height }: Head, frame: Size): Box {
   const [across, down] = [width * frame.width, height * frame.height]
@@ -85,6 +120,8 @@ function kept({ left, top, width, height }: Box, unit: number): Box {
 }
 
 type Places = Pick<Grid, 'heading' | 'words'>
+
+const SMALLEST = 6 // hundredths of the shorter side: lower strips can't be read
 
 function aboveAndBelow(head: Box, frame: Size, unit: number, floor: number): Places {
   const { width, height } = frame
@@ -109,6 +146,7 @@ function aboveAndBelow(head: Box, frame: Size, unit: number, floor: number): Pla
   const [top, bottom] = below >= above ? [chin, lowest] : [highest, highest + above]
   const room = Math.max(12 * unit, bottom - top)
   const from = below >= above ? lowest - room : highest
+  if (0.28 * room < SMALLEST * unit) return { words: place(from, from + room) }
   return { heading: place(from, from + 0.28 * room), words: place(from + 0.3 * room, from + room) }
 }
 

@@ -19,24 +19,25 @@ interface Place {
 
 const middleOf = ({ left, top, width, height }: Box) => ({ x: left + width / 2, y: top + height / 2 })
 
-/** The whole picture, or so much nearer to the face. */
-function whole(stage: Stage, scale = 1): Place {
-  const { frame } = stage.grid
+/** The picture as it fills the frame, or so much nearer to the face. */
+function whole(stage: Stage, nearer = 0): Place {
+  const { frame, fills } = stage.grid
   const { x, y } = focusOf(stage)
   const radius = 1.02 * Math.hypot(Math.max(x, frame.width - x), Math.max(y, frame.height - y))
-  const shift = (middle: number) => 2 * Math.round((middle * (1 - scale)) / 2)
-  return { x: shift(x), y: shift(y), scale, radius }
+  const scale = Math.round(100 * (fills.scale + nearer)) / 100
+  const shift = (from: number, middle: number) => from - 2 * Math.round((middle * nearer) / 2)
+  return { x: shift(fills.x, x), y: shift(fills.y, y), scale, radius }
 }
 
 /** What the round window shows: a part of the picture that fills it. Of a head too large for that, rather chin than hair. */
-function focusOf({ grid: { face, frame } }: Stage): { x: number; y: number; radius: number } {
-  const [top, bottom] = [Math.max(0, face.top), Math.min(frame.height, bottomOf(face))]
-  const [left, right] = [Math.max(0, face.left), Math.min(frame.width, rightOf(face))]
+function focusOf({ grid: { head, frame } }: Stage): { x: number; y: number; radius: number } {
+  const [top, bottom] = [Math.max(0, head.top), Math.min(frame.height, bottomOf(head))]
+  const [left, right] = [Math.max(0, head.left), Math.min(frame.width, rightOf(head))]
   const [x, y, height] = [(left + right) / 2, (top + bottom) / 2, bottom - top]
   const edge = Math.min(x, y, frame.width - x, frame.height - y)
   const wanted = Math.max(0.52 * height, Math.min(0.7 * height, edge))
   const radius = Math.min(wanted, frame.width / 2, frame.height / 2)
-  const hair = Math.max(0, HAIR * face.height - (top - face.top))
+  const hair = Math.max(0, HAIR * head.height - (top - head.top))
   const within = (value: number, size: number) => Math.max(radius, Math.min(size - radius, value))
   return { x: within(x, frame.width), y: within(y + Math.min(hair, wanted - radius), frame.height), radius }
 }
@@ -50,29 +51,29 @@ function round(stage: Stage): Place {
 }
 
 /** The part of the frame that a material leaves the presenter. */
-export function roomBeside(standing: Standing, { grid: { frame, face, shape } }: Stage): Box {
+export function roomBeside(standing: Standing, { grid: { frame, head, shape } }: Stage): Box {
   const { width, height } = frame
   if (standing === 'right') {
-    const across = Math.min(0.62 * width, Math.max(0.5 * width, 1.25 * face.width))
+    const across = Math.min(0.62 * width, Math.max(0.5 * width, 1.25 * head.width))
     return { left: width - across, top: 0, width: across, height }
   }
   const down = Math.min(
     0.72 * height,
-    Math.max((shape === 'upright' ? 0.54 : 0.6) * height, 0.2 * height + 1.06 * face.height),
+    Math.max((shape === 'upright' ? 0.54 : 0.6) * height, 0.2 * height + 1.06 * head.height),
   )
   return { left: 0, top: height - down, width, height: down }
 }
 
 function aside(standing: Standing, stage: Stage): Place {
-  const { face, frame, floor } = stage.grid
+  const { head, frame, floor } = stage.grid
   const room = roomBeside(standing, stage)
   const free = { ...room, height: floor - room.top }
   const scale = Math.max(
     room.width / frame.width,
     room.height / frame.height,
-    Math.min(1, (0.94 * free.width) / face.width, (0.94 * free.height) / face.height),
+    Math.min(1, (0.94 * free.width) / head.width, (0.94 * free.height) / head.height),
   )
-  const [from, to] = [middleOf(face), middleOf(standing === 'right' ? room : free)]
+  const [from, to] = [middleOf(head), middleOf(standing === 'right' ? room : free)]
   const within = (value: number, low: number, high: number) => Math.max(low, Math.min(high, value))
   const x = within(to.x - from.x * scale, rightOf(room) - frame.width * scale, room.left)
   const y = within(to.y - from.y * scale, bottomOf(room) - frame.height * scale, room.top)
@@ -188,7 +189,7 @@ function cuts(stays: Stay[], scenes: PlottedScene[], stage: Stage): Step[] {
   ].sort((a, b) => a - b)
   const phrases = plan.subtitleCues ?? plan.cues
   return stays.flatMap(({ standing, from, to }) => {
-    if (standing !== 'full') return []
+    if (standing !== 'full' || !stage.grid.mayComeNearer) return []
     const steps: Step[] = []
     let nearer = false
     let last = from
@@ -199,7 +200,7 @@ function cuts(stays: Stay[], scenes: PlottedScene[], stage: Stage): Step[] {
       if (at - news < rest || next - at < Math.min(1, rest / 2)) continue
       nearer = !nearer
       last = at
-      const { radius: _, ...place } = whole(stage, nearer ? NEARER : 1)
+      const { radius: _, ...place } = whole(stage, nearer ? NEARER - 1 : 0)
       steps.push({ target: TARGET, to: place, at })
     }
     return steps

@@ -16,9 +16,9 @@ const toEdge = (box: Box, { frame, shape, floor }: Grid): Box =>
 const gapAbove = (tile: Box, gap: number): Box => ({ ...tile, top: tile.top + gap, height: tile.height - gap })
 
 /** A heading over all that stands above `bottom`. */
-export function headingCell({ frame, head, unit }: Grid, text: string, bottom: number, most: number): Cell {
+export function headingCell({ frame, title, unit }: Grid, text: string, bottom: number, most: number): Cell {
   const tile = { left: 0, top: 0, width: frame.width, height: bottom }
-  const box = { ...head, height: bottom - head.top - 2 * unit }
+  const box = { ...title, height: bottom - title.top - 2 * unit }
   return { tile, texts: [{ text, box, most }], edge: 'left', past: 'right' }
 }
 

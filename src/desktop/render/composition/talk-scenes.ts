@@ -43,7 +43,7 @@ export function drawTalkScene(
   const start = opens ? 0 : entry.start + (comes ? 0.75 * pace : 0)
   const strip = (name: string, text: string, place: Place, more: Partial<Strips> = {}) =>
     drawStrips(stage, { id: name, kind: `story-${type}`, text, place, most: 30, start, end, motion, stays, ...more })
-  if (message.kind === 'words') return strip(id, heading, grid.heading, { top: true })
+  if (message.kind === 'words') return strip(id, heading, grid.heading ?? grid.words, { top: true })
 
   // A heading stands large until there is something to say below it.
   const first = Math.max(start, Math.min(message.items[0]!.at, end - READ))
@@ -54,7 +54,7 @@ export function drawTalkScene(
     ...(alone
       ? [strip(`${id}-lead`, heading, opens ? grid.cover : grid.words, { end: told, opens, stays: false })]
       : []),
-    ...(heading
+    ...(heading && grid.heading
       ? [strip(`${id}-heading`, heading, grid.heading, { start: alone ? told : start, top: true, most: 11 })]
       : []),
   ]
