@@ -24,6 +24,9 @@ export class ArtworkFailure extends Error {}
 
 const LIMIT = 30 * 60_000
 
+/** On Linux the memory of pictures that are done with goes back at once: a long video takes no more than a short one. */
+export const MEMORY = { MALLOC_ARENA_MAX: '2', MALLOC_MMAP_THRESHOLD_: '262144' }
+
 /** Runs the renderer as a process of its own: whatever becomes of it, the application goes on. */
 export async function render(run: RenderRun): Promise<{ renderer: string; version: string }> {
   const { projectDir, output, onProgress = () => {}, signal } = run
@@ -31,7 +34,13 @@ export async function render(run: RenderRun): Promise<{ renderer: string; versio
   const { gpu, workers } = policy()
   const args = ['render', '--dir', projectDir, '--output', output, '--fps', '25', '--quality', 'standard']
   args.push('--workers', String(workers), ...(gpu === 'software' ? ['--no-browser-gpu'] : []))
-  const env = { ...process.env, LANYIN_BROWSER: browser, LANYIN_FFMPEG: run.ffmpeg, LANYIN_FFPROBE: run.ffprobe }
+  const env = {
+    ...process.env,
+    ...MEMORY,
+    LANYIN_BROWSER: browser,
+    LANYIN_FFMPEG: run.ffmpeg,
+    LANYIN_FFPROBE: run.ffprobe,
+  }
   const log = createWriteStream(join(projectDir, 'render.log'))
   log.on('error', () => {}) // a disk that is full fails the video itself
   const child = spawn(process.execPath, [...program(), ...args], {

@@ -28,7 +28,7 @@ const LATIN_END = /[!-~]$/
 const LATIN_START = /^[!-~]/
 
 const PARTICLE = /^(?:[的地得了着过们吗呢吧啊呀嘛个]|的话|之.?)$/
-const PLACE = /^[里上下前后中外内时]$/ // 合同上, 睡前
+const PLACE = /^[里上下前后中外内时处]$/ // 合同上, 睡前
 const RESULT = /^[到起住掉完好成满开走进出会懂给]$/ // 讲到, 收完
 const COMPLEMENT = /^[不得]([着了到起住动清完出上下掉开懂见]|回来|过来|起来)/ // 搬不动, 听得懂
 const DEGREE = /^[不没未最很太更挺第各每]$/ // says nothing without what follows

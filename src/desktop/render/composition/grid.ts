@@ -90,10 +90,12 @@ const mouthOf = (head: Box): number => bottomOf(head) - MOUTH * head.height
 function fillingOf(head: Box, { width, height }: Size, subtitles: number): Filling {
   const mouth = mouthOf(head)
   const middle = Math.max(0, Math.min(width, head.left + head.width / 2))
-  const ways = [1, 1.1, 1.2, 1.3, 1.4, 1.5].map(scale => {
+  const ways = [1, 1.1, 1.2, 1.3].map(scale => {
     return { x: 2 * Math.round((middle * (1 - scale)) / 2), y: 2 * Math.round((height * (1 - scale)) / 2), scale }
   })
-  return ways.find(({ y, scale }) => y + scale * mouth < subtitles) ?? ways[0]!
+  const clear = ways.find(({ y, scale }) => y + scale * mouth < subtitles)
+  // A head is told as large as it gets when it moves: most of the time the nearest way is enough.
+  return clear ?? (mouth < 0.95 * height ? ways.at(-1)! : ways[0]!)
 }
 
 const seenAt = ({ left, top, width, height }: Box, { x, y, scale }: Filling): Box => ({
@@ -174,7 +176,11 @@ function coverPlace(words: Place, head: Box, frame: Size, unit: number, floor: n
   const place = { edge: 'left' as const, indent, left: 0, width: width - indent }
   if (width <= 1.2 * height) return { ...words, ...place }
   const top = Math.max(0.52 * height, bottomOf(kept(head, unit)))
-  return floor - top < 16 * unit ? words : { ...place, top, height: floor - 0.5 * unit - top }
+  if (floor - top >= 16 * unit) return { ...place, top, height: floor - 0.5 * unit - top }
+  // Over the hair of a near head there is room for a line.
+  const highest = 0.035 * height
+  const brows = head.top + 0.3 * head.height
+  return brows - highest < 12 * unit ? words : { ...place, top: highest, height: brows - highest }
 }
 
 /** The presenter's round window stands above the subtitles. */
