@@ -136,11 +136,6 @@ test('a spoken script is heard again word by word, while the language model stay
   assert.ok(await isUp())
 })
 
-test('what the voice would leave out is written out or refused', async () => {
-  assert.equal(await runtime.speakable('第2天，2第'), '第二天，二第')
-  await assert.rejects(runtime.speakable('大家好，AI天天换水'), /读不出“AI”/)
-})
-
 test('only the worker itself says that work is impossible; a killed one leaves no result and can try again', async () => {
   const lost = await work('tts', request('lost.json', { ...speech('lost'), referenceAudio: path('nowhere.wav') }))
   assert.ok(lost.outcome === 'impossible' && lost.reason === '音频文件无法读取')

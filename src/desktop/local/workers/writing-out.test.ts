@@ -1,0 +1,20 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import test from 'node:test'
+import { speakable } from './writing-out.ts'
+
+test('what a voice would silently leave out is written out, or refused by name', async t => {
+  const voice = mkdtempSync(join(tmpdir(), 'voice-'))
+  t.after(() => rmSync(voice, { recursive: true }))
+  const words = [...'一二三两第天听放点百分之五十买元', 'a', 'i', 'm', 'p', 'hello']
+  writeFileSync(join(voice, 'lexicon.txt'), words.map(word => `${word} x\n`).join(''))
+  const cases = {
+    第2天听2天: '第二天听两天',
+    '买50%，3:15听': '买百分之五十，三点十五听',
+    '听MP3，Hello AI': '听M P 三，Hello A I',
+  }
+  for (const [text, spoken] of Object.entries(cases)) assert.equal(await speakable(text, voice), spoken)
+  await assert.rejects(speakable('听ABC和$', voice), /读不出“ABC”“和”“\$”，请改写/)
+})
