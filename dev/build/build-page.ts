@@ -15,17 +15,22 @@ const place = join(root, 'build/page')
 interface Page {
   script: string
   style?: string // the application's unless said
+  assets?: string // a folder that lies beside the page
 }
+
+const workbench = { style: 'src/workbench/workbench.css', assets: 'src/workbench/assets' }
 
 /** The pages that have a name. Only the application's is shipped; `dev/open-page.ts` opens each of the others. */
 export const pages: Record<string, Page> = {
   application: { script: 'src/page/main.ts' },
   studio: { script: 'dev/studio/page.ts', style: 'src/page/screens/studio/studio.css' },
+  workbench: { script: 'src/workbench/main.ts', ...workbench },
+  'workbench-views': { script: 'dev/workbench/views.ts', ...workbench },
 }
 
 /** Builds a page by its name, or one that is only a script. */
 export async function buildPage(folder = place, page = 'application') {
-  const { script, style = 'src/page/styles/page.css' } = pages[page] ?? { script: page }
+  const { script, style = 'src/page/styles/page.css', assets } = pages[page] ?? { script: page }
   await mkdir(folder, { recursive: true })
   // A page that is built elsewhere is a test's, and others are reading these scripts.
   if (folder === place) await buildInPage()
@@ -47,6 +52,7 @@ export async function buildPage(folder = place, page = 'application') {
     logLevel: 'warning',
   })
   await cp(join(root, 'src/page/static'), folder, { recursive: true })
+  if (assets) await cp(join(root, assets), join(folder, 'assets'), { recursive: true })
   for (const resources of ['style-demos', 'face'])
     await cp(join(root, 'resources', resources), join(folder, resources), { recursive: true })
   // Live previews of a style are documents of their own and load what every composition loads.

@@ -1,4 +1,4 @@
-// Makes the media and lists in resources/ anew; words choose: presenters voices music sounds fonts styles words
+// Makes the media and lists in resources/ anew; words choose: presenters voices music sounds fonts styles words workbench
 import { existsSync, readFileSync } from 'node:fs'
 import type { Catalog } from '../../src/shared/library/catalog.ts'
 import { inResources, writeJson } from './files.ts'
@@ -9,6 +9,7 @@ import { makeSounds } from './sounds.ts'
 import { makeStyleExamples } from './style-examples.ts'
 import { makeVoices } from './voices.ts'
 import { makeWords } from './words.ts'
+import { makeWorkbenchMedia } from './workbench.ts'
 
 const words = process.argv.slice(2)
 const asked = (word: string) => !words.length || words.includes(word)
@@ -23,3 +24,4 @@ if (asked('sounds')) await makeSounds()
 if (asked('fonts')) await makeFonts()
 if (asked('styles')) await makeStyleExamples()
 if (asked('words')) await makeWords()
+if (asked('workbench')) await makeWorkbenchMedia()

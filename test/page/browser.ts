@@ -17,6 +17,9 @@ const TYPES: Record<string, string> = {
   '.jpg': 'image/jpeg',
   '.mp4': 'video/mp4',
   '.m4a': 'audio/mp4',
+  '.webm': 'video/webm',
+  '.wav': 'audio/wav',
+  '.png': 'image/png',
 }
 
 /** What publishing shows lies under other names. */

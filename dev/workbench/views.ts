@@ -1,0 +1,33 @@
+// Views of the earlier workbench that none of its pages shows, one below the other.
+import { html, render } from 'lit-html'
+import { startPage } from '../../src/page/kit/start.ts'
+import { initial } from '../../src/workbench/draft.ts'
+import { segment } from '../../src/workbench/kit.ts'
+import { migratePreparation, readiness } from '../../src/workbench/production/preparation.ts'
+import { firstAccounts } from '../../src/workbench/publishing/accounts.ts'
+import { installCustomSelects } from '../../src/workbench/select.ts'
+import { accountsView } from '../../src/workbench/views/accounts-view.ts'
+import { editorView } from '../../src/workbench/views/editor-view.ts'
+import { preparationView } from '../../src/workbench/views/preparation-view.ts'
+
+const { draft: stored, person } = migratePreparation({ ...initial, musicEnabled: true })
+const draft = { ...initial, ...stored }
+const ready = readiness(person, draft)
+const tabs = ['people', 'voices', 'assets'] as const
+const views = [
+  ...tabs.map(tab => preparationView({ person, draft, ready, tab, media: {} })),
+  ...['content', 'speech', 'subtitles'].map(editorTab =>
+    editorView({
+      ...{ draft, editorTab },
+      modes: (key, choices) => segment('', draft[key], choices, value => ({ set: key, value })),
+      preview: title => html`<h2>${title}</h2>`,
+    }),
+  ),
+  accountsView(firstAccounts()),
+]
+const place = startPage('早期工作台的其他视图')
+render(
+  views.map(view => html`<section class="ui-page">${view}</section>`),
+  place,
+)
+installCustomSelects()
