@@ -14,7 +14,7 @@ import { Browser } from '../src/desktop/browser/browser.ts'
 import { callOf } from '../src/desktop/browser/connection.ts'
 
 const ROUNDS = 7
-const LIMIT = 1.3
+const LIMIT = 1.2
 const headless = process.platform === 'linux' && !process.env.DISPLAY
 const folder = mkdtempSync(join(tmpdir(), 'bench-'))
 

@@ -32,5 +32,6 @@ export async function launch(folder: string, server: string): Promise<Process> {
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${told[0]}`)
   const page = browser.contexts()[0]!.pages()[0]!
   page.setDefaultTimeout(PATIENCE)
+  await page.waitForFunction(() => !!window.vocaretLive) // the window is there before its scripts
   return { page, kill }
 }

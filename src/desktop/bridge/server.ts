@@ -39,7 +39,7 @@ export interface ServerOptions {
    * own, without cookies, so the value may stand behind an address instead.
    */
   cookie: { name: string; value: string }
-  /** Pages wait for this. */
+  /** The page's scripts wait for this: what can be seen before they run is there at once. */
   ready: Promise<unknown>
   /** Media of publishing. */
   kestoMedia(request: Request): Promise<Response>
@@ -71,7 +71,7 @@ export function createServer(
   async function pageFile(path: string): Promise<string> {
     const file = resolve(join(folder, decodeURIComponent(path)))
     if (file !== folder && !file.startsWith(folder + sep)) throw new Error('outside the page folder')
-    await ready
+    if (extname(file) === '.js') await ready
     return (await stat(file)).isDirectory() ? join(file, 'index.html') : file
   }
 

@@ -12,7 +12,7 @@ import { NOTICE, pageManners, WORLD } from './page-manners.ts'
 import { grown, movedInside, type Room, SIZE } from './screen-room.ts'
 
 export interface MainWindowOptions extends Pick<BrowserOptions, 'profile' | 'headless' | 'debuggingPort'> {
-  /** The page's address. Its server holds the first answer until the window is there, or the page starts too early. */
+  /** The page's address. Its server holds its scripts until the window is there. */
   url: string
   /** Runs in the page before its own scripts. The browser starts while it is made. */
   script: Promise<string>
@@ -58,7 +58,7 @@ export class MainWindow {
         if (first) return opened.closePage(page) // from a menu of the browser, for instance
         first = page
         await Promise.all([
-          script.then(source => page.send('Page.addScriptToEvaluateOnNewDocument', { source })),
+          script.then(source => page.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true })),
           page.send('Runtime.addBinding', { name: NOTICE, executionContextName: WORLD }),
           page.send('Page.addScriptToEvaluateOnNewDocument', { source: callOf(pageManners), worldName: WORLD }),
           page.send('Network.setCookie', { ...cookie, url: origin, httpOnly: true, sameSite: 'Strict' }),
