@@ -27,14 +27,14 @@ export async function makeVoices(): Promise<CatalogVoice[]> {
   emptyFolder('vocaret-voices', 'previews')
   emptyFolder('voice-references')
   const list: CatalogVoice[] = []
-  const known: ({ id: string } & ReturnType<typeof describe>)[] = []
+  const known: ({ id: string; text: string } & ReturnType<typeof describe>)[] = []
   for (const id of Object.keys(voices) as VoiceId[]) {
     const { name } = voices[id]
     const recording = wav((await speak(greetings[id], { voice: id })).pcm)
     if (!imitated.includes(id)) {
       const file = inResources('voice-references', `${id}.wav`)
       writeFileSync(file, recording)
-      known.push({ id, ...describe(file) })
+      known.push({ id, ...describe(file), text: greetings[id] })
       list.push({ id, name })
       continue
     }
@@ -47,6 +47,7 @@ export async function makeVoices(): Promise<CatalogVoice[]> {
       name,
       referencePreset: true,
       referenceFile: `references/${id}.wav`,
+      referenceText: greetings[id],
       referenceSha256: describe(reference).sha256,
       previewFile: `previews/${id}.mp3`,
       previewSha256: describe(preview).sha256,

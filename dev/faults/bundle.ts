@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build, type Plugin } from 'esbuild'
+import { programs } from '../build/build.ts'
 
 // The back end starts twice at each point: as one file it does so in half a second.
 const out = join(process.cwd(), 'build/faults')
@@ -18,9 +19,9 @@ const ownPlace: Plugin = {
 export const bundle = () =>
   build({
     entryPoints: {
+      ...programs,
       user: 'dev/faults/user.ts',
       instrument: 'dev/faults/instrument.ts',
-      render: 'src/desktop/render/command-line.ts',
     },
     outdir: out,
     bundle: true,

@@ -1,10 +1,11 @@
 // Breaks the paid roads at as many points as the time allows, and tells what was paid twice, lost or left behind.
-//   npm run faults -- [--minutes 10] [--workers 3] [--steps write,speech,talk] [--kinds kill,answer,disk]
+//   npm run faults -- [--minutes 10] [--workers 3] [--steps write,speech,talk] [--kinds kill,answer,disk] [--local]
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
+import { startPackStore } from '../stand-ins/local-models/store.ts'
 import { bundle } from './bundle.ts'
 import { fresh, presenter } from './place.ts'
 
@@ -14,6 +15,7 @@ const { values } = parseArgs({
     workers: { type: 'string', default: '3' },
     steps: { type: 'string', default: 'write,speech,talk,plan,music,picture,person,batch' },
     kinds: { type: 'string', default: 'kill,answer' },
+    local: { type: 'boolean' }, // scripts, speech and subtitles are made by models on this machine
     name: { type: 'string', default: 'run' }, // of the folder that keeps the results
     seed: { type: 'string', default: '1' }, // another one tries the points in another order
   },
@@ -23,6 +25,11 @@ const results = join(folder, 'results.jsonl')
 writeFileSync(results, '')
 
 await bundle()
+if (values.local) {
+  process.env.FAULTS_PACKS = join(folder, 'packs')
+  const packs = await startPackStore(process.env.FAULTS_PACKS) // makes them, for all workers
+  packs.stop()
+}
 const { workers, minutes, steps, kinds, seed } = values
 await Promise.all(
   Array.from({ length: Number(workers) }, (_, index) => {

@@ -10,6 +10,8 @@ import { createDefaultVisualElements } from '../../src/shared/video/visual-eleme
 import { hostOf } from '../host.ts'
 import { PRICES } from '../stand-ins/account/prices.ts'
 import { DEMO_USER } from '../stand-ins/account/store.ts'
+import { ANSWER } from '../stand-ins/local-models/chat.ts'
+import { simulatedMachine } from '../stand-ins/local-models/machine.ts'
 import { STEPS, type Step } from './steps.ts'
 
 /** What the user holds between two starts: what the page's draft would say. */
@@ -33,18 +35,23 @@ const {
 } = process.env as Record<string, string>
 const notes: Notes = existsSync(file!) ? JSON.parse(readFileSync(file!, 'utf8')) : { done: [] }
 const tell = (event: object) => process.stdout.write(`${JSON.stringify(event)}\n`)
-const SCRIPT = '主花一支就够，剩下的交给叶材。'
 const own = { projectId: 'p', creationId: 'c' }
 /** Talking videos of high quality are made and charged in another way. */
 const isHigh = process.env.FAULTS_QUALITY === 'high'
+
+const { FAULTS_MACHINE: described, FAULTS_MODELS: models } = process.env
+const played = described && JSON.parse(readFileSync(described, 'utf8'))
+const machine = played ? simulatedMachine(played, played.port) : undefined
 
 const backEnd = await openBackEnd({
   folder: folder!,
   server: server!,
   dialogs: { ask: async () => true } as Partial<Dialogs> as Dialogs,
   url: id => `/media/${encodeURIComponent(id)}`,
+  machine,
 })
 const host = hostOf(backEnd.operations)
+const SCRIPT = machine ? ANSWER : '主花一支就够，剩下的交给叶材。' // the small voice knows no other
 
 const needsUser = ({ executing, recoveryPaused, status }: TaskView) =>
   status === 'failed' ||
@@ -130,6 +137,18 @@ async function importPresenter() {
   notes.presenter = character.id
 }
 
+/** The pack is there before anything is paid. */
+async function prepareModels() {
+  await host.localResources({ action: 'directory', root: models })
+  await host.localResources({ action: 'install' })
+  for (;;) {
+    const { bundle, operation } = (await host.localSnapshot()).resources
+    if (bundle.enabled) return
+    if (!operation) throw new Error(bundle.message)
+    await setTimeout(200)
+  }
+}
+
 async function signIn() {
   await host.accountLogin({ username: DEMO_USER.email, password: DEMO_USER.password, confirm: true } as never)
 }
@@ -150,6 +169,7 @@ const first = JSON.stringify({ projects: [{ id: 'p', name: '工程', created_at:
 const steps: Record<Step, () => Promise<void>> = {
   async 'sign-in'() {
     await signIn()
+    if (machine) await prepareModels()
     await host.resources(first)
     await importPresenter()
   },
@@ -344,7 +364,10 @@ try {
     if (step === until) break
   }
   // Charges that are still open are settled in the background.
-  const open = async () => backEnd.engine.state.tasks.filter(({ billing }) => billing?.pending)
+  const open = async () =>
+    backEnd.engine.state.tasks.filter(
+      ({ billing, localBilling }) => billing?.pending || localBilling?.phase === 'completing',
+    )
   for (let round = 0; round < 60 && (await open()).length; round++) await setTimeout(200)
   const unsettled = (await open()).map(({ operation, billing }) => `${operation}: ${billing?.message ?? ''}`)
   tell({ finished: true, unsettled })

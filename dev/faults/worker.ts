@@ -2,13 +2,24 @@
 // was paid and kept after each.
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { appendFileSync, cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import {
+  appendFileSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import type { Task } from '../../src/shared/tasks/task.ts'
 import type { Insight } from '../stand-ins/account/control.ts'
 import { startServices } from '../stand-ins/account/start.ts'
 import { askControl } from '../stand-ins/account/workshop.ts'
+import { freePort } from '../stand-ins/local-models/runtime.ts'
+import { startPackStore } from '../stand-ins/local-models/store.ts'
 import { pictures } from '../stand-ins/models/talk.ts'
 import { Between, FAULTS, type FaultName, MOMENTS, type Target } from './proxy.ts'
 import { STEPS, type Step } from './steps.ts'
@@ -28,7 +39,11 @@ const [profile, notes, writes] = [join(home, 'profile'), join(home, 'notes.json'
 rmSync(home, { recursive: true, force: true })
 mkdirSync(profile, { recursive: true })
 
-const services = await startServices({ faults: true })
+const { FAULTS_PACKS } = process.env
+const packs = FAULTS_PACKS ? await startPackStore(FAULTS_PACKS) : undefined
+const machine = join(home, 'machine.json')
+if (packs) writeFileSync(machine, JSON.stringify({ ...packs, port: await freePort() }))
+const services = await startServices({ faults: true, packages: packs?.packages })
 const proxy = new Between(services.origin)
 await proxy.listen()
 const insight = () => askControl(services.origin, 'insight')
@@ -49,6 +64,8 @@ async function run(until: Step, { write, request }: Partial<Point> = {}): Promis
     FAULTS_WRITES: writes,
     FAULTS_SERVER: proxy.origin,
     FAULTS_PRESENTER: presenter,
+    FAULTS_MACHINE: packs && machine,
+    FAULTS_MODELS: join(home, 'models'), // outside the profile, which is put back before each point
     FAULTS_UNTIL: until,
     FAULTS_KILL: write ? JSON.stringify(write) : '',
     FAULTS_TIMEOUT: request?.fault === 'hold done' ? '5000' : '',
@@ -168,7 +185,14 @@ function audit(before: Insight, after: Insight, expected: Spent, until: Step): s
   } catch (error) {
     wrong.push(`STATE UNREADABLE ${(error as Error).message}`)
   }
-  for (const { operation, status, billing } of tasks) {
+  for (const [key, { local, settlement, requests, admission }] of Object.entries(after.operations)) {
+    if (before.operations[key] || !local) continue
+    if (!settlement) wrong.push(`never completed ${admission.capability}`)
+    const keys = requests.map(({ request_key }) => request_key)
+    if (new Set(keys).size < keys.length) wrong.push(`TOLD TWICE ${admission.capability}`)
+  }
+  for (const { operation, status, billing, localBilling } of tasks) {
+    if (localBilling && localBilling.phase !== 'settled') wrong.push(`charge ${localBilling.phase} ${operation}`)
     if (billing?.pending) wrong.push(`charge open ${operation}`)
     if (!['succeeded', 'planned', 'cancelled', 'failed'].includes(status)) wrong.push(`left ${operation} ${status}`)
   }

@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Task } from '../../shared/tasks/task.ts'
 import { hash, hashFile } from '../base/digest.ts'
+import { replaceFile } from '../base/files.ts'
 import { shipped, voiceReferences } from '../base/resources.ts'
 import type { Form } from '../models/multipart.ts'
 import type { Answer, Given, ModelRoute, SpeechOrder } from '../models/routes.ts'
@@ -31,7 +33,7 @@ export function localRoutes({ engine, runtime, jobs, chat, models, isReady }: He
     const folder = folderOf(engine, task)
     const reference = await referenceOf(engine, task as Task<'speech'>)
     return jobs.submit(task, 'tts', {
-      referenceAudio: reference,
+      referenceAudio: reference.file,
       referenceTextCacheFile: await wordsOf(engine, task, reference, models().asr?.name),
       text: await runtime.speakable(input),
       durationFactor: duration_factor,
@@ -91,21 +93,27 @@ function bytesOf(files: Form['files'], name: string, missing: string): Uint8Arra
   return file.bytes
 }
 
-/** The recording of the voice that a speech is to have. */
-async function referenceOf(engine: Engine, { payload: { voiceId } }: Task<'speech'>): Promise<string> {
-  const voice = findVoice(engine, voiceId)
-  if (voice && isReference(voice)) return recording(voice)
-  const known = voiceReferences().voices.find(({ id }) => id === voiceId)
-  if (!known) throw new Error('本地音色参考音频不可用，请选择已导入的音色')
-  return shipped('voice-references', known.file)
+interface Reference {
+  file: string
+  text?: string // what is said in it, when it is one of ours
 }
 
-/** Where a recording's own words are kept once they have been heard. They stay as long as a task needs them. */
-async function wordsOf(engine: Engine, task: Task, recorded: string, ear = ''): Promise<string> {
+/** The recording of the voice that a speech is to have. */
+async function referenceOf(engine: Engine, { payload: { voiceId } }: Task<'speech'>): Promise<Reference> {
+  const voice = findVoice(engine, voiceId)
+  if (voice && isReference(voice)) return { file: await recording(voice), text: voice.referenceText }
+  const known = voiceReferences().voices.find(({ id }) => id === voiceId)
+  if (!known) throw new Error('本地音色参考音频不可用，请选择已导入的音色')
+  return { file: shipped('voice-references', known.file), text: known.text }
+}
+
+/** Where a recording's words are kept: they are heard once, if they aren't known. They stay as long as a task needs them. */
+async function wordsOf(engine: Engine, task: Task, { file: recorded, text }: Reference, ear = ''): Promise<string> {
   const name = hash((await hashFile(recorded)) + ear)
   const folder = join(engine.root, 'local-references')
   await mkdir(folder, { recursive: true })
   const file = join(folder, `${name}.txt`)
+  if (text && !existsSync(file)) await replaceFile(file, text)
   const referenceText = `local-reference-text-${name}`
   engine.register(referenceText, file)
   task.artifacts = { ...task.artifacts, referenceText }

@@ -16,6 +16,7 @@ export interface CatalogVoice {
   /** Listed before the others. */
   referencePreset?: boolean
   referenceFile?: string
+  referenceText?: string // what is said in it
   referenceSha256?: string
   previewFile?: string
   previewSha256?: string
@@ -39,7 +40,7 @@ export interface Catalog {
 
 /** The recordings of the voices that the service knows by their id. */
 export interface VoiceReferences {
-  voices: (ShippedFile & { id: string })[]
+  voices: (ShippedFile & { id: string; text: string })[]
 }
 
 export interface SoundEffectEntry extends ShippedFile {

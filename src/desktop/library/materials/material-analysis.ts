@@ -42,6 +42,7 @@ export function queueMaterialAnalysis(engine: Engine, ids: string[]): void {
 }
 
 async function analyzeAll(engine: Engine, ids: string[]): Promise<void> {
+  await engine.localManager.prepareRouting() // new batches are told where they run
   const members = ids.flatMap(id => find(engine, id) ?? [])
   for (const { id, billingId, billingPayload, analysisStatus } of members)
     if (billingId && !billingPayload && analysisStatus !== 'success') await analyzeMaterial(engine, id).catch(() => {})
@@ -127,6 +128,7 @@ export async function analyzeMaterial(engine: Engine, id: string): Promise<Mater
   if (material.billingPayload && material.billingId && !engine.gateway.inScope())
     return resumeMaterialBatch(engine, material.billingId)
   if (!unfinished(material)) return materials(engine)
+  await engine.localManager.prepareRouting()
   return joined(engine, `analyze-${id}`, async () => {
     const known = engine.state.materialBillings?.[material.billingId ?? '']
     const isOver = !!known && cameToNothing(known)

@@ -61,7 +61,7 @@ async function taskOf(engine: Engine, { key, projectId, mode, messages }: TextQu
   return engine.add<'publish-copy'>({
     id,
     operation: 'publish-copy',
-    payload: { ...input, ...routeOf(engine, mode, 'publish-copy', input) },
+    payload: { ...input, ...(await routeOf(engine, mode, 'publish-copy', input)) },
     billingOwner: user,
     fingerprint: fingerprint('publish-copy', input),
     status: 'new',
@@ -69,15 +69,14 @@ async function taskOf(engine: Engine, { key, projectId, mode, messages }: TextQu
   })
 }
 
-/** Where a request was begun, there it goes on. */
-export function routeOf(
+/** A request that was begun in the cloud goes on there; for others this machine says what it can do. */
+export async function routeOf(
   engine: Engine,
   mode: PaidQuestion['mode'],
   operation: string,
   payload: object,
-): ExecutionRoute {
+): Promise<ExecutionRoute> {
   if (mode === 'cloud') return { executionMode: 'cloud', billingMode: 'cloud_metered', routingVersion: 1 }
-  const route = engine.localManager.routeFor(operation, payload, undefined)
-  if (route.executionMode !== 'local') throw new Error('原发布信息需要本机创作资源，请检查资源后继续原任务')
-  return route
+  await engine.localManager.prepareRouting()
+  return engine.localManager.routeFor(operation, payload, undefined)
 }

@@ -26,7 +26,7 @@ export async function watch(engine: Engine, question: VideoQuestion): Promise<Wo
   const { video, duration } = await probe(file.path)
   if (!video || !(duration > 0 && duration <= LONGEST)) throw new Error('作品分析支持十分钟以内的视频')
   assertUnchanged(file, '作品文件已变化，请重新选择')
-  const { record, material } = recordOf(engine, question, duration)
+  const { record, material } = await recordOf(engine, question, duration)
   const { account } = engine
   const user = account?.token ? account.user?.id : undefined
   if (record.billingOwner && user && record.billingOwner !== user) throw new Error('请使用原账号继续作品理解')
@@ -51,7 +51,7 @@ function assertUnchanged({ path, size, mtime }: WorkFile, message: string): void
   if (now?.size !== size || now.mtime !== mtime) throw new Error(message)
 }
 
-function recordOf(engine: Engine, { key, projectId, mode, workId, file }: VideoQuestion, duration: number) {
+async function recordOf(engine: Engine, { key, projectId, mode, workId, file }: VideoQuestion, duration: number) {
   const { path, size, mtime } = file
   const material = `material-${hash(JSON.stringify([`work-${workId}`, path, size, mtime])).slice(0, 40)}`
   const analyses = (engine.state.workAnalyses ??= {})
@@ -59,10 +59,11 @@ function recordOf(engine: Engine, { key, projectId, mode, workId, file }: VideoQ
   const idOf = (tries: number) => hash(JSON.stringify(tries ? [...what, tries] : what)).slice(0, 32)
   const id = openId(idOf, known => analyses[known])
   const payload = { projectId, assetUnits: { [material]: Number(duration.toFixed(6)) } }
+  const route = await routeOf(engine, mode, 'video', payload)
   const record: AnalysisRecord = (analyses[id] ??= {
     id,
     operation: 'video',
-    payload: { ...payload, ...routeOf(engine, mode, 'video', payload) },
+    payload: { ...payload, ...route },
     status: 'new',
   })
   return { record, material }

@@ -63,7 +63,7 @@ async function move(): Promise<void> {
 
 // ---- what it shows
 
-const gigabytes = (bytes: number) => `${(bytes / 1e9).toFixed(1)} GB`
+const amount = (bytes: number) => (bytes < 1e9 ? `${Math.round(bytes / 1e6)} MB` : `${(bytes / 1e9).toFixed(1)} GB`)
 
 const LABELS: Record<Standing, [text: string, mark?: string]> = {
   missing: ['尚未安装'],
@@ -86,10 +86,10 @@ function progress(standing: Standing, { size, loaded, progress, message }: Local
   const percent = `${Math.floor(progress * 100)}%`
   if (standing === 'installing')
     return html`<div class="task"><output class="figure">${percent}</output><span>${
-      loaded < size ? `正在下载，${gigabytes(loaded)} / ${gigabytes(size)}` : message
+      loaded < size ? `正在下载，${amount(loaded)} / ${amount(size)}` : message
     }</span>${bar()}</div>`
   if (standing === 'paused')
-    return html`<div class="task"><span>已暂停，继续时从 ${gigabytes(loaded)} 处接着下载</span><output>${percent}</output>${bar('waiting')}</div>`
+    return html`<div class="task"><span>已暂停，继续时从 ${amount(loaded)} 处接着下载</span><output>${percent}</output>${bar('waiting')}</div>`
   if (standing === 'failed')
     return html`<div class="task"><p class="error" role="alert">${message}</p>${bar('failed')}</div>`
   return nothing
@@ -109,7 +109,7 @@ function body(required: boolean): TemplateResult {
         : html`<ul class="rows">${
             standing === 'ready'
               ? nothing
-              : html`<li>${icon('package')}<span>首次下载约 ${bundle.size ? gigabytes(bundle.size) : '待检测'}<small>建议预留至少 25 GB 空间</small></span></li>`
+              : html`<li>${icon('package')}<span>首次下载约 ${bundle.size ? amount(bundle.size) : '待检测'}<small>建议预留至少 25 GB 空间</small></span></li>`
           }<li>${icon('folder')}<span>安装位置<small>${root || '尚未选择目录'}</small></span><button type="button" class="plain end"
           ?disabled=${standing === 'installing' || !!work.now} @click=${move}>更换目录</button></li></ul>`
     }
