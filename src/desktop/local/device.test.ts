@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
 import test from 'node:test'
+import type { HardwareReport } from '../../shared/tasks/routing.ts'
 import { ProgramError } from '../base/programs.ts'
 import { cardOf, eligibility, lookAtMachine, routing } from './device.ts'
-import type { HardwareReport, System } from './types.ts'
+import type { System } from './types.ts'
 
 const GB = 2 ** 30
 const WINDOWS = { platform: 'win32', arch: 'x64', memory: 16 * GB, disk: 100 * GB }

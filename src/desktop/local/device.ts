@@ -3,12 +3,14 @@ import { totalmem } from 'node:os'
 import { dirname } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { BillingCapability } from '../../shared/account/billing.ts'
-import { cloud, type RoutingSnapshot, routesOf } from '../../shared/tasks/routing.ts'
+import { cloud, type HardwareReport, type RoutingSnapshot, routesOf } from '../../shared/tasks/routing.ts'
 import { openDownload } from '../base/http.ts'
 import { ProgramError, runProgram } from '../base/programs.ts'
-import type { GpuInfo, HardwareReport, PackReadiness, System } from './types.ts'
+import type { PackReadiness, System } from './types.ts'
 
 // What this machine is, and which work its models can take over. One look at it tells everything; the rest is decided.
+
+type GpuInfo = HardwareReport['gpus'][number]
 
 export const thisMachine: System = {
   platform: process.platform,

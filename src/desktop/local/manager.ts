@@ -1,5 +1,10 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import { LOCAL_CAPABILITIES, type LocalSnapshot, type RoutingSnapshot } from '../../shared/tasks/routing.ts'
+import {
+  type HardwareReport,
+  LOCAL_CAPABILITIES,
+  type LocalSnapshot,
+  type RoutingSnapshot,
+} from '../../shared/tasks/routing.ts'
 import type { ExecutionRoute, Task } from '../../shared/tasks/task.ts'
 import type { Account } from '../account/account.ts'
 import { hash } from '../base/digest.ts'
@@ -13,7 +18,7 @@ import { localChat } from './chat.ts'
 import { cardOf, eligibility, isWindows, lookAtMachine, routing } from './device.ts'
 import { folderOf, LocalJobs } from './jobs.ts'
 import { type LocalRoutes, localRoutes } from './routes.ts'
-import type { HardwareReport, Pack, PackCatalogue, PackOptions, PackReadiness, Runtime, System } from './types.ts'
+import type { Pack, PackCatalogue, PackOptions, PackReadiness, Runtime, System } from './types.ts'
 
 // This machine as a place for models: what it can do, whether it is ready, and whose work runs here. It is looked at once;
 // only the user's wish has it measured again.

@@ -156,7 +156,7 @@ test('only the worker itself says that work is impossible; a killed one leaves n
   writeFileSync(path('ear', 'model.onnx'), 'no model')
   const crashed = await work('asr', request('crash.json', { input: path('reference.wav'), output: path('crash.txt') }))
   assert.equal(crashed.outcome, 'again')
-  await assert.rejects(runtime.check('asr'), { code: 'ENGINE_FAILED' })
+  await assert.rejects(runtime.check('asr'), { code: 'LOCAL_START_FAILED' })
 })
 
 test('an application that is killed leaves nobody behind, and the next one starts', async () => {
@@ -182,7 +182,7 @@ test("a port that somebody else holds is told of, and he isn't told the key", as
   let called = 0
   const stranger = createServer(() => called++).listen(port, '127.0.0.1')
   await once(stranger, 'listening')
-  await assert.rejects(runtime.check('qwen'), { code: 'PORT_TAKEN', message: /端口被其它程序占用/ })
+  await assert.rejects(runtime.check('qwen'), { code: 'LOCAL_PORT_TAKEN', message: /端口被其它程序占用/ })
   stranger.close()
   await runtime.check('qwen')
   assert.equal(called, 0)

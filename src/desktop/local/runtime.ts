@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { whenAwakeFor } from '../base/awake.ts'
 import { terminate } from '../base/programs.ts'
-import { LocalError, troubleOf } from './local-failure.ts'
+import { engineError } from './local-failure.ts'
 import { complaintsOf, endOf, start } from './programs.ts'
 import type { ServerMessage, ServerSettings } from './server/server.ts'
 import type { InstalledModels, Runtime, RuntimeOptions, SlotKind, WorkerAnswer, WorkerKind } from './types.ts'
@@ -68,7 +68,7 @@ export class LocalRuntime implements Runtime {
   async #startServer(signal: AbortSignal): Promise<void> {
     if (this.#server) return
     const [model, projector] = this.#options.models().qwen?.files ?? []
-    if (!model) throw new LocalError('ENGINE_FAILED')
+    if (!model) throw engineError('no language model')
     const server = start('server')
     this.#server = server
     const complaints = complaintsOf(server)
@@ -97,7 +97,7 @@ export class LocalRuntime implements Runtime {
     await ended
     const log = `${answer.message}\n${complaints()}`
     await this.#log('model-server.log', log)
-    throw new LocalError(troubleOf(log, answer.code), log)
+    throw engineError(log, answer.code)
   }
 
   async check(kind: SlotKind, signal?: AbortSignal): Promise<void> {
@@ -105,7 +105,7 @@ export class LocalRuntime implements Runtime {
     const answer = await this.run(kind, stop => this.work(kind, '--check', stop), signal)
     if (answer.outcome === 'done') return
     await this.#log(`${kind}.log`, answer.log)
-    throw new LocalError(troubleOf(answer.log), answer.log)
+    throw engineError(answer.log)
   }
 
   async work(kind: WorkerKind, request: string, signal?: AbortSignal): Promise<WorkerAnswer> {

@@ -1,4 +1,5 @@
 import type { BillingCapability } from '../../shared/account/billing.ts'
+import type { HardwareReport, PublicBundleSnapshot } from '../../shared/tasks/routing.ts'
 
 // The border between what runs models on this machine (device, runtime, workers, pack) and what decides when they run,
 // charges for them and answers the cloud's routes. The manager makes a `LocalRuntime` (runtime.ts) from RuntimeOptions and
@@ -30,37 +31,11 @@ export interface Download {
   body: AsyncIterable<Uint8Array> | null
 }
 
-// ---- one look at the machine (device.ts)
-
-export interface GpuInfo {
-  name: string
-  vendor: 'NVIDIA'
-  vramMB: number
-  freeMB: number
-  driver: string
-}
-
-export interface HardwareReport {
-  platform: string
-  arch: string
-  ramBytes: number
-  gpus: GpuInfo[]
-  gpuError: string // why there is no card
-  freeBytes: number // where the pack's folder is
-  maxVramMB: number
-}
-
 // ---- work with models (runtime.ts)
 
 /** Whose place work takes: the language model's, or that of a worker. Some wait for the card, some don't. */
 export type SlotKind = 'qwen' | 'tts' | 'asr' | 'talk'
 export type WorkerKind = Exclude<SlotKind, 'qwen'>
-
-/** A trouble in the user's words; errors of the runtime carry it as `localFailure`. */
-export interface LocalFailure {
-  reason: string
-  suggestion: string
-}
 
 export interface Runtime {
   /** Where the language model answers while work of kind "qwen" runs: "/chat/completions" below `baseUrl`,
@@ -70,7 +45,7 @@ export interface Runtime {
   run<T>(kind: SlotKind, work: (signal: AbortSignal) => Promise<T>, signal?: AbortSignal): Promise<T>
   /** Starts a worker for a request on the disk and tells how it ended. Belongs inside `run` of the same kind. */
   work(kind: WorkerKind, requestFile: string, signal?: AbortSignal): Promise<WorkerAnswer>
-  /** Starts a model once, to see that it can; fails with `localFailure`. */
+  /** Starts a model once, to see that it can; fails with a `localFailure` that the user can read. */
   check(kind: SlotKind, signal?: AbortSignal): Promise<void>
   /** A text as the voice can speak it, with its numbers written out. Fails, with the user's message, when a part of it
    * would be left out: to be asked before anything is paid. */
@@ -146,21 +121,8 @@ export interface WorkerCompletionMarker {
  */
 export type PackReadiness = 'absent' | 'needed' | 'ready' | 'unusable'
 
-/** What the panel shows of the pack. */
-export interface PackSnapshot {
-  root: string
-  operation: { active: true } | null
-  bundle: {
-    name: string
-    size: number // bytes of all downloads
-    loaded: number // how many of them are there
-    complete: boolean // every file is there
-    enabled: boolean // the same as the readiness "ready"
-    status: 'idle' | 'running' | 'paused' | 'error' | 'ready'
-    progress: number // 0 to 1
-    message: string
-  }
-}
+/** What the pack itself tells of what the panel shows. */
+export type PackSnapshot = Pick<PublicBundleSnapshot, 'root' | 'operation' | 'bundle'>
 
 export interface Pack {
   /** The one place that says "ready". Cheap: it looks at sizes and times of the files. */

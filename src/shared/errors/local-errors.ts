@@ -5,6 +5,8 @@ const FAILURES = {
   LOCAL_GPU_MEMORY: ['显存不足，无法完成本次本地创作', '请关闭其它占用显卡的程序后重试，或减少同时处理的内容'],
   LOCAL_RESOURCE_MISSING: ['本地创作资源不完整或已损坏', '请到“本地资源”点击一键修复，然后重试'],
   LOCAL_START_FAILED: ['本地创作资源启动失败', '请到“本地资源”检查并修复；仍失败时请重启软件后重试'],
+  LOCAL_PORT_TAKEN: ['创作引擎使用的本机端口被其它程序占用', '请关闭占用它的程序，或重新启动电脑后重试'],
+  LOCAL_NO_CARD: ['创作引擎无法使用这台电脑的显卡', '请更新 NVIDIA 显卡驱动后重新检查'],
   LOCAL_TIMEOUT: ['本地创作处理超时', '请关闭高负载程序后重试，已完成的步骤会保留'],
   LOCAL_INTERRUPTED: ['本地创作任务已中断', '已保存完成的步骤，点击重试可继续处理'],
   LOCAL_SESSION_EXPIRED: [

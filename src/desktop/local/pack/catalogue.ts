@@ -1,8 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { BillingCapability } from '../../../shared/account/billing.ts'
+import type { HardwareReport } from '../../../shared/tasks/routing.ts'
 import { shipped } from '../../base/resources.ts'
-import type { BundlePackage, HardwareReport, InstalledModels, PackCatalogue, PackFile, SlotKind } from '../types.ts'
+import type { BundlePackage, InstalledModels, PackCatalogue, PackFile, SlotKind } from '../types.ts'
 
 // What a pack consists of, and where below its folder everything lies.
 

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import test, { type TestContext } from 'node:test'
 import { type ZipEntry, zip } from '../../../../dev/stand-ins/local-models/zip.ts'
 import { hash } from '../../base/digest.ts'
-import { LocalError } from '../local-failure.ts'
+import { engineError } from '../local-failure.ts'
 import type { BundlePackage, Download, PackCatalogue, PackOptions, Runtime, SlotKind, System } from '../types.ts'
 import { roomFor } from './disk-plan.ts'
 import { download } from './download.ts'
@@ -102,7 +102,7 @@ function openPack(t: TestContext) {
   const machine = { catalogue, store, folder, checked, broken: undefined as SlotKind | undefined }
   const runtime = {
     async check(kind: SlotKind) {
-      if (kind === machine.broken) throw new LocalError('NO_CARD')
+      if (kind === machine.broken) throw engineError('', 'LOCAL_NO_CARD')
       checked.push(kind)
     },
     stop: async () => {},
@@ -204,7 +204,7 @@ test('where an engine does not start, the cloud serves until the user has it che
   const pack = machine.start()
   machine.broken = 'tts'
   pack.prepare()
-  assert.equal(await settled(pack), 'error 创作引擎无法使用这台电脑的显卡，请更新 NVIDIA 显卡驱动后重新检查')
+  assert.equal(await settled(pack), 'error 创作引擎无法使用这台电脑的显卡。请更新 NVIDIA 显卡驱动后重新检查')
   const restarted = machine.start()
   assert.equal(restarted.readiness(), 'unusable')
   machine.broken = undefined

@@ -72,7 +72,7 @@ interface ModelOptions {
   threads: number
 }
 
-const noCard = (message: string) => Object.assign(new Error(message), { code: 'NO_CARD' })
+const noCard = (message: string) => Object.assign(new Error(message), { code: 'LOCAL_NO_CARD' })
 
 /** The engine numbers its cards and tells their names only in its log. */
 async function deviceOf(engine: LlamaContext, card: string): Promise<string> {

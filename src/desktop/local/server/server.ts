@@ -168,7 +168,7 @@ async function start(settings: ServerSettings): Promise<void> {
   for (const begun = Date.now(); !server.listening; await pause(100)) {
     const taken = once(server.listen(port, '127.0.0.1'), 'listening').catch((error: Error) => error)
     if ((await taken) instanceof Error && Date.now() - begun > PATIENCE)
-      throw Object.assign(new Error(`Port ${port} is taken`), { code: 'PORT_TAKEN' })
+      throw Object.assign(new Error(`Port ${port} is taken`), { code: 'LOCAL_PORT_TAKEN' })
   }
   // More threads than idle cores make it many times slower.
   model = await loadModel(file, { card, context, threads: Math.ceil(availableParallelism() / 2) })
