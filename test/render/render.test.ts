@@ -71,7 +71,10 @@ function knock(file: string): number {
 
 test('a document becomes a video with its sound in place', async t => {
   const again = `${VOICE} ${timing(0.5, 1)} data-media-start="0.8" data-volume="0.9" data-track-index="8"></audio>`
-  const folder = sampleFolder(t, { seconds: 1.5, body: again })
+  // A clip of the user's own may be over long before the next scene has covered it.
+  const clip = `<video class="clip" src="insert-0.mp4" muted style="position:absolute;width:80px" data-track-index="2"`
+  const body = `${again}${clip} ${timing(0, 1.5)} data-media-start="3.9"></video>${clip} ${timing(0, 1.5)} data-media-start="9"></video>`
+  const folder = sampleFolder(t, { seconds: 1.5, body })
   const { error, log, steps, outputs } = await run(folder)
   assert.equal(error, undefined)
   assert.deepEqual(outputs, ['video.mp4'])

@@ -177,10 +177,11 @@ function pictureOf(clauses: Clause[], texts: string[], place: 'opens' | 'closes'
   const counted = points.findIndex(({ text }) => FIGURE.test(text))
   if (counted >= 0) {
     const [, what = '', figure = ''] = FIGURE.exec(points[counted]!.text)!
-    // 要熬 8 小时: what stands before the figure is too little for a heading.
-    const before = what.trim().length > 2 ? undefined : points[counted - 1]
+    // 要熬 8 小时: what stands before the figure is too little for a heading. 30 分钟充到 60%: it belongs to it.
+    const hasTwo = /\d/.test(what)
+    const before = what.trim().length > 2 && !hasTwo ? undefined : points[counted - 1]
     const heading = before?.text ?? what.trim()
-    const others = points.filter((point, i) => i !== counted && point !== before)
+    const others = points.filter((point, i) => (i !== counted || (hasTwo && before)) && point !== before)
     if (heading)
       return [{ heading, type: 'price', points: [{ ...points[counted]!, text: figure }, ...others.slice(0, 2)], first }]
   }
