@@ -60,12 +60,16 @@ export function writeScript({ direction, variant = 0, written = [], ...length }:
   const order = [...own, ...others]
   // The shortest that was allowed is spoken too fast for its time.
   const full = { min: Math.round((length.min + length.max) / 2), max: length.max }
-  const telling = { ...full, turn, written, count: countIn(direction) }
-  const far = (text: string) => misses(size(text), length) * FAR + misses(size(text), full)
+  const telling = { turn, written, count: countIn(direction) }
+  const far = (text: string) =>
+    misses(size(text), length) * FAR + misses(size(text), full) + (written.includes(text) ? FAR ** 2 : 0)
   let best = ''
   for (let more = 1; more <= Math.min(MOST, order.length) && far(best); more++) {
-    const text = tellAll(order.slice(0, more), links, telling)
-    if (!best || far(text) < far(best)) best = text
+    // Where little is allowed, only the shorter ones may be new.
+    for (const { min, max } of [full, length]) {
+      const text = tellAll(order.slice(0, more), links, { ...telling, min, max })
+      if (!best || far(text) < far(best)) best = text
+    }
   }
   return best
 }
@@ -96,7 +100,9 @@ function shelfFor(direction: string, variant: number): Shelf {
   const topic = topicOf(direction)
   const facts = factsIn(direction).map(says => ({ says, shows: '' }))
   const own: Thought[] = facts.length ? [{ type: 'features', heading: topic, lines: facts }] : []
-  const scripts = anything.map((script, i) => {
+  // Whoever asks for several such subjects hears other words each time.
+  const turn = [...topic].reduce((sum, letter) => sum + letter.codePointAt(0)!, 0) % anything.length
+  const scripts = [...anything.slice(turn), ...anything.slice(0, turn)].map((script, i) => {
     const speaks = (_: string, value: unknown) => (typeof value === 'string' ? value.split(TOPIC).join(topic) : value)
     const about = JSON.parse(JSON.stringify(script), speaks) as Script
     return i ? about : { ...about, thoughts: [...own, ...about.thoughts] }

@@ -73,7 +73,8 @@ function knownPictures(segments: Segment[]): Picture[] {
 
   /** A note comes with the words of its sentence that it repeats, unless that leaves no time to read it. */
   const pointOf = (note: string, first: number, last: number, end: number): Point => {
-    const said = breaths(note).flatMap(({ tokens }) => tokens.flatMap(({ say }) => say))
+    const [named = ''] = note.split('、') // of several things the first
+    const said = breaths(named).flatMap(({ tokens }) => tokens.flatMap(({ say }) => say))
     let point: Point = { text: note, segment: first }
     for (let segment = first; segment <= last; segment++) {
       const words = shared(said.join(''), texts[segment]!)
@@ -320,7 +321,7 @@ function planStoryboard({ script, segments, materials }: Asked): object {
         sourceStart: 0,
       }
     }),
-    visualTheme: coloursFor(pictures[0]?.heading ?? ''),
+    visualTheme: coloursFor(segments[0]?.text ?? ''),
   }
 }
 
@@ -335,9 +336,9 @@ const COLOURS = [
   ['#E3F0FF', '#FFFFFF', '#0D1B3D', '#1F4FE0'],
 ] as const
 
-/** Another title wears other colours. */
-function coloursFor(title: string): VisualTheme {
-  const turn = [...title].reduce((sum, letter) => sum + letter.codePointAt(0)!, 0) % COLOURS.length
+/** Another video wears other colours. */
+function coloursFor(words: string): VisualTheme {
+  const turn = [...words].reduce((sum, letter) => sum + letter.codePointAt(0)!, 0) % COLOURS.length
   const [background, panel, text, accent] = COLOURS[turn]!
   return { background, panel, text, accent, texture: 'solid', radius: 0.012 }
 }
