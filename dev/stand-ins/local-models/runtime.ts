@@ -5,6 +5,9 @@ import { join } from 'node:path'
 import { LocalRuntime } from '../../../src/desktop/local/runtime.ts'
 import type { InstalledModels } from '../../../src/desktop/local/types.ts'
 
+/** There are engines for these systems only; elsewhere the cloud does it, and tests have nothing to try. */
+export const enginesRunHere = process.arch === 'x64' && process.platform !== 'darwin'
+
 /** The small models, where `makeModels` put them. */
 export const modelsIn = (folder: string): InstalledModels => ({
   qwen: { name: 'small-chat', folder, files: ['chat.gguf', 'eyes.gguf'].map(name => join(folder, name)) },

@@ -5,15 +5,16 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { after, before, test } from 'node:test'
+import { after, test as always, before } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { ANSWER } from '../../../dev/stand-ins/local-models/chat.ts'
 import { makeModels } from '../../../dev/stand-ins/local-models/make.ts'
-import { freePort, smallRuntime } from '../../../dev/stand-ins/local-models/runtime.ts'
+import { enginesRunHere, freePort, smallRuntime } from '../../../dev/stand-ins/local-models/runtime.ts'
 import { shipped } from '../base/resources.ts'
 import type { AsrJobRequest, RecognitionCues, TalkJobRequest, TtsJobRequest, WorkerKind } from './types.ts'
 import { markedResult } from './workers/mark.ts'
 
+const test = enginesRunHere ? always : always.skip
 const folder = mkdtempSync(join(tmpdir(), '本机 模型-')) // as users have them
 const path = (...names: string[]) => join(folder, ...names)
 const presenter = shipped('characters', 'ruoxi.mp4')
