@@ -72,6 +72,17 @@ test('what the end of the application cut off is put right at the next start', (
   }
 })
 
+test('a check that the last end cut off stays over, also when nothing can be written', t => {
+  const { accounts, again, folder } = open(t)
+  const { id } = accounts.save({ platform: 'douyin' })
+  accounts.updateSession(id, { platformName: '小满', loginStatus: 'checking', previousLoginStatus: 'logged_in' })
+  const next = again()
+  rmSync(folder, { recursive: true })
+  writeFileSync(folder, 'no folder')
+  assert.throws(() => next.updateSession(id, { loginMessage: '登录有效' }))
+  assert.equal(next.row(id).loginStatus, 'logged_in')
+})
+
 test('settings for a whole platform reach all chosen accounts or none', t => {
   const { accounts, account, folder } = open(t)
   const defaults = new PlatformPublishDefaults(folder, accounts)

@@ -69,7 +69,6 @@ export class PlatformAccounts {
     this.#account = account
     this.#storage = storage
     this.#file = new JsonFile<StoredAccount[]>(join(folder, 'accounts.json'), { fresh: () => [], read: rowsOf })
-    for (const row of this.#file.value) repair(row)
   }
 
   /** Where a file went that could not be read. */
@@ -269,9 +268,11 @@ const isText = (value: unknown, longest: number) =>
 const nameOf = ({ alias, platformName, platform }: StoredAccount): string =>
   alias || platformName || `${platformMetadata[platform]?.fullName ?? platform}账号`
 
+/** Also after a write that failed, when the rows are taken from the file once more. */
 function rowsOf(stored: unknown): StoredAccount[] {
-  if (Array.isArray(stored)) return stored
-  throw new Error('no list of accounts')
+  if (!Array.isArray(stored)) throw new Error('no list of accounts')
+  for (const row of stored) repair(row)
+  return stored
 }
 
 const UNSURE = /暂未能确认登录状态|平台提示访问频繁|平台网络异常/

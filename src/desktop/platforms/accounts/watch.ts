@@ -241,6 +241,8 @@ export class Watches {
     if (!this.#isOpen(id)) return
     const { previousLoginStatus, pending } = accounts.row(id)
     const loginMessage = pending ? '扫码已取消，尚未添加账号' : kept
-    accounts.updateSession(id, { loginStatus: previousLoginStatus || 'unknown', loginMessage })
+    try {
+      accounts.updateSession(id, { loginStatus: previousLoginStatus || 'unknown', loginMessage })
+    } catch {} // the disk is full: the next look at the account tells
   }
 }
