@@ -10,7 +10,6 @@ test('the window keeps to the room that its screen has, whatever it would like',
   assert.deepEqual(movedInside({ left: 2500, top: 900, ...SIZE }, second), { left: 2080, top: 100, ...SIZE })
 
   assert.deepEqual(grown({ width: 500, height: 700 }, laptop), { width: 960, height: 700 })
-  const low = { left: 0, top: 0, width: 1280, height: 620 }
-  assert.equal(grown({ width: 1280, height: 620 }, low), undefined)
-  assert.deepEqual(grown({ width: 1280, height: 400 }, low), { width: 1280, height: 620 })
+  assert.equal(grown({ width: 1280, height: 655 }, laptop), undefined)
+  assert.deepEqual(grown({ width: 1280, height: 400 }, laptop), { width: 1280, height: 640 })
 })

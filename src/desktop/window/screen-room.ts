@@ -9,6 +9,7 @@ export interface Room {
 
 export const SIZE = { width: 1440, height: 940 }
 const SMALLEST = { width: 960, height: 680 }
+const TITLE_BAR = 40 // which some systems put above a window without counting it
 
 /** Where a window stands that leaves the room of its screen; undefined when it doesn't. */
 export function movedInside(window: Room, room: Room): Room | undefined {
@@ -23,6 +24,6 @@ export function movedInside(window: Room, room: Room): Room | undefined {
 /** The least size in which everything can be reached, as far as the screen has it; undefined for a window that has it. */
 export function grown(window: Pick<Room, 'width' | 'height'>, room: Room) {
   const width = Math.max(window.width, Math.min(SMALLEST.width, room.width))
-  const height = Math.max(window.height, Math.min(SMALLEST.height, room.height))
+  const height = Math.max(window.height, Math.min(SMALLEST.height, room.height - TITLE_BAR))
   return width === window.width && height === window.height ? undefined : { width, height }
 }
