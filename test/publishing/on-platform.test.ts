@@ -13,6 +13,7 @@ import { askControl } from '../../dev/stand-ins/account/workshop.ts'
 import { startPlatforms } from '../../dev/stand-ins/platforms/server/start.ts'
 import { openBackEnd } from '../../src/desktop/application.ts'
 import { writePageState } from '../../src/desktop/library/page-state.ts'
+import { publishers } from '../../src/desktop/platforms/publishers.ts'
 import type { Delivery } from '../../src/shared/publishing/delivery.ts'
 import type { PlatformId } from '../../src/shared/publishing/platforms.ts'
 import type { Task } from '../../src/shared/tasks/task.ts'
@@ -22,11 +23,12 @@ import { until } from '../until.ts'
 import { video } from '../works/open.ts'
 import { compareLedgers, eachPoint } from './ledgers.ts'
 
-// The same as `killed.test.ts` with everything real: the whole back end, browsers, and a platform as it stands in.
+// The same as `killed.test.ts` with everything real: the whole back end, browsers, and the platforms as they stand in, all
+// at once.
 
 const program = 'build/desktop/publish-on-platform.js'
-const PLATFORM = (process.env.LANYIN_PLATFORM ?? 'douyin') as PlatformId
-const STEPS = (process.env.LANYIN_STEPS ?? '110').split(',').map(Number)
+const PLATFORMS = (process.env.LANYIN_PLATFORM?.split(',') ?? Object.keys(publishers)) as PlatformId[]
+const STEPS = (process.env.LANYIN_STEPS ?? '200').split(',').map(Number)
 
 async function prepare(t: TestContext) {
   await Promise.all([
@@ -55,9 +57,15 @@ async function prepare(t: TestContext) {
   }
   const works = ids.map(id => ({ id, outputId: id, projectId: 'p', title: id, created_at: 1, type: '', status: '' }))
   await writePageState(engine, { projects: [{ id: 'p', name: '咖啡', created_at: 1 }], works })
-  await operations.publishingCall.run('addPlatformAccount', [PLATFORM])
-  platforms.world.scan(PLATFORM, '1001')
-  await until('the account', async () => (await operations.publishingSnapshot.run('p')).platformAccounts.length)
+  for (const platform of PLATFORMS) {
+    await operations.publishingCall.run('addPlatformAccount', [platform])
+    platforms.world.scan(platform, '1001')
+  }
+  await until('the accounts', async () => {
+    const { platformAccounts, bilibiliPartitions } = await operations.publishingSnapshot.run('p')
+    const lists = !PLATFORMS.includes('bilibili') || bilibiliPartitions?.length
+    return platformAccounts.length === PLATFORMS.length && lists
+  })
   await close()
 
   async function run(home: string, role: string, step = 0): Promise<string> {
@@ -77,7 +85,9 @@ async function prepare(t: TestContext) {
       const end = await run(home, role, step)
       await run(home, 'user')
       const countPosts = (_: string, delivery?: Delivery) =>
-        platforms.world.posts.filter(({ title }) => title === delivery?.draft.title).length
+        platforms.world.posts.filter(
+          ({ title, platform }) => title === delivery?.draft.title && platform === delivery.platform,
+        ).length
       compareLedgers(home, await askControl(services.origin, 'insight'), countPosts, `${role} at step ${step}`)
       return end
     } finally {
@@ -87,10 +97,10 @@ async function prepare(t: TestContext) {
   return { tryOut, posts: platforms.world.posts }
 }
 
-test('whatever stops a publication to a platform: one post or none, paid once or not at all', async t => {
+test('whatever stops publications to all platforms at once: one post or none, paid once or not at all', async t => {
   const { tryOut, posts } = await prepare(t)
   const count = await tryOut('lossy', 99_999)
-  assert.equal(posts.length, 2)
+  assert.equal(posts.length, PLATFORMS.length + 1)
   await eachPoint(STEPS, tryOut, 2)
   t.diagnostic(`${count} steps, ${STEPS.length} of them tried in each way`)
 })

@@ -1,3 +1,4 @@
+import type { Post } from '../../dev/stand-ins/platforms/scenario.ts'
 import { Account } from '../../src/desktop/account/account.ts'
 import { openBackEnd } from '../../src/desktop/application.ts'
 import { PlatformWindow } from '../../src/desktop/browser/platform-window.ts'
@@ -6,7 +7,7 @@ import { aDraft } from '../platforms/delivery.ts'
 import { asUser, bringToEnd } from './bring-to-end.ts'
 import { type Role, stopAt } from './stop-at.ts'
 
-// Run by `on-platform.test.ts` as a process of its own: the whole back end publishes to a platform as it stands in, and is
+// Run by `on-platform.test.ts` as a process of its own: the whole back end publishes to platforms as they stand in, and is
 // stopped at some step; or it is the one that is started after that.
 
 const [folder, server, platforms, control, role, at] = process.argv.slice(2) as [
@@ -42,20 +43,20 @@ const publishing = {
   snapshot: operations.publishingSnapshot.run,
 }
 
-const [account] = (await publishing.snapshot('p')).platformAccounts
-const draft = (title: string) => aDraft({ title, accountIds: [account!.id] })
+const bilibili = { copyright: 'original', partitionId: '1020', source: '', creationStatementId: '-1' } as const
+const { platformAccounts: accounts } = await publishing.snapshot('p')
+const draft = (title: string, accountIds = accounts.map(({ id }) => id)) =>
+  aDraft({ title, accountIds, tags: ['咖啡'] }, { bilibili })
 if (role !== 'user') {
   const options = { billingQuote: { unitPrice: 2, priceVersion: 1 } }
   const call = asUser(publishing)
   await call('publishBatch', [{ workId: 'a', draft: draft(`直接发 ${role} ${at}`) }], options)
-  const looked = [{ workId: 'b', draft: draft(`先看看 ${role} ${at}`) }]
+  const looked = [{ workId: 'b', draft: draft(`先看看 ${role} ${at}`, [accounts.at(-1)!.id]) }]
   await call('publishBatch', looked, { ...options, reviewBeforePublish: true })
 }
-const isPosted = async ({ draft: { title } }: Delivery) => {
-  const { posts } = (await (await fetch(control)).json()) as {
-    posts: { title: string }[]
-  }
-  return posts.some(post => post.title === title)
+const isPosted = async ({ platform, draft: { title } }: Delivery) => {
+  const { posts } = (await (await fetch(control)).json()) as { posts: Post[] }
+  return posts.some(post => post.title === title && post.platform === platform)
 }
 await bringToEnd(publishing, isPosted, { patience: 300_000, pause: 500 })
 await close()

@@ -17,7 +17,8 @@ interface Stored {
   accounts: Record<string, StoredCatalog>
 }
 
-const LIMIT = 10_000
+/** The account's browser may have to start first. */
+const LIMIT = 30_000
 const UNBOUND = '请先扫码绑定B站账号'
 const NONE: BilibiliCatalog = { partitions: [], statements: [], permissions: {} }
 const fresh = (): Stored => ({ version: 1, accounts: {} })
