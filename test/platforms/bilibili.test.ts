@@ -22,12 +22,19 @@ const troubles: Trouble[] = [
     name: 'a setting that the account has not',
     change: { rights: 'few' },
     chosen: { allowComment: false },
+    givesUp: true,
     services: ['review', /B站账号暂不支持设置：allowComment/, 0, 'held'],
   },
   {
     name: 'five posts a day',
     change: { refusal: { code: 21125, message: '今日投稿已达上限' } },
     services: ['review', /每天最多投稿5个稿件.*次日再发布/, 0, 'held'],
+  },
+  {
+    name: 'five posts a day, and no other day',
+    change: { refusal: { code: 21125, message: '今日投稿已达上限' } },
+    services: ['review', /次日再发布/, 0, 'held'],
+    givesUp: true,
   },
   {
     name: 'only an old notice',
