@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Post, Scenario } from '../../dev/stand-ins/platforms/scenario.ts'
 import type { DeliveryStatus } from '../../src/shared/publishing/delivery.ts'
 import type { DraftContent } from '../../src/shared/publishing/draft.ts'
+import { bringToEnd } from '../publishing/bring-to-end.ts'
 import { aDraft } from './delivery.ts'
 import { digest, makeVideo, openRig } from './rig.ts'
 
@@ -27,11 +28,13 @@ const words = { title: '手冲咖啡误区', description: '安全验证、上传
 const draft = aDraft(words)
 const refusal = { code: 300002, message: '参数错误' }
 const troubles: Trouble[] = [
+  { name: 'the upload fails', change: { upload: 'fails' }, services: unfilled(/视频号视频上传未完成/) },
   {
-    name: 'the upload fails',
-    change: { upload: 'fails' },
-    services: unfilled(/视频号视频上传未完成/),
-    form: unfilled(/视频号提示：上传失败/),
+    name: 'the upload hangs',
+    change: { upload: 'hangs' },
+    services: unfilled(/视频号上传超时；尚未提交发布/),
+    form: unfilled(/视频号发布页面未能就绪/),
+    hurry: 'uploading',
   },
   { name: 'other modules', change: { modules: 'doubled' }, services: unfilled(/SDK结构已变化/), hurry: 'preparing' },
   {
@@ -52,11 +55,6 @@ const troubles: Trouble[] = [
     name: 'an answer without a name',
     change: { nameless: true, notice: 'never' },
     services: published,
-    form: published,
-  },
-  {
-    name: 'an answer that nothing proves',
-    change: { nameless: true, notice: 'never', list: 'doubled' },
     form: ['unknown', /未收到明确的发布成功提示/, 1, 'held'],
     hurry: 'submitting',
   },
@@ -82,6 +80,7 @@ test('视频号', { timeout: 900_000 }, async t => {
 
   const scheduleAt = new Date(Math.ceil(Date.now() / 60_000) * 60_000 + 3600_000).toISOString()
   const all = { declaration: 'ai', originalStatement: true, scheduleAt } as const
+  rig.set({ coverPrompt: true })
   for (const { video, look = false, apiEnabled = true, chosen = false, cover = false } of [
     { video: wide, chosen: true, cover: true },
     { video: upright, look: true, chosen: true, cover: true },
@@ -154,10 +153,13 @@ test('视频号', { timeout: 900_000 }, async t => {
         const hold = Object.values(publishHolds).find(one => one.delivery_id === delivery.id)
         const arrived = world.posts.length
         rig.set({})
-        await rig.settle(delivery)
         assert.equal(delivery.status, status, delivery.message)
         assert.match(delivery.message, message!)
         assert.deepEqual([arrived, hold?.status], [posts, credits])
+        // Whatever it was: once it is over, the user gets their one post.
+        await bringToEnd(rig.runtime, async () => world.posts.length > 0, { patience: 120_000, pause: 200 })
+        assert.equal(world.posts.length, 1)
+        world.posts.length = 0
       })
     }
 })

@@ -30,6 +30,11 @@ export const channelsForm: PageFlow<ChannelsPageState> = {
   },
   draftIssues: formIssues,
   probe,
+  over: {
+    find: ({ cover }) => (cover.asksForMore ? 'cover' : ''),
+    close: page => call(page, 'declineCover'),
+    stuck: () => '视频号封面页面需要核对，请检查发布窗口',
+  },
   videoInput: ({ fileCount }) => (fileCount === 1 ? '[data-kesto-video]' : undefined),
   isForm: ({ uploaded, titleCount, descriptionCount }) => uploaded && titleCount === 1 && descriptionCount === 1,
   steps: [fillText, setCover],

@@ -27,6 +27,8 @@ export interface CoverState {
   /** What is open: the editor, or the frame over it that cuts a picture. */
   editor: boolean
   crop: boolean
+  /** The page wants a cover for its wide card, too. */
+  asksForMore: boolean
   inputCount: number
   /** Stands for the picture that was given to the editor. */
   given: string

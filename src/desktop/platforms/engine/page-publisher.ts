@@ -197,9 +197,10 @@ async function fillForm<State extends UploadPageState>(
       continue
     }
     if (uploaded && state.uploading) {
-      if (run.now() >= latest) break
       end = run.now() + form.limit
-      continue
+      if (run.now() < latest) continue
+      run.update({ uploadSession: undefined }) // it hangs: the next run begins a new one
+      break
     }
     if (!flow.isForm(state)) continue
     if (!uploaded) return stop(messages.foreignForm)

@@ -68,8 +68,9 @@ export async function findServices<Media>(
     leftAt = login ? (leftAt ?? run.now()) : undefined
     return leftAt !== undefined && run.now() - leftAt >= LOGIN_LASTS && { answer: undefined }
   })
-  if (!found) throw failure ?? new Error(messages.notReady(lacks))
-  return found.answer
+  if (found) return found.answer
+  run.update({ uploadSession: undefined }) // only a fresh page may have them
+  throw failure ?? new Error(messages.notReady(lacks))
 }
 
 /** The hosts of a page's scripts fail at times; there are others with the same files. */
@@ -112,19 +113,19 @@ async function upload<Receipt>(
   const chosen: ChosenFile = { name: basename(file), size, mtime: Math.floor(mtime) }
   await tell('upload', { kind, ...chosen })
   const { platform } = run.delivery
+  const fail = (message: string) => {
+    // Some pages keep a file that came to nothing, so the next attempt begins on a fresh one.
+    run.update({ uploadSession: undefined })
+    throw new Error(message)
+  }
   const done = await waitFor(run, UPLOAD, async () => {
     const task = await ask<UploadTaskStatus<Receipt>>('uploadStatus', { kind })
-    if (task.phase === 'error') {
-      // Some pages keep a file that failed, so the next attempt begins on a fresh one.
-      run.update({ uploadSession: undefined })
-      throw new Error(messages.uploadFailed({ kind, ...task }))
-    }
+    if (task.phase === 'error') return fail(messages.uploadFailed({ kind, ...task }))
     if (task.phase === 'complete') return task
     const message = messages.uploading(kind, Math.round(task.progress))
     run.update({ ...serviceValues(platform, { stage: `upload_${kind}` }), message })
   })
-  if (!done) throw new Error(messages.uploadLate)
-  return done.result!
+  return (done ?? fail(messages.uploadLate)).result!
 }
 
 const BUILD = { every: 1000, limit: 120_000 }

@@ -36,6 +36,6 @@ export const channels: PlatformRecord = {
   stageRecord: 'channelsStage',
   clickRecord: 'channelsSubmission',
   perAttempt: { channelsApiClientId: 'id' },
-  formChecks: ['channelsUploadContext'],
+  formChecks: ['channelsCoverCheck'],
   looksAt: 'filled-page',
 }

@@ -14,6 +14,7 @@ import { isIdle } from './fields.ts'
 
 const PICKER = /^(编辑|编辑封面|设置封面|选择封面|上传封面|更换封面)$/
 const EDITOR = /^(编辑视频封面|编辑封面|设置封面|选择封面|封面设置|编辑个人主页卡片)$/
+const OTHER_EDITOR = /^编辑分享卡片$/
 const CROP = /^裁剪封面图$/
 const TAKE = /^(确定|确认|完成)$/
 const IMAGE = /image|jpe?g|png/i
@@ -56,6 +57,7 @@ export function findCover(): CoverState {
     pickerReady: !!picker(area) && !dialogs().length,
     editor: !!open,
     crop: !!crop(),
+    asksForMore: dialogsNamed(OTHER_EDITOR).length > 0,
     inputCount: inputs.length,
     given: given ? shownPicture(given, domain) : '',
   }
@@ -82,4 +84,10 @@ export function confirmCover(layer: CoverLayer): boolean {
   const button = dialog && only(buttonsIn(dialog, TAKE))
   button?.click()
   return !!button
+}
+
+/** Nobody has to choose a cover for the wide card. */
+export function declineCover(): void {
+  const buttons = dialogsNamed(OTHER_EDITOR).flatMap(dialog => buttonsIn(dialog, /^取消$/))
+  only(buttons)?.click()
 }

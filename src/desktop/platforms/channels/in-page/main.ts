@@ -1,7 +1,7 @@
 // Everything that can be called in 视频号's pages, by these names.
 export * from '../../engine/in-page/main.ts'
 export { accountProbe } from './account.ts'
-export { confirmCover, coverPickerPoint } from './covers.ts'
+export { confirmCover, coverPickerPoint, declineCover } from './covers.ts'
 export { manualPublicationObserver } from './manual-publication.ts'
 export { readPosts } from './post-list.ts'
 export { pageProbe } from './probe.ts'
