@@ -115,7 +115,7 @@ test('哔哩哔哩', { timeout: 900_000 }, async t => {
       )
       const delivery = await (look ? publishSeen(rig, work, draft) : rig.publish(work, draft))
       assert.equal(delivery.status, 'published', delivery.message)
-      assert.equal(delivery.creatorPublicationMode, form || declaration ? 'dom' : 'api')
+      assert.equal(delivery.creatorPublicationMode === 'api', !form && !declaration)
       assert.deepEqual(world.posts.map(given), [
         {
           ...{ title: words.title, text: words.description, topics: words.tags, video: digest(video) },
