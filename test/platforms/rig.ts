@@ -18,6 +18,7 @@ import { openPublishing } from '../../src/desktop/publishing/runtime.ts'
 import type { Delivery, DeliveryStatus } from '../../src/shared/publishing/delivery.ts'
 import type { DraftContent } from '../../src/shared/publishing/draft.ts'
 import type { PublishingOperations } from '../../src/shared/publishing/operations.ts'
+import { platformMetadata } from '../../src/shared/publishing/platforms.ts'
 import type { Task } from '../../src/shared/tasks/task.ts'
 import { builtPage } from '../built-page.ts'
 import { until } from '../until.ts'
@@ -133,8 +134,12 @@ export async function openRig(t: TestContext, platform: Platform = 'douyin', { p
   const scenario = world.scenario[platform]
   const calm = { ...scenario }
   const set = (changes: Partial<Scenario>) => Object.assign(scenario, calm, changes)
+  /** Whether posts may go through the services of the platform's page. */
+  const useServices = (on: boolean) => {
+    settings.publishing[`${platformMetadata[platform].records}ApiEnabled`] = on
+  }
   return {
-    ...{ world, set, settings, folder, engine, runtime, call, clock, windows, insight, accountId },
+    ...{ world, set, useServices, settings, folder, engine, runtime, call, clock, windows, insight, accountId },
     addWork,
     addCover,
     settle,

@@ -8,12 +8,13 @@ import { unprepared, unsent } from './attempt-archive.ts'
 import { hasSentPublication, servicesOf, serviceValues } from './evidence.ts'
 import { endManualWatch, watchManualPublication } from './manual-publication.ts'
 import { bindLook } from './page-look.ts'
-import { type ApiPage, askServices, connect, findServices, type Ready } from './page-services.ts'
+import { type ApiPage, askServices, connect, findServices, type MirrorMessages, type Ready } from './page-services.ts'
 import { strangerIssue, unknownPerson, whoIsThere } from './person.ts'
 import type { PublishPage, PublishRun } from './publish-run.ts'
 import type { VerificationState } from './publish-verification.ts'
 import { approvedApiReviewToken, type FilledPage, mountedApiReviewReady, needsPublishReview } from './review.ts'
 import { confirmPublication, isRefused, isSettled, submitOnce, unconfirmed } from './send-once.ts'
+import { unread } from './transient-failure.ts'
 import { sourceFile } from './work-file.ts'
 
 // Publishes through the services of the platform's own page: the page signs and sends, we tell it what and read small
@@ -58,15 +59,12 @@ export interface LateRead {
   read(run: PublishRun, submission: PublishSubmission): Promise<BridgeSubmission | null | undefined>
 }
 
-export interface ApiMessages {
+export interface ApiMessages extends MirrorMessages {
   preparing: string
   login: string
   /** `stage` is the part that the page lacks, or empty. */
   notReady(stage: string): string
   waiting?(stage: string): string
-  /** For pages whose scripts come from several hosts: the next one is tried, and there is none left. */
-  reloading?: string
-  unloadable?: string
   uploading(kind: string, percent: number): string
   uploadFailed(failure: { kind: string } & UploadTaskStatus): string
   uploadLate: string
@@ -102,8 +100,8 @@ async function isLoggedOut<Media>(run: PublishRun, route: ApiRoute<Media>): Prom
   return !answer.ready && (answer.login || (await run.identity().catch(() => undefined))?.loggedOut === true)
 }
 
-async function stopForLogin(run: PublishRun, message: string): Promise<void> {
-  run.loginLost()
+async function stopForLogin(run: PublishRun, message: string, signs?: { verification: boolean }): Promise<void> {
+  run.loginLost(signs)
   run.update({ status: 'login_required', message })
   await run.page?.show()
 }
@@ -115,6 +113,8 @@ async function publish<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<
   const page = await open(run, route)
   const found = await findServices(run, route, page)
   if (!found) return stopForLogin(run, messages.login)
+  const state = await route.probe(run).catch(() => undefined)
+  if (state?.verificationRequired) return stopForLogin(run, messages.login, { verification: true })
   const stranger = await personIssue(run, found, messages.login)
   if (stranger) return stopForLogin(run, stranger)
   run.update(serviceValues(platform, { uid: found.uid }))
@@ -280,8 +280,8 @@ export async function checkByApi<Media>(run: PublishRun, route: ApiRoute<Media>)
   if (delivery.status !== 'unknown' || !submission || !(here || route.late?.alone))
     return { published: false, reason: 'manual' }
   const read = route.late ?? ownRecord(route)
-  const record = await read.read(run, submission).catch(() => undefined)
-  if (record === undefined) return { published: false, reason: 'manual' }
+  const record = await read.read(run, submission).catch(unread)
+  if (record === 'unread' || record === undefined) return { published: false, reason: record ?? 'manual' }
   const receipt = record?.attemptId === submission.attemptId ? route.accepts(record, submission) : undefined
   if (!record || !receipt || run.stopped || run.delivery.status !== 'unknown')
     return { published: false, reason: 'pending' }

@@ -6,12 +6,13 @@ import * as schedule from '../../../shared/publishing/schedule.ts'
 import { unsent } from './attempt-archive.ts'
 import { clickValues } from './evidence.ts'
 import { giveVideo, videoIssue } from './files.ts'
-import { isAt } from './page-services.ts'
+import { isAt, loadFromMirror, type MirrorMessages } from './page-services.ts'
 import { strangerIssue, unknownPerson, whoIsThere } from './person.ts'
 import type { PublishPage, PublishRun, SeenIdentity } from './publish-run.ts'
 import type { VerificationState } from './publish-verification.ts'
 import { nativeReviewReady, needsPublishReview, reviewReadiness } from './review.ts'
 import { confirmPublication, isRefused, isSettled, submitOnce, unconfirmed } from './send-once.ts'
+import { unread } from './transient-failure.ts'
 import { pause } from './waiting.ts'
 import { sourceFile } from './work-file.ts'
 
@@ -26,6 +27,8 @@ export interface UploadPageState extends VerificationState {
   remoteError: string
   /** The video is still on its way, or being worked on. The form's own time begins after that. */
   uploading?: boolean
+  /** One of the page's own scripts is missing. */
+  loadFailed?: boolean
 }
 
 /** What is the platform's own on this way. */
@@ -76,7 +79,7 @@ export interface Cards<State> {
   stuck(card: string): string
 }
 
-export interface PageMessages {
+export interface PageMessages extends MirrorMessages {
   preparing: string
   login: string
   uploading: string
@@ -105,7 +108,10 @@ export async function publishByPage<State extends UploadPageState>(
   const uploaded = holdsUpload(run, page) && !(await flow.probe(run).then(isLost, () => false))
   sourceFile(run, messages.sourceChanged)
   run.update({ status: 'preparing', verificationInterrupted: false, message: messages.preparing })
-  if (!uploaded) await page.navigate(url, { force: anew || known !== undefined })
+  if (!uploaded) {
+    page.resetMirrors()
+    await page.navigate(url, { force: anew || known !== undefined })
+  }
   if (await fillForm(run, flow, page, uploaded)) await submit(run, flow, page)
 }
 
@@ -177,6 +183,10 @@ async function fillForm<State extends UploadPageState>(
     if (state.remoteError) {
       if (isLost(state)) run.update({ uploadSession: undefined })
       return stop(messages.remoteError(state.remoteError.slice(0, 150)))
+    }
+    if (state.loadFailed) {
+      await loadFromMirror(run, page, flow.uploadPage, messages)
+      continue
     }
     const card = over?.find(state)
     if (card) {
@@ -284,8 +294,10 @@ export async function checkByPage<State extends UploadPageState>(
   const { delivery, page } = run
   if (delivery.status === 'published') return { published: true }
   if (delivery.status !== 'unknown' || !(page?.open || flow.list)) return { published: false, reason: 'manual' }
-  const state = page?.open ? await flow.probe(run).catch(() => undefined) : undefined
-  const found = (state && flow.isPublished(state, delivery)) || (await flow.list?.holds(run))
+  const state = page?.open ? await flow.probe(run).catch(unread) : undefined
+  const isSeen = state !== undefined && state !== 'unread' && flow.isPublished(state, delivery)
+  const found = isSeen || (await flow.list?.holds(run))
+  if (!found && state === 'unread') return { published: false, reason: state }
   if (!found || run.stopped || run.delivery.status !== 'unknown') return { published: false, reason: 'pending' }
   run.update({ status: 'published', message: '平台迟到的发布回执已确认，公开展示以平台审核结果为准' })
   await run.closePage()

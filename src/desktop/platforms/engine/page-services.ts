@@ -8,11 +8,15 @@ import { stampOf } from './work-file.ts'
 
 // The services of the platform's own page: finding them, and calling them for one delivery and the person who is there.
 
+export type Ready = Extract<ApiReadiness, { ready: true }>
+
 /** The page's services, for one delivery and the person whom the page has seen. */
 export interface ApiPage {
   readonly run: PublishRun
   readonly page: PublishPage
   readonly uid: string
+  /** What the page wants to hear with every call. */
+  readonly session: Ready['session']
   /** What only asks may do so while the account has to wait. */
   ask<Answer>(op: string, argument?: object): Promise<Answer>
   tell<Answer>(op: string, argument?: object): Promise<Answer>
@@ -22,7 +26,6 @@ export interface ApiPage {
   build<Answer>(order: object, options?: { limit?: number; meanwhile?(): Promise<unknown> }): Promise<Answer>
 }
 
-export type Ready = Extract<ApiReadiness, { ready: true }>
 type Answer = ApiReadiness & { failure?: unknown }
 
 /** Whether the page's services are there, and for whom. */
@@ -59,12 +62,15 @@ export async function findServices<Media>(
     const answer = await askServices(run, route)
     if (answer.ready) return { answer }
     const { refusal, stage, loadFailed, login } = answer
-    if (refusal) throw new Error(refusal)
+    if (refusal) {
+      run.update({ uploadSession: undefined }) // only a fresh page may know better
+      throw new Error(refusal)
+    }
     failure = answer.failure ?? failure
     lacks = stage ?? lacks
     const message = stage && messages.waiting?.(stage)
     if (message && message !== run.delivery.message) run.update({ message })
-    if (loadFailed) await loadFromMirror(run, route, page)
+    if (loadFailed) await loadFromMirror(run, page, route.uploadPage, messages)
     leftAt = login ? (leftAt ?? run.now()) : undefined
     return leftAt !== undefined && run.now() - leftAt >= LOGIN_LASTS && { answer: undefined }
   })
@@ -73,10 +79,21 @@ export async function findServices<Media>(
   throw failure ?? new Error(messages.notReady(lacks))
 }
 
-/** The hosts of a page's scripts fail at times; there are others with the same files. */
-async function loadFromMirror<Media>(run: PublishRun, { messages, uploadPage }: ApiRoute<Media>, page: PublishPage) {
-  if (!page.nextMirror()) throw new Error(messages.unloadable ?? messages.notReady(''))
-  run.update({ message: messages.reloading ?? messages.preparing })
+/** What the user is told when the host of a page's scripts fails: the next one is tried, and there is none left. */
+export interface MirrorMessages {
+  reloading?: string
+  unloadable?: string
+}
+
+/** There are others with the same files. */
+export async function loadFromMirror(
+  run: PublishRun,
+  page: PublishPage,
+  uploadPage: string,
+  { reloading, unloadable = '平台页面加载失败，请检查网络后继续' }: MirrorMessages,
+): Promise<void> {
+  if (!page.nextMirror()) throw new Error(unloadable)
+  run.update({ message: reloading })
   await page.navigate(new URL(uploadPage, run.site.origin).href, { force: true })
   await pause(run, 1200)
 }
@@ -92,7 +109,7 @@ export function connect<Media>(
     <Result>(op: string, argument: object = {}) =>
       page.call<Result>(bridge, { ...argument, ...session, op, jobId: run.delivery.id, uid }, { readOnly })
   const api: ApiPage = {
-    ...{ run, page, uid, ask: call(true), tell: call(false) },
+    ...{ run, page, uid, session, ask: call(true), tell: call(false) },
     upload: (kind, file) => upload(api, messages, kind, file),
     build: (order, options) => build(api, order, options),
   }

@@ -40,7 +40,8 @@ const BROWSER =
   /net::ERR_(TIMED_OUT|NETWORK_CHANGED|INTERNET_DISCONNECTED|CONNECTION_RESET|CONNECTION_CLOSED|CONNECTION_TIMED_OUT)\b/
 
 /** The answer went with the document that it came from: the page has gone on. */
-const PAGE_WENT_ON = /Execution context was destroyed|Inspected target navigated or closed|Promise was collected/
+const PAGE_WENT_ON =
+  /Execution context was destroyed|Cannot find context|Inspected target navigated or closed|Promise was collected/
 
 const FINAL_CODE = /^(PUBLICATION_|ABORT_ERR|ERR_ABORTED|CERT_|ERR_CERT_|ERR_TLS_)/
 const FINAL_MESSAGE = [
@@ -53,6 +54,9 @@ const FINAL_MESSAGE = [
 
 /** A script of ours failed in the page itself. Those that post something do so only as long as nothing has left. */
 export const refusedByPage = (error: unknown): boolean => (error as Failure | undefined)?.code === SCRIPT_FAILED
+
+/** For a look that failed: "unread" when the page may tell another time, nothing when it never will. */
+export const unread = (error: unknown) => (transientPublicationReadError(error) ? ('unread' as const) : undefined)
 
 /** Looks at the failure and three of its causes; one that can't pass by itself decides. */
 export function transientPublicationReadError(error: unknown): boolean {

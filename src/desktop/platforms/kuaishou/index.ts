@@ -1,9 +1,9 @@
-import { caller } from '../engine/page-scripts.ts'
 import { at, hangs, type LoginLook, type Platform, type PlatformAddresses } from '../engine/platform.ts'
 import type { PlatformSettings } from '../engine/settings.ts'
-import type * as scripts from './in-page/main.ts'
-
-const call = caller<typeof scripts>()
+import { kuaishouServices } from './api-route.ts'
+import { staticMirrors } from './mirrors.ts'
+import { call } from './page-calls.ts'
+import { kuaishouForm } from './page-flow.ts'
 
 function addresses({ kuaishou }: PlatformSettings): PlatformAddresses {
   const { creator, passport } = kuaishou.hosts
@@ -46,4 +46,7 @@ export const kuaishou: Platform = {
     },
   },
   identity: { totalsAnywhere: true },
+  mirrors: staticMirrors,
+  services: kuaishouServices,
+  form: kuaishouForm,
 }

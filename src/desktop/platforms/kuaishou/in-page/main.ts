@@ -1,4 +1,10 @@
 // Everything that can be called in 快手's pages, by these names.
 export * from '../../engine/in-page/main.ts'
 export { accountProbe, loginPage } from './account.ts'
+export { closeCard } from './cards.ts'
+export { clickCoverControl } from './covers.ts'
+export { focusDescription, pageProbe } from './probe.ts'
+export { clickPublish } from './publish.ts'
+export { apiBridge } from './services.ts'
+export { chooseDeclaration, confirmTime, fillSettings, focusTime } from './settings.ts'
 export { totals } from './totals.ts'

@@ -1,0 +1,39 @@
+import type { PageObject } from '../../engine/in-page/page-modules.ts'
+import type { PostOrder } from '../api-records.ts'
+import { servicesCaption } from '../draft.ts'
+
+// A post as the page itself would send it.
+
+const texts =
+  'coverTitle collectionId longitude latitude domain secondDomain pkCoverKey profileCoverKey movieId kceInfo'.split(' ')
+const numbers = ['photoType', 'poiId', 'notifyResult']
+const flags = 'openPrePreview riseQuality useAiCaptionCover useAiCaption isUseIdealTime useAiCover'.split(' ')
+const all = (names: string[], value: unknown) => Object.fromEntries(names.map(name => [name, value]))
+
+/** What 快手 tells of an upload besides what belongs into a post. */
+const ofTheFile =
+  'onvideoFileName onvideoFileSize fileSize fileToken fileType fileName width height url coverMediaId duration videoFirstFrameURL videoSizeHeight videoSizeWidth needDeleteKey'.split(
+    ' ',
+  )
+
+/** The fields of the request. `finished` is what 快手 said of the uploaded video, `coverKey` names the user's own cover. */
+export function postFields({ draft }: PostOrder, finished: PageObject, coverKey?: string): Record<string, unknown> {
+  const { scheduleAt, allowDownload, allowSameFrame, showNearby } = draft.settings as PageObject
+  const fields: Record<string, unknown> = {
+    ...{ ...all(texts, ''), ...all(numbers, 0), ...all(flags, false), activityIds: [] },
+    ...{ coverKey: '', coverType: 1, coverCropped: false },
+    ...finished,
+    ...(coverKey && { coverKey, coverType: 2, coverCropped: true }),
+    coverTimeStamp: 0,
+    caption: servicesCaption(draft),
+    photoStatus: 1,
+    publishTime: scheduleAt ? Date.parse(scheduleAt) : 0,
+    downloadType: allowDownload === false ? 2 : 1,
+    allowSameFrame: allowSameFrame !== false,
+    disableNearbyShow: showNearby === false,
+    declareInfo: {},
+    chapters: [],
+  }
+  for (const name of ofTheFile) delete fields[name]
+  return fields
+}
