@@ -13,7 +13,7 @@ export function filmStrip(source: string, name: string, failed = () => {}): HTML
   const video = document.createElement('video')
   let drawn = 0
   const next = () => {
-    if (drawn < PICTURES && strip.isConnected) video.currentTime = ((drawn + 0.5) / PICTURES) * video.duration
+    if (drawn < PICTURES) video.currentTime = ((drawn + 0.5) / PICTURES) * video.duration
     else video.removeAttribute('src')
   }
   video.onloadeddata = next

@@ -122,6 +122,8 @@ export interface Delivery {
 
   // looked at before it is sent
   checkOnly?: boolean
+  /** Nobody ordered a look: an earlier attempt came to nothing, and no second copy leaves without one. */
+  reviewAfterAttempt?: boolean
   preparedForReview?: boolean
   reviewReason?: 'user' | 'topic' | 'platform' | 'error' | 'changed' | 'platform_settings' | 'native_prepare'
   reviewTransport?: 'native' | 'mounted-api'

@@ -1,5 +1,5 @@
 import { platforms } from '../platforms.ts'
-import { assertIdle } from './deliveries.ts'
+import { assertIdle, hasOpen } from './deliveries.ts'
 import type { AccountHub } from './hub.ts'
 
 // What the user does in the platforms' own pages: log in, look around.
@@ -34,7 +34,7 @@ export async function openBackend(hub: AccountHub, id: string): Promise<void> {
   const window = await windows.openOwn(id, places[platform].home, { show: true, purpose: 'backend' })
   window.purpose = 'backend'
   const check = () => {
-    const free = accounts.has(id) && !watches.of(id) && !hub.deliveries.of(id).length
+    const free = accounts.has(id) && !watches.of(id) && !hasOpen(hub.deliveries.of(id))
     if (free && windows.isTrusted(id, window.url)) watches.start(id, window, 'check')
   }
   if (!window.listenerCount('loaded')) window.on('loaded', check).on('moved', check)

@@ -26,6 +26,10 @@ export function archiveConfirmed(delivery: Delivery): Partial<Delivery> | undefi
     verification: '',
     verifiedAt: null,
     verificationInterrupted: false,
+    // Whoever had cancelled that attempt may cancel the next one for free.
+    canceledAfterSubmission: undefined,
+    cancellationNeedsReconcile: undefined,
+    cancelPreviousStatus: undefined,
     ...fresh(delivery.platform),
   }
 }

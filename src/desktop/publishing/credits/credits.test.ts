@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { openWorkshop } from '../../../../dev/stand-ins/account/workshop.ts'
@@ -124,6 +124,33 @@ test('a full disk after the hold gives the credits back; a damaged ledger stops 
   publishing.change = change
   writeFileSync(join(folder, 'publishing', 'publish-billing.json'), '{"version":1}')
   assert.throws(start, /发布计费记录损坏，请保留数据并联系支持/)
+})
+
+test('what is held is given back, though this device has forgotten its name, or the deliveries are gone', async t => {
+  const { publishing, credits, entries, paid, account, folder, start } = await open(t, 2)
+  const [first] = await credits.enqueueBatch(entries.slice(0, 1), { billingQuote })
+  await credits.enqueueBatch(entries.slice(1), { billingQuote })
+  Object.assign(account, { device: 'another' })
+  cancelMany(publishing, [first!.id])
+  await credits.flush()
+  assert.deepEqual(await paid(), [
+    ['released', 0],
+    ['held', -2],
+  ])
+  rmSync(join(folder, 'publishing', 'publishing.json'))
+  await start().credits.recover()
+  assert.deepEqual((await paid())[1], ['released', 0])
+})
+
+test('a look that nobody ordered costs nothing', async t => {
+  const { publishing, credits, entries, paid } = await open(t)
+  const [{ id, workId }] = (await credits.enqueueBatch(entries, { billingQuote })) as [Delivery]
+  const again = { reviewBeforePublish: true, reviewAfterAttempt: true, uploadSession: 'window', uploadWorkId: workId }
+  publishing.update(id, again)
+  publishing.update(id, { status: 'review', ...nativeReviewReady(publishing.delivery(id)) })
+  cancelMany(publishing, [id])
+  await credits.flush()
+  assert.deepEqual(await paid(), [['released', 0]])
 })
 
 test('a fee is due once a publication stands ready for the look that the user asked for, whatever comes then', async t => {

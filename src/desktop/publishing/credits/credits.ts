@@ -23,6 +23,8 @@ import {
 } from './ledger.ts'
 
 const SERVICE = '/api/client/vocaret/publishing'
+const SOON = 15_000
+const LATEST = 10 * 60_000
 const REFUSALS = ['INSUFFICIENT_BALANCE', 'PRICE_CHANGED']
 
 /** Whose credits a step is about; it stops when somebody else has signed in. */
@@ -46,6 +48,8 @@ export class PublishCredits {
   readonly #file: JsonFile<Ledger>
   readonly #inTurn = turns<'ledger'>()
   #flushing = false
+  #later?: NodeJS.Timeout
+  #pause = SOON
 
   constructor(publishing: Publishing, account: Account) {
     this.#publishing = publishing
@@ -67,8 +71,9 @@ export class PublishCredits {
     return { owner, server, device, mode: 'cloud', assert }
   }
 
-  #owns(scope: Scope, { owner, server, device }: Scope): boolean {
-    return scope.owner === owner && scope.server === server && scope.device === device
+  /** Whatever device wrote it: the one that this was may have been forgotten. */
+  #owns(scope: Scope, { owner, server }: Scope): boolean {
+    return scope.owner === owner && scope.server === server
   }
 
   #items(scope: Scope): LedgerItem[] {
@@ -231,7 +236,16 @@ export class PublishCredits {
     return this.#inTurn('ledger', async () => {
       const scope = this.#scope()
       await this.#flush(scope, this.#items(scope))
+      this.#tellLater(scope)
     })
+  }
+
+  /** What got no answer is told again, without anybody doing anything. */
+  #tellLater(scope: Scope): void {
+    clearTimeout(this.#later)
+    const isLeft = this.#items(scope).some(item => item.desired && !isFinal(item))
+    this.#pause = isLeft ? Math.min(this.#pause * 2, LATEST) : SOON
+    if (isLeft) this.#later = setTimeout(() => this.flush().catch(() => {}), this.#pause).unref()
   }
 
   async #flush(scope: Context, items: LedgerItem[]): Promise<void> {
@@ -256,6 +270,7 @@ export class PublishCredits {
     return this.#inTurn('ledger', async () => {
       const scope = this.#scope()
       await this.#recover(scope)
+      this.#tellLater(scope)
       return { pending: this.#items(scope).filter(({ desired }) => desired).length }
     })
   }
@@ -263,7 +278,8 @@ export class PublishCredits {
   async #recover(scope: Context): Promise<void> {
     const deliveries = new Map(this.#publishing.deliveries().map(delivery => [delivery.id, delivery]))
     for (const batch of this.#file.value.batches.filter(one => this.#owns(scope, one))) {
-      if (['abandoned', 'refused', 'committed'].includes(batch.phase)) continue
+      const isDone = batch.phase === 'committed' && batch.ids.every(id => this.#isOver(id))
+      if (isDone || ['abandoned', 'refused'].includes(batch.phase)) continue
       if (batch.ids.some(id => deliveries.has(id))) this.#setPhase(batch.id, 'committed')
       else await this.#abandon(scope, batch)
     }
@@ -282,7 +298,12 @@ export class PublishCredits {
     if (isReachable) await this.#flush(scope, this.#items(scope))
   }
 
-  /** Gives back what was held for deliveries that were never written. */
+  #isOver(id: string): boolean {
+    const item = this.#file.value.items[id]
+    return !item || isFinal(item) || item.status === 'released'
+  }
+
+  /** Gives back what was held for deliveries that were never written, or whose records are gone. */
   async #abandon(scope: Context, { id, ids, quote }: LedgerBatch): Promise<void> {
     try {
       const holds: (Hold | undefined)[] = []

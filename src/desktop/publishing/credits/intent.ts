@@ -1,15 +1,13 @@
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import { mayCostCredits } from '../../platforms/engine/evidence.ts'
-import { isNativeReviewPrepared } from '../../platforms/engine/review.ts'
 import { type Intent, isFinal, type LedgerItem } from './ledger.ts'
 
 /** What becomes of a delivery's credits as it stands; nothing as long as that is open. */
 export function intentOf(delivery: Delivery, item: LedgerItem): Intent | undefined {
-  const { status, billingMilestone: milestone, reviewBeforePublish, verification, verifiedAt, message } = delivery
+  const { status, billingMilestone: milestone, verification, verifiedAt, message } = delivery
   if (status === 'published' || milestone === 'published')
     return { action: 'settle', reason: 'published', evidence: message?.slice(0, 500) || '平台确认发布成功' }
-  const isPrepared = reviewBeforePublish && status === 'review' && isNativeReviewPrepared(delivery)
-  if (milestone === 'prepared_for_review' || isPrepared)
+  if (milestone === 'prepared_for_review')
     return {
       action: 'settle',
       reason: 'prepared_for_review',

@@ -132,9 +132,10 @@ export function merge<Row extends object>(row: Row, values: Partial<Row>): void 
 
 /** Credits are due from here on, whatever comes after. */
 function milestone(delivery: Delivery): Partial<Delivery> {
-  const { billing, billingMilestone, status, reviewBeforePublish } = delivery
+  const { billing, billingMilestone, status, reviewBeforePublish, reviewAfterAttempt } = delivery
   if (billing?.version !== 1) return {}
   if (status === 'published') return { billingMilestone: 'published' }
-  const prepared = reviewBeforePublish && status === 'review' && isNativeReviewPrepared(delivery)
+  const wasOrdered = reviewBeforePublish && !reviewAfterAttempt
+  const prepared = wasOrdered && status === 'review' && isNativeReviewPrepared(delivery)
   return prepared && !billingMilestone ? { billingMilestone: 'prepared_for_review' } : {}
 }

@@ -48,7 +48,8 @@ export async function settle(deliveries: Deliveries, id: string, published: unkn
   const { publishing, queue, recovery } = deliveries
   if (published === false) {
     const before = binding(publishing.delivery(id))
-    await recovery.check(id)
+    const { reason } = await recovery.check(id)
+    if (reason === 'unread') throw new Error('暂时无法读取平台页面，结果尚未记录，请稍后再确认')
     const now = publishing.delivery(id)
     if (now.status === 'published') return now
     if (binding(now) !== before) throw new Error('发布任务已变化，请重新核对当前结果')
@@ -57,7 +58,8 @@ export async function settle(deliveries: Deliveries, id: string, published: unkn
   const delivery = reconcile(publishing, id, published)
   if (delivery.status === 'published') await queue.windows.windowOf(delivery)?.close()
   // What the user has cancelled is not taken up again by itself.
-  else if (!wasCanceled) recovery.prepareAgain(id).catch(() => {}) // it stays where the user can continue it
+  else if (wasCanceled) await recovery.prepareAgain(id, { starts: false })
+  else recovery.prepareAgain(id).catch(() => {}) // it stays where the user can continue it
   queue.wake()
   return delivery
 }

@@ -29,13 +29,13 @@ export class DeliveryWindows {
   readonly #host: Pick<PublishHost, 'records' | 'accounts'>
   readonly #places = new Map<string, Place>()
   readonly #pauses = new Map<string, AccountBarrier>() // by account
-  readonly #closed: () => void
+  readonly #changed: () => void
   #epoch = 0
 
-  /** `closed` is called after a window has closed: somebody else may have its place. */
-  constructor(host: Pick<PublishHost, 'records' | 'accounts'>, closed: () => void) {
+  /** `changed` is called when somebody else may have a window's place, or when an account has to wait from now on. */
+  constructor(host: Pick<PublishHost, 'records' | 'accounts'>, changed: () => void) {
     this.#host = host
-    this.#closed = closed
+    this.#changed = changed
   }
 
   mayRun(delivery: Delivery): boolean {
@@ -71,6 +71,8 @@ export class DeliveryWindows {
     const { id, owner, platform, accountId } = delivery
     const known = this.#places.get(id)
     if (known) return known.lease
+    // Some came to their end without a window: the user said what became of them.
+    for (const one of [...this.#places.keys()]) this.release(one)
     if (!this.mayRun(delivery) && !(toLook && this.mayLook(delivery)))
       throw new Error('此账号的发布窗口正在使用或等待验证，请先处理待办任务')
     const taken = [...this.#places.values()].filter(({ lease }) => sameAccount(delivery)(lease))
@@ -173,7 +175,7 @@ export class DeliveryWindows {
       place.window = undefined
       this.release(id)
     }
-    this.#closed()
+    this.#changed()
   }
 
   /** Frees the place of a delivery that has come to its end and has no window any more. */
@@ -214,6 +216,7 @@ export class DeliveryWindows {
     const blockedAt = Date.now()
     const retryAt = blockedAt + PAUSE
     this.#keep({ owner, platform, accountId, reason: 'rate_limited', windowSession, blockedAt, retryAt })
+    this.#changed()
   }
 
   /** Another window looks whether the pause is over. */

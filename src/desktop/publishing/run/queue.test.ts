@@ -2,6 +2,8 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { fakeHost } from '../../../../test/publishing/fake-host.ts'
 import { until } from '../../../../test/until.ts'
+import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import { mayCostCredits } from '../../platforms/engine/evidence.ts'
 import type { Publisher, PublishRun } from '../../platforms/engine/publish-run.ts'
 import { PublishQueue } from './queue.ts'
 import { Recovery } from './recovery.ts'
@@ -57,7 +59,7 @@ test('what fails never looks as if it could be sent again once it may have been'
   }
   const cases = [
     [publisher(fails('preparing')), 'review', '页面已变化'],
-    [publisher(fails('submitting')), 'unknown', '发布结果尚未确认，请先检查抖音作品列表'],
+    [publisher(fails('submitting')), 'unknown', '发布结果尚未确认，请先检查抖音作品列表（页面已变化）'],
     [publisher(run => run.closePage()), 'review', '此账号需要完成登录、安全验证或等待限流恢复，尚未发送本次请求'],
   ] as const
   for (const [publish, status, message] of cases) {
@@ -169,6 +171,45 @@ test('it goes on by itself: a login that came back, a pause that is over, a rece
   await queue.close()
 })
 
+test('a post of which the user told the end keeps no place in its account', async () => {
+  const unsure = async (run: PublishRun) => {
+    await run.openPage('https://creator.douyin.com/upload')
+    run.update({ status: run.delivery.id === '1' ? 'unknown' : 'published' })
+  }
+  const { host, statuses, windows, deliveries } = fakeHost([{}, { status: 'canceled' }, { status: 'canceled' }], {
+    publish: unsure,
+    check,
+  })
+  const queue = new PublishQueue(host)
+  queue.open()
+  await until('the question', () => statuses()[0] === 'unknown' && !queue.active.size)
+  await windows[0]!.close()
+  host.records.update('1', { status: 'published' })
+  for (const delivery of deliveries.slice(1)) delivery.status = 'queued'
+  queue.wake()
+  await until('the others', () => statuses().join() === 'published,published,published')
+  await queue.close()
+})
+
+test('an account that was asked to wait goes on, however late its page says who is there', async () => {
+  const { host, statuses, state, deliveries } = fakeHost([{ status: 'interrupted' }], publisher())
+  const { inspect } = host.accounts
+  let looks = 0
+  host.accounts.inspect = async (...where) =>
+    ++looks < 4 ? { loggedIn: false, loggedOut: false, name: '' } : inspect(...where)
+  state.loggedIn = true
+  const queue = new PublishQueue(host, () => recovery.schedule())
+  const recovery = new Recovery(host, queue)
+  queue.open()
+  queue.windows.pause(deliveries[0]!, 'gone')
+  queue.windows.pauses()[0]!.retryAt = 0
+  host.records.update('1', { status: 'queued' })
+  queue.wake()
+  await until('it is published', () => statuses().join() === 'published')
+  recovery.stop()
+  await queue.close()
+})
+
 test('a post that the user did not find is prepared again, up to the look at it', async () => {
   const { host, deliveries } = fakeHost(
     [
@@ -189,4 +230,16 @@ test('a post that the user did not find is prepared again, up to the look at it'
   assert.equal(delivery!.reviewBeforePublish, true)
   assert.equal(delivery!.douyinApiSubmission, null)
   assert.deepEqual((delivery!.douyinApiSubmissionHistory as object[]).length, 1)
+})
+
+test('one that the user had cancelled before waits for them, and is a new attempt all the same', async () => {
+  const attempt = { verification: 'user', verifiedAt: 2, publishAttempt: { attemptId: 'a', startedAt: 1 } } as const
+  const { host, deliveries } = fakeHost(
+    [{ status: 'interrupted', canceledAfterSubmission: true, ...attempt } as Partial<Delivery>],
+    { publish: async () => {}, check },
+  )
+  await new Recovery(host, new PublishQueue(host)).prepareAgain('1', { starts: false })
+  const [delivery] = deliveries
+  assert.deepEqual([delivery!.status, delivery!.reviewBeforePublish], ['interrupted', true])
+  assert.equal(mayCostCredits({ ...delivery!, status: 'canceled', cancelPreviousStatus: 'interrupted' }, false), false)
 })

@@ -23,7 +23,7 @@ export class PublishQueue {
   #closed = false
   #waking = false
 
-  /** `rested` is called whenever a delivery is no longer worked on. */
+  /** `rested` is called whenever a delivery is no longer worked on, or has to wait. */
   constructor(host: PublishHost, rested: () => void = () => {}) {
     this.#host = host
     this.#rested = rested
@@ -49,9 +49,15 @@ export class PublishQueue {
       if (this.#closed) return
       const waiting = this.#host.records.deliveries().filter(({ status }) => status === 'queued')
       for (const delivery of waiting) {
-        if (this.active.size >= AT_ONCE) return
-        if (!this.active.has(delivery.id) && this.windows.mayRun(delivery)) this.#begin(delivery)
+        if (this.active.size >= AT_ONCE) break
+        if (this.active.has(delivery.id) || !this.windows.mayRun(delivery)) continue
+        try {
+          this.#begin(delivery)
+        } catch (error) {
+          console.error(`发布任务 ${delivery.id} 暂未开始：${(error as Error).message}`) // it keeps waiting for its turn
+        }
       }
+      this.#rested() // whoever still waits may wait for a pause to be over
     })
   }
 
@@ -137,14 +143,17 @@ export class PublishQueue {
    * something that would be sent again. That has to reach the disk, however long the disk is full.
    */
   async #settle(run: Run, error?: Error): Promise<void> {
+    // What a browser says of a page that went on is nothing for the user.
+    const said = /\p{Script=Han}/u.test(error?.message ?? '') ? error!.message : ''
     while (!run.stopped) {
       const { delivery } = run
       const isAtWork = ['preparing', 'uploading', 'submitting', 'verification_required'].includes(delivery.status)
       if (isFinished(delivery) || (!error && !isAtWork)) return
-      const unsent = { status: 'review', message: error?.message || '任务准备未完成，请检查后继续' } as const
+      const unsent = { status: 'review', message: said || '任务准备未完成，请检查后继续' } as const
+      const reason = said && `（${said}）`
       const sent = {
         status: 'unknown',
-        message: `发布结果尚未确认，请先检查${platformMetadata[delivery.platform].name}作品列表`,
+        message: `发布结果尚未确认，请先检查${platformMetadata[delivery.platform].name}作品列表${reason}`,
         verificationInterrupted:
           delivery.status === 'verification_required' || delivery.verificationInterrupted === true,
       } as const

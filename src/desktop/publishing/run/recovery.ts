@@ -1,13 +1,16 @@
 import type { AccountBarrier, Delivery } from '../../../shared/publishing/delivery.ts'
 import type { LateCheckResult } from '../../../shared/publishing/operations.ts'
+import type { PlatformWindow } from '../../browser/platform-window.ts'
 import { archiveConfirmed } from '../../platforms/engine/attempt-archive.ts'
 import { hasSentPublication } from '../../platforms/engine/evidence.ts'
+import type { SeenIdentity } from '../../platforms/engine/publish-run.ts'
 import type { PublishHost } from './host.ts'
 import type { PublishQueue } from './queue.ts'
 import { closeWindow, Run } from './run.ts'
 
 const SOON = 5000
 const LATEST = 60_000
+const LOADING = 30_000
 
 /**
  * Goes on with what stopped half way: windows that didn't close, logins that came back, platforms that asked to wait,
@@ -121,13 +124,24 @@ export class Recovery {
       windows.movePause(pause, window.id)
     }
     try {
-      const identity = await accounts.inspect(accountId, window)
-      if (!identity.loggedIn || identity.issue || identity.verificationRequired) return false
+      const identity = await this.#whoIsThere(accountId, window)
+      if (!identity || identity.issue) return false
+      // A login or a check that is wanted now is for the next delivery to meet, and for its user.
       windows.liftPause(pause)
-      accounts.remember(accountId, identity)
+      if (identity.loggedIn) accounts.remember(accountId, identity)
       return true
     } finally {
       if (!own) await window.close()
+    }
+  }
+
+  /** A page that still loads says nothing yet. */
+  async #whoIsThere(accountId: string, window: PlatformWindow): Promise<SeenIdentity | undefined> {
+    const { accounts, clock } = this.#host
+    const signal = this.#round?.signal ?? AbortSignal.abort()
+    for (const end = clock.now() + LOADING; !signal.aborted && clock.now() < end; await clock.wait(1000, signal)) {
+      const seen = await accounts.inspect(accountId, window).catch(() => undefined)
+      if (seen?.loggedIn || seen?.loggedOut || seen?.verificationRequired || seen?.issue) return seen
     }
   }
 
@@ -159,9 +173,9 @@ export class Recovery {
 
   /**
    * The user said that the post isn't there. What was tried goes into the history, and the delivery is prepared once
-   * more, up to the user's look at it: no second copy leaves without that.
+   * more, up to the user's look at it: no second copy leaves without that. Without `starts` it waits for the user.
    */
-  async prepareAgain(id: string): Promise<void> {
+  async prepareAgain(id: string, { starts = true } = {}): Promise<void> {
     const { records } = this.#host
     const { active, windows } = this.#queue
     const delivery = records.delivery(id)
@@ -178,13 +192,15 @@ export class Recovery {
       await closeWindow(this.#host, windows, delivery)
       records.update(id, {
         ...archived,
+        ...(!starts && { status }),
         reviewBeforePublish: true,
+        ...(!delivery.reviewBeforePublish && { reviewAfterAttempt: true }),
         preparedForReview: false,
         reviewApprovedSession: '',
         reviewApprovedPageToken: '',
         reviewApprovedBinding: null,
       })
-      await this.#queue.resume(id)
+      if (starts) await this.#queue.resume(id)
     } catch {
       const now = records.delivery(id)
       const message = '已保留平台核对结果，请检查发布内容后继续准备'

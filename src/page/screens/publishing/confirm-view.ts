@@ -1,8 +1,9 @@
-import { html, type TemplateResult } from 'lit-html'
+import { html, nothing, type TemplateResult } from 'lit-html'
 import type { BilibiliChoice, PlatformAccount } from '../../../shared/publishing/account.ts'
 import { topicLine } from '../../../shared/publishing/copy.ts'
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import { platformMetadata, visibilityName } from '../../../shared/publishing/platforms.ts'
+import { statusRule } from '../../../shared/publishing/status.ts'
 import { shell } from '../../state/shell-state.ts'
 import { thumbnail } from '../works/thumbnail.ts'
 import { accountLabel, byPlatform, platformName } from './accounts.ts'
@@ -36,6 +37,12 @@ function postText({ account, draft }: Posting['posts'][number]): string {
   return [`${title}${short}`, visibilityName(account.platform, settings.visibility), time, ...more].join(' · ')
 }
 
+/** It is there already, or may be: then it would stand there twice. */
+const wasSent = (workId: string, { id }: PlatformAccount): boolean =>
+  shell.data.publishQueue.deliveries.some(
+    one => one.workId === workId && one.accountId === id && statusRule(one.status)?.sent === true,
+  )
+
 function work({ workId, draft, posts }: Posting): TemplateResult {
   const { title, description, tags } = draft
   const words = [description || '无描述', topicLine(tags)].filter(Boolean).join(' ')
@@ -43,7 +50,9 @@ function work({ workId, draft, posts }: Posting): TemplateResult {
   return html`<li>${known ? thumbnail(known) : html`<span class="thumb">${title[0] ?? '作'}</span>`}<div><b title=${title}>${title}</b><small title=${words}>${words}</small>
     <dl>${posts.map(post => {
       const text = postText(post)
-      return html`<dt>${platformName(post.account.platform)}</dt><dd title="${accountLabel(post.account)} · ${text}">${text}</dd>`
+      return html`<dt>${platformName(post.account.platform)}</dt><dd title="${accountLabel(post.account)} · ${text}">${text}${
+        wasSent(workId, post.account) ? html` <b class="warning">此账号已发布过这个作品，将再发一次</b>` : nothing
+      }</dd>`
     })}</dl></div></li>`
 }
 

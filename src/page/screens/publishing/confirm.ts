@@ -67,6 +67,8 @@ interface Confirmation {
   check: () => Promise<void>
   send: (option: boolean) => Promise<unknown>
   sent: string
+  /** Once it has gone out. */
+  after?(): void
   /** Tells whether a call that failed has done its work all the same. */
   hasArrived: () => boolean
 }
@@ -108,6 +110,10 @@ export function confirmBatch(workIds: string[]): void {
       ),
     sent: `已加入发布队列：${postings.length} 个作品 × ${accounts.length} 个账号`,
     hasArrived: () => deliveries().some(({ id }) => !before.has(id)),
+    // The next press is about the next work.
+    after() {
+      for (const id of workIds) shell.selectedWorkIds.delete(id)
+    },
   })
 }
 
@@ -158,6 +164,7 @@ function openConfirmation(confirmation: Confirmation): void {
     if (!dialog.isConnected) return // somebody else has signed in
     show({ busy: false })
     dialog.close()
+    confirmation.after?.()
     for (const listener of sentListeners) listener()
     await openRoute('publishQueue')
     status(confirmation.sent, 'done')

@@ -17,6 +17,7 @@ export const deliveryOf = (id: string): DeliveryView | undefined =>
 const checking = new Set<string>()
 
 const notFound: Record<string, string> = {
+  unread: '暂时无法读取平台页面，请稍后再核对',
   cooldown: '正在等待平台更新，请稍后核对',
   missing_submission_time: '这条记录需要在平台作品列表核对，确认后可标记已发布',
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { DeliveryView } from '../../../shared/publishing/delivery.ts'
+import { shortTime } from '../../kit/format.ts'
 import { publishCanConfirm, publishStatusLabel } from './delivery-status.ts'
 
 const NOW = Date.parse('2025-04-18T10:00:00Z')
@@ -59,7 +60,10 @@ test('the state of a delivery tells what it waits for', () => {
     [{ status: 'submitting', message: '请完成短信验证' }, '待验证码'],
     [{ status: 'verification_required', verificationKind: 'sms' }, '待验证码'],
     [{ status: 'verification_required', verificationKind: 'security' }, '待验证'],
-    [{ status: 'published', draft: { settings: { scheduleAt: '2025-04-19T10:00:00Z' } } as never }, '已定时'],
+    [
+      { status: 'published', draft: { settings: { scheduleAt: '2025-04-19T10:00:00Z' } } as never },
+      `已定时 ${shortTime(Date.parse('2025-04-19T10:00:00Z'))}`,
+    ],
     [{ status: 'published', draft: { settings: { scheduleAt: '' } } as never }, '已发布'],
     [{ status: 'of a later version' as never }, '待处理'],
   ]

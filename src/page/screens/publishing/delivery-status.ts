@@ -1,5 +1,6 @@
 import type { DeliveryStatus, DeliveryView } from '../../../shared/publishing/delivery.ts'
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
+import { shortTime } from '../../kit/format.ts'
 
 // What a delivery is called in the screens, and whether the user can let it go out from there.
 
@@ -63,7 +64,8 @@ const CODE_WAITS = /完成短信|短信验证码|短信或安全验证/
 export function publishStatusLabel(delivery: DeliveryView, now = Date.now()): string {
   const { status, message, draft, publicationConfirmation, verificationKind } = delivery
   if (status === 'submitting' && publicationConfirmation?.phase === 'confirming') return '确认中'
-  if (status === 'published' && Date.parse(draft?.settings?.scheduleAt) > now) return '已定时'
+  const scheduled = Date.parse(draft?.settings?.scheduleAt)
+  if (status === 'published' && scheduled > now) return `已定时 ${shortTime(scheduled)}`
   if (status === 'verification_required') return verificationKind === 'sms' ? '待验证码' : '待验证'
   if (status === 'submitting' && CODE_WAITS.test(message)) return '待验证码'
   if (status === 'review') return COVER_WAITS.test(message) ? '待处理封面' : reviewLabel(delivery)

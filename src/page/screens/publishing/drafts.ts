@@ -71,6 +71,7 @@ export function formOf(workId: string): WorkForm {
   const stored = storedDraft(workId)
   const left = leftDraft(workId)
   const whole = { updatedAt: 0, ...firstDraft(work), ...stored, ...left, workId }
+  whole.title ||= firstTitle(work)
   const { workId: _, updatedAt: __, ...draft } = structuredClone(whole)
   const saved = stored && !left ? textOf(draft) : ''
   const form: WorkForm = { workId, draft, titleWarning: '', edits: {}, saved, save: latest(() => send(form)) }

@@ -63,17 +63,24 @@ const needsReview = ({ draft, titleWarning }: WorkForm, { platformWarnings = {} 
   (draft.copySchemaVersion === 1 && sharedCopyIssues(draft).join('；')) ||
   Object.values(platformWarnings).join('；')
 
+/** Words that had a fault: whoever asks once more wants others, under this key. */
+const anew = new Map<string, string>()
+sessionListeners.push(() => anew.clear())
+
 /** Has one work written. Answers what the user has to look at. */
 async function writeWork(form: WorkForm): Promise<string> {
   const { workId } = form
   const before = starting(form)
-  const result = await fresh(kesto.generatePublishDraft(workId, null, { overwriteManual: true }), session, project)
+  const asked = kesto.generatePublishDraft(workId, anew.get(workId) ?? null, { overwriteManual: true })
+  const result = await fresh(asked, session, project)
   const refused = refusal(result)
+  anew.set(workId, crypto.randomUUID())
   if (refused) throw new Error(refused)
   adopt(form, before, result)
   render()
   const review = needsReview(form, result)
-  if (review) {
+  if (!review) anew.delete(workId)
+  else {
     tell(workId, '文案已填写，请调整标红字段')
     return review
   }
@@ -101,7 +108,10 @@ async function writeWorks(ids: string[], own: Batch): Promise<Written> {
       written.completed++
       if (review) written.reviews.push(review)
     } catch (error) {
-      if (isStale(error)) throw error
+      if (isStale(error)) {
+        messages.delete(id) // nobody waits for it any more
+        throw error
+      }
       const failure = error as HostFailure
       written.failures.push(failure.message)
       tell(id, failure.message)

@@ -4,12 +4,11 @@ import { formOf, type WorkForm } from './drafts.ts'
 /** Is there anything in it that a person wrote? A title alone that nobody has touched came with the work. */
 export function isWritten({ draft }: WorkForm): boolean {
   const { title, shortTitle = '', description, tags, fieldOrigins = {} } = draft
-  if (!shortTitle && !description && !tags.length && !fieldOrigins.title) return false
   const titles = { title, shortTitle }
-  return (
-    Object.entries(titles).some(([field, text]) => text.trim() && fieldOrigins[field] !== 'ai') ||
-    Object.entries(fieldOrigins).some(([field, by]) => by === 'manual' && !(field in titles))
-  )
+  // Also when it is for one platform alone.
+  if (Object.entries(fieldOrigins).some(([field, by]) => by === 'manual' && !(field in titles))) return true
+  if (!shortTitle && !description && !tags.length && !fieldOrigins.title) return false
+  return Object.entries(titles).some(([field, text]) => text.trim() && fieldOrigins[field] !== 'ai')
 }
 
 /** Asks before a model replaces what the user has written. */

@@ -38,8 +38,8 @@ function renderWorks(): TemplateResult {
   shell.outputPreview = chosen?.id ?? ''
   keepSelection(works, chosen)
   if (!chosen)
-    return html`${heading(false)}${isPublishingKnown(shell.projectId) ? empty() : unread('作品列表', 'tasks')}`
-  return html`${heading(true)}
+    return html`${heading(works)}${isPublishingKnown(shell.projectId) ? empty() : unread('作品列表', 'tasks')}`
+  return html`${heading(works)}
     <div class="three">
       ${workList(works, chosen)}
       ${workPanel(chosen)}
@@ -50,7 +50,8 @@ function renderWorks(): TemplateResult {
 
 /** Every project begins with its newest work ticked; what has left the list is ticked no longer. */
 function keepSelection(works: Work[], chosen: Work | undefined): void {
-  if (shell.workSelectionProject !== shell.projectId && chosen) {
+  const isLoaded = shell.loadedProject === shell.projectId
+  if (isLoaded && shell.workSelectionProject !== shell.projectId && chosen) {
     shell.workSelectionProject = shell.projectId
     shell.selectedWorkIds = new Set([chosen.id])
   }
@@ -58,15 +59,16 @@ function keepSelection(works: Work[], chosen: Work | undefined): void {
   for (const id of shell.selectedWorkIds) if (!ids.has(id)) shell.selectedWorkIds.delete(id)
 }
 
-function heading(withImport: boolean): TemplateResult {
+function heading(works: Work[]): TemplateResult {
   const { projectId, data } = shell
-  const summary = deliverySummary(data.publishing.deliveries)
+  const ids = new Set(works.map(({ id }) => id))
+  const summary = deliverySummary(data.publishing.deliveries.filter(({ workId }) => ids.has(workId)))
   return html`<header class="head"><h1>我的作品</h1>${
     summary
       ? html`<small>${summary}</small><button type="button" class="plain" data-route="publishQueue">查看队列</button>`
       : nothing
   }<div class="tools">${
-    withImport ? actionButton('import-works', '导入作品', { kind: 'plain', disabled: !projectId }) : nothing
+    works.length ? actionButton('import-works', '导入作品', { kind: 'plain', disabled: !projectId }) : nothing
   }${binButton()}</div></header>`
 }
 

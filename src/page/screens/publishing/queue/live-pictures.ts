@@ -17,6 +17,7 @@ interface Picture {
   image: string
   /** The window itself is shown. */
   expanded: boolean
+  muted: boolean
 }
 
 const pictures = new Map<string, Picture>()
@@ -27,10 +28,10 @@ async function look(shown: DeliveryView[]): Promise<void> {
   const ids = new Set(shown.filter(canWatch).map(({ id }) => id))
   for (const id of pictures.keys()) if (!ids.has(id)) pictures.delete(id)
   for (const id of ids) {
-    const { image, expanded = false } = await fresh(kesto.publishPreview(id), session)
+    const { image, expanded = false, muted = true } = await fresh(kesto.publishPreview(id), session)
     if (shell.route !== 'publishQueue' || document.hidden) return
     if (!image) continue
-    pictures.set(id, { image, expanded })
+    pictures.set(id, { image, expanded, muted })
     render()
   }
 }
@@ -44,6 +45,22 @@ async function toggle(id: string): Promise<void> {
   await (picture?.expanded ? kesto.collapsePublish(id) : kesto.expandPublish(id))
   if (picture) picture.expanded = !picture.expanded
   render()
+}
+
+async function toggleSound(id: string): Promise<void> {
+  const { muted } = await kesto.togglePublishSound(id)
+  const picture = pictures.get(id)
+  if (picture) picture.muted = muted
+  render()
+}
+
+/** While the user has the window of a delivery before them, it can be heard. */
+export function soundSwitch({ id }: DeliveryView): TemplateResult | typeof nothing {
+  const { expanded, muted = true } = pictures.get(id) ?? {}
+  if (!expanded) return nothing
+  const name = muted ? '打开发布画面声音' : '关闭发布画面声音'
+  return html`<button type="button" class="plain" title=${name} aria-label=${name} aria-pressed=${!muted}
+    @click=${() => start(toggleSound(id))}>${muted ? '已静音' : '声音已开启'}</button>`
 }
 
 /** Opens the window of a delivery and puts it away again. */

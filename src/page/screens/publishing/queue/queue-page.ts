@@ -20,7 +20,7 @@ import { isReading, showOutcome } from '../sync.ts'
 import { unread } from '../unread.ts'
 import { accountNameOf, deliveryState, projectNameOf, titleOf, workPicture } from './delivery-cells.ts'
 import { openDetails } from './details.ts'
-import { livePicture, startLivePictures } from './live-pictures.ts'
+import { livePicture, soundSwitch, startLivePictures } from './live-pictures.ts'
 import { firstTab, firstTabs, PAGE, queuePage, queueTabs, shortTitle, tabIds } from './queue.ts'
 import { start } from './start.ts'
 import { hasSteps, shownOf, type Tab } from './statuses.ts'
@@ -122,7 +122,7 @@ function row(delivery: DeliveryView): TemplateResult {
     <td>${workPicture(delivery)}<span title=${title}>${shortTitle(title)}</span></td>
     <td title=${project}>${project}</td>
     <td>${accountAvatar(accountOf(accountId) ?? { name: account })}<span title=${account}>${account}<small>${platformLogo(platform)}${platformName(platform)}</small></span></td>
-    <td>${livePicture(delivery)}${state(delivery)}${
+    <td>${livePicture(delivery)}${state(delivery)}${soundSwitch(delivery)}${
       shownOf(delivery).cancel
         ? html`<button type="button" class="plain" title="取消这条发布" aria-label="取消这条发布" @click=${() => start(cancel(id))}>取消</button>`
         : nothing
