@@ -13,7 +13,7 @@ const { values } = parseArgs({
   options: {
     minutes: { type: 'string', default: '10' },
     workers: { type: 'string', default: '3' },
-    steps: { type: 'string', default: 'write,speech,talk,plan,music,picture,person,batch' },
+    steps: { type: 'string', default: 'write,speech,talk,plan,publish,music,picture,person,batch' },
     kinds: { type: 'string', default: 'kill,answer' },
     local: { type: 'boolean' }, // scripts, speech and subtitles are made by models on this machine
     name: { type: 'string', default: 'run' }, // of the folder that keeps the results
@@ -66,4 +66,5 @@ for (const { point, wrong = [] } of tried) for (const one of wrong) found.set(on
 console.log(`${tried.length} points tried; all of them in ${results}`)
 for (const [one, points] of [...found].sort((a, b) => b[1].length - a[1].length))
   console.log(`${points.length} × ${one}, as at ${JSON.stringify(points[0])}`)
-process.exitCode = [...found.keys()].some(one => /^[A-Z]{4}/.test(one)) ? 1 : 0
+// Whatever is paid twice, or left unpaid, held or unfinished.
+process.exitCode = [...found.keys()].some(one => !one.startsWith('litter')) ? 1 : 0

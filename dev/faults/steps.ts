@@ -10,6 +10,8 @@ export const STEPS = [
   'render',
   'save',
   'words',
+  'platform',
+  'publish',
   'music',
   'picture',
   'person',

@@ -5,8 +5,11 @@ import { setTimeout } from 'node:timers/promises'
 import { openBackEnd } from '../../src/desktop/application.ts'
 import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
 import { persistSavedWork } from '../../src/shared/creation/saved-work.ts'
+import type { PublishingOperation } from '../../src/shared/publishing/operations.ts'
 import type { Operation, TaskResult, TaskView } from '../../src/shared/tasks/task.ts'
 import { createDefaultVisualElements } from '../../src/shared/video/visual-elements.ts'
+import { aDraft } from '../../test/platforms/delivery.ts'
+import { bringToEnd } from '../../test/publishing/bring-to-end.ts'
 import { hostOf } from '../host.ts'
 import { PRICES } from '../stand-ins/account/prices.ts'
 import { DEMO_USER } from '../stand-ins/account/store.ts'
@@ -32,6 +35,8 @@ const {
   FAULTS_SERVER: server,
   FAULTS_NOTES: file,
   FAULTS_UNTIL: until,
+  FAULTS_PLATFORMS: platforms,
+  FAULTS_CONTROL: control,
 } = process.env as Record<string, string>
 const notes: Notes = existsSync(file!) ? JSON.parse(readFileSync(file!, 'utf8')) : { done: [] }
 const tell = (event: object) => process.stdout.write(`${JSON.stringify(event)}\n`)
@@ -46,6 +51,8 @@ const machine = played ? simulatedMachine(played, played.port) : undefined
 const backEnd = await openBackEnd({
   folder: folder!,
   server: server!,
+  platforms,
+  headless: true,
   dialogs: { ask: async () => true } as Partial<Dialogs> as Dialogs,
   url: id => `/media/${encodeURIComponent(id)}`,
   machine,
@@ -165,6 +172,11 @@ const look = () => ({
   materials: [],
   disabledEffects: [],
 })
+/** The user looks into the list of posts on the platform. */
+const isPosted = async () => {
+  const { posts } = (await (await fetch(control!)).json()) as { posts: object[] }
+  return posts.length > 0
+}
 const first = JSON.stringify({ projects: [{ id: 'p', name: '工程', created_at: 1 }], works: [] })
 const steps: Record<Step, () => Promise<void>> = {
   async 'sign-in'() {
@@ -289,6 +301,35 @@ const steps: Record<Step, () => Promise<void>> = {
         await setTimeout(300)
       }
     throw new Error('no words')
+  },
+  async platform() {
+    await host.publishingCall('addPlatformAccount', ['douyin'])
+    await fetch(`${control}/scan`, { method: 'POST', body: JSON.stringify({ platform: 'douyin', uid: '1001' }) })
+    for (let round = 0; round < 150; round++) {
+      if ((await host.publishingSnapshot('p')).platformAccounts.length) return
+      await setTimeout(200)
+    }
+    throw new Error('no account on the platform')
+  },
+  async publish() {
+    const publishing = {
+      call: (name: PublishingOperation, args: unknown[]) => host.publishingCall(name, args as never),
+      snapshot: (projectId: string) => host.publishingSnapshot(projectId),
+    }
+    for (let round = 0; round < 6; round++)
+      try {
+        if (!backEnd.account.token) await signIn().catch(() => {})
+        const { platformAccounts, publishQueue } = await host.publishingSnapshot('p')
+        const entry = { workId: notes.workId!, draft: aDraft({ accountIds: [platformAccounts[0]!.id] }) }
+        const price = { billingQuote: { unitPrice: 2, priceVersion: 1 } }
+        if (!publishQueue.deliveries.length) await host.publishingCall('publishBatch', [[entry], price])
+        await bringToEnd(publishing, isPosted, { patience: 90_000, pause: 300 })
+        return
+      } catch (error) {
+        tell({ step: 'publish', message: (error as Error).message })
+        await setTimeout(500)
+      }
+    throw new Error('never published')
   },
   async music() {
     const wish = { name: '晨光', prompt: '轻快的钢琴', duration: 30 }

@@ -14,6 +14,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import type { Delivery } from '../../src/shared/publishing/delivery.ts'
 import type { Task } from '../../src/shared/tasks/task.ts'
 import type { Insight } from '../stand-ins/account/control.ts'
 import { startServices } from '../stand-ins/account/start.ts'
@@ -21,6 +22,7 @@ import { askControl } from '../stand-ins/account/workshop.ts'
 import { freePort } from '../stand-ins/local-models/runtime.ts'
 import { startPackStore } from '../stand-ins/local-models/store.ts'
 import { pictures } from '../stand-ins/models/talk.ts'
+import { startPlatforms } from '../stand-ins/platforms/server/start.ts'
 import { Between, FAULTS, type FaultName, MOMENTS, type Target } from './proxy.ts'
 import { STEPS, type Step } from './steps.ts'
 
@@ -44,6 +46,7 @@ const packs = FAULTS_PACKS ? await startPackStore(FAULTS_PACKS) : undefined
 const machine = join(home, 'machine.json')
 if (packs) writeFileSync(machine, JSON.stringify({ ...packs, port: await freePort() }))
 const services = await startServices({ faults: true, packages: packs?.packages })
+const platforms = await startPlatforms()
 const proxy = new Between(services.origin)
 await proxy.listen()
 const insight = () => askControl(services.origin, 'insight')
@@ -67,6 +70,8 @@ async function run(until: Step, { write, request }: Partial<Point> = {}): Promis
     FAULTS_MACHINE: packs && machine,
     FAULTS_MODELS: join(home, 'models'), // outside the profile, which is put back before each point
     FAULTS_UNTIL: until,
+    FAULTS_PLATFORMS: platforms.settingsFile,
+    FAULTS_CONTROL: platforms.control,
     FAULTS_KILL: write ? JSON.stringify(write) : '',
     FAULTS_TIMEOUT: request?.fault === 'hold done' ? '5000' : '',
   }
@@ -172,6 +177,7 @@ function audit(before: Insight, after: Insight, expected: Spent, until: Step): s
   }
   for (const [key, { settlement, debited, admission }] of Object.entries(after.operations))
     if (!before.operations[key] && debited && !settlement) wrong.push(`never settled ${admission.capability}`)
+  wrong.push(...auditPosts(before, after, until))
   const library = join(profile, 'Library')
   let tasks: Task[] = []
   try {
@@ -202,6 +208,23 @@ function audit(before: Insight, after: Insight, expected: Spent, until: Step): s
   const { done = [] } = existsSync(notes) ? JSON.parse(readFileSync(notes, 'utf8')) : {}
   if (!done.includes(until)) wrong.push('NOT FINISHED')
   return wrong
+}
+
+/** One post, paid once; nothing held any more, and no delivery of which nobody knows the end. */
+function auditPosts(before: Insight, after: Insight, until: Step): string[] {
+  if (until !== 'publish') return []
+  const { posts } = platforms.world
+  const holds = Object.entries(after.publishHolds).filter(([id]) => !before.publishHolds[id])
+  const count = (wanted: string) => holds.filter(([, { status }]) => status === wanted).length
+  const file = join(profile, 'Publishing', 'publishing', 'publishing.json')
+  const { deliveries } = JSON.parse(readFileSync(file, 'utf8')) as { deliveries: Delivery[] }
+  const open = deliveries.filter(({ status }) => status !== 'published' && status !== 'canceled')
+  return [
+    ...(posts.length === 1 ? [] : [`POSTED ${posts.length} times`]),
+    ...(count('settled') === posts.length ? [] : [`PAID ${count('settled')} times for ${posts.length} posts`]),
+    ...(count('held') ? [`held publication ${count('held')}`] : []),
+    ...open.map(({ status }) => `left publication ${status}`),
+  ]
 }
 
 const isDisk = (write: Point['write']) => write?.how === 'full' || write?.how === 'tight'
@@ -237,6 +260,7 @@ for (const { point, expected } of mine) {
   if (Date.now() > end) break
   const { step, request, write } = point
   restore(step)
+  platforms.world.posts.length = 0
   await askControl(services.origin, 'balance', { balance: 5000 })
   const before = await insight()
   const started = Date.now()
@@ -252,5 +276,5 @@ for (const { point, expected } of mine) {
   say({ point, met, wrong, events, seconds: Math.round((Date.now() - started) / 1000) })
 }
 say({ worker: index, ended: true })
-await services.stop()
+await Promise.all([services.stop(), platforms.stop()])
 process.exit()
