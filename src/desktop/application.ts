@@ -20,6 +20,7 @@ import { seedLibrary } from './opening/seeding.ts'
 import { openPlatformAccounts } from './platforms/accounts/service.ts'
 import { readPlatformSettings } from './platforms/engine/settings.ts'
 import { publishers } from './platforms/publishers.ts'
+import { deviceInLedger } from './publishing/credits/ledger.ts'
 import { clockAt, openPublishing } from './publishing/runtime.ts'
 import { taskKinds } from './task-kinds.ts'
 import type { Engine } from './tasks/engine.ts'
@@ -63,7 +64,7 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
   const product = { website: '', supportEmail: '', paymentGateway: '', ...options.product }
   const safeStorage = windowsStorage(folder)
   const storage = createCredentialStorage({ platform: process.platform, directory: folder, safeStorage })
-  const account = new Account(folder, storage, server)
+  const account = new Account(folder, storage, server, undefined, () => deviceInLedger(join(folder, 'Publishing')))
   account.onChanged = snapshot => push('onAccountSynced', snapshot)
 
   const tellDamaged = (title: string, kept: string) =>

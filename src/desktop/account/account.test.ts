@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import test from 'node:test'
@@ -98,6 +98,17 @@ test('a saved session that can not be decrypted asks for a new login', async t =
   const account = new Account(directory, storage, 'http://server')
   const { loggedIn, user, credentialStorage } = account.public()
   assert.deepEqual([loggedIn, user, credentialStorage.locked, account.device], [false, null, true, 'd'])
+})
+
+test('a device keeps its name when its file is damaged, and nothing is written over one that is in use', async t => {
+  const { directory, storage } = profile(t)
+  const file = join(directory, 'account.json')
+  writeFileSync(file, '{"device":"d')
+  const open = () => new Account(directory, storage, 'http://server', undefined, () => 'd')
+  assert.equal(open().device, 'd')
+  rmSync(file)
+  mkdirSync(file)
+  assert.throws(open, /本机账号记录暂时无法读取/)
 })
 
 test('an answer that belongs to an older session changes nothing', async t => {

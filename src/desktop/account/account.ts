@@ -55,12 +55,19 @@ export class Account {
   private snapshotSequence = 0
   private balanceSequence = 0
 
-  constructor(directory: string, storage: CredentialStorage, server: string, fetcher: HttpClient = http) {
+  /** `earlierDevice` is asked when the file is damaged: other records may still name this device. */
+  constructor(
+    directory: string,
+    storage: CredentialStorage,
+    server: string,
+    fetcher: HttpClient = http,
+    earlierDevice: () => string | undefined = () => undefined,
+  ) {
     this.file = join(directory, 'account.json')
     this.storage = storage
     this.server = server
     this.fetcher = fetcher
-    const stored = readStored(this.file)
+    const stored = readStored(this.file, earlierDevice)
     this.device = stored.device ?? randomUUID()
     if (!stored.token_cipher) return
     try {
@@ -256,11 +263,19 @@ const isName = (value: unknown, form: RegExp) => typeof value === 'string' && fo
 const walletBalance = ({ wallets }: SessionInfo): number =>
   wallets?.find(wallet => wallet.product_id === PRODUCT)?.balance ?? 0
 
-function readStored(file: string): AccountFile {
+/** A file that can't be read now is no file that isn't there: it would be written over, with its device. */
+function readStored(file: string, earlierDevice: () => string | undefined): AccountFile {
+  let text: string
   try {
-    return JSON.parse(readFileSync(file, 'utf8')) ?? {}
+    text = readFileSync(file, 'utf8')
+  } catch (cause) {
+    if ((cause as NodeJS.ErrnoException).code === 'ENOENT') return {}
+    throw new Error('本机账号记录暂时无法读取，请关闭正在使用它的程序后重新打开岚音口播', { cause })
+  }
+  try {
+    return JSON.parse(text) ?? {}
   } catch {
-    return {} // a first start, or a file that no longer says who was signed in
+    return { device: earlierDevice() } // it no longer says who was signed in
   }
 }
 

@@ -1,4 +1,6 @@
 import { createHash } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Delivery, DeliveryBilling } from '../../../shared/publishing/delivery.ts'
 
 // What is known of the credits of each delivery, as it stands in the ledger's file and as the account server tells it.
@@ -75,6 +77,16 @@ export function readLedger(stored: unknown): Ledger {
   if (ledger.version !== 1 || !Array.isArray(ledger.batches) || !ledger.items || Array.isArray(ledger.items))
     throw new Error('not a ledger')
   return ledger as Ledger
+}
+
+/** The device that last held credits, by the ledger in publishing's folder. */
+export function deviceInLedger(folder: string): string | undefined {
+  try {
+    const { batches } = readLedger(JSON.parse(readFileSync(join(folder, 'publishing', 'publish-billing.json'), 'utf8')))
+    return batches.at(-1)?.device
+  } catch {
+    return undefined // nothing was ever published
+  }
 }
 
 const isWhole = (value: unknown, least: number, most = Number.MAX_SAFE_INTEGER) =>
