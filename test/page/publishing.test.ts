@@ -94,8 +94,10 @@ test('what was sent is never sent again, whatever becomes of the answer', async 
   assert.equal((await asked('publishBatch')).length, 1)
 
   await page.click('[data-route=tasks]')
+  assert.equal(await page.locator('[data-work-select]:checked').count(), 0)
+  await page.locator('[data-work-select]').first().check()
   await page.click('[data-action=publish-batch-send]')
-  await page.waitForSelector('#publish-confirm')
+  await page.waitForSelector('#publish-confirm:has-text("将再发一次")')
   await page.evaluate(() => {
     fake.next('publishBatch', { lost: true })
     fake.next('publishingSnapshot', {}) // the files are looked at first

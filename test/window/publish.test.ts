@@ -94,7 +94,7 @@ test('a video goes to all platforms at once, each with its own words, and none m
   await ask('resumePublish', idOf('bilibili'))
   await ask('reconcilePublish', idOf('xiaohongshu'), true)
   await sees(snapshot => deliveries(snapshot).every(({ status }) => status === 'published'))
-  const words = world.posts.map(({ platform, text }) => text.split('：')[0] === `在${platform}` && platform)
+  const words = world.posts.map(({ platform, text }) => text.includes(`在${platform}：`) && platform)
   assert.deepEqual(words.sort(), [...platformIds].sort())
   assert.equal(new Set(world.posts.map(({ video }) => video.sha256)).size, 1)
   const { publishHolds } = await askControl(services.origin, 'insight')

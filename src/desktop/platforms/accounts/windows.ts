@@ -90,6 +90,7 @@ export class AccountWindows {
     const opening = this.open(id, url, options).finally(() => this.#opening.delete(id))
     this.#opening.set(id, opening)
     const window = await opening
+    window.sound(true).catch(() => {}) // only deliveries work unheard
     this.#own.set(id, window)
     window.once('closed', () => {
       if (this.#own.get(id) === window) this.#own.delete(id)

@@ -3,7 +3,6 @@ import type { BilibiliChoice, PlatformAccount } from '../../../shared/publishing
 import { topicLine } from '../../../shared/publishing/copy.ts'
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import { platformMetadata, visibilityName } from '../../../shared/publishing/platforms.ts'
-import { statusRule } from '../../../shared/publishing/status.ts'
 import { shell } from '../../state/shell-state.ts'
 import { thumbnail } from '../works/thumbnail.ts'
 import { accountLabel, byPlatform, platformName } from './accounts.ts'
@@ -16,7 +15,12 @@ export interface Posting {
   /** The words of the work, as it has them for all platforms. */
   draft: DraftContent
   /** What each account gets of it. */
-  posts: { account: PlatformAccount; draft: DraftContent }[]
+  posts: {
+    account: PlatformAccount
+    draft: DraftContent
+    /** The work has gone there before, or is on its way: then it would stand there twice. */
+    isRepeated?: boolean
+  }[]
 }
 
 /** What a post is filed under. */
@@ -37,12 +41,6 @@ function postText({ account, draft }: Posting['posts'][number]): string {
   return [`${title}${short}`, visibilityName(account.platform, settings.visibility), time, ...more].join(' · ')
 }
 
-/** It is there already, or may be: then it would stand there twice. */
-const wasSent = (workId: string, { id }: PlatformAccount): boolean =>
-  shell.data.publishQueue.deliveries.some(
-    one => one.workId === workId && one.accountId === id && statusRule(one.status)?.sent === true,
-  )
-
 function work({ workId, draft, posts }: Posting): TemplateResult {
   const { title, description, tags } = draft
   const words = [description || '无描述', topicLine(tags)].filter(Boolean).join(' ')
@@ -51,7 +49,7 @@ function work({ workId, draft, posts }: Posting): TemplateResult {
     <dl>${posts.map(post => {
       const text = postText(post)
       return html`<dt>${platformName(post.account.platform)}</dt><dd title="${accountLabel(post.account)} · ${text}">${text}${
-        wasSent(workId, post.account) ? html` <b class="warning">此账号已发布过这个作品，将再发一次</b>` : nothing
+        post.isRepeated ? html` <b class="warning">这个作品已发往此账号，将再发一次</b>` : nothing
       }</dd>`
     })}</dl></div></li>`
 }

@@ -48,7 +48,11 @@ function postingOf(workId: string, accounts: PlatformAccount[], several: boolean
   const listsOf = (id: string) => shell.data.bilibiliCatalogs?.[id]
   try {
     const drafts = accountDrafts(draft, named, { listsOf })
-    return { workId, draft, posts: accounts.map((account, at) => ({ account, draft: drafts[at]! })) }
+    const earlier = shell.data.publishQueue.deliveries.filter(one => one.workId === workId && one.status !== 'canceled')
+    const posts = accounts.map((account, at) => {
+      return { account, draft: drafts[at]!, isRepeated: earlier.some(one => one.accountId === account.id) }
+    })
+    return { workId, draft, posts }
   } catch (error) {
     const { message } = error as Error
     throw new Error(several ? `《${draft.title}》${message}` : message)
