@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict'
 import type { TestContext } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Scenario } from '../../dev/stand-ins/platforms/scenario.ts'
 import type { Delivery, DeliveryStatus } from '../../src/shared/publishing/delivery.ts'
 import type { DraftContent } from '../../src/shared/publishing/draft.ts'
+import { until } from '../until.ts'
 import type { Rig } from './rig.ts'
 
 // What a platform does, how a publication ends then, and what both ledgers say: what the platform was given, and what
@@ -13,11 +15,13 @@ export type End = [status: DeliveryStatus, message: RegExp, posts: number, credi
 export interface Trouble {
   name: string
   change: Partial<Scenario>
-  /** What the account's posts start from; then it stays as it ended, as does what the page has been told to ask for. */
+  /** What the account's posts start from. */
   chosen?: Record<string, unknown>
   /** How it ends by the page's own services, and by its form. */
   services?: End
   form?: End
+  /** The user doesn't continue, and gets the credits back. */
+  givesUp?: true
   /** Nothing more will come once the delivery says this. */
   hurry?: DeliveryStatus
 }
@@ -40,7 +44,7 @@ export async function endsAsTold(
   { troubles, usual, draft, video }: { troubles: Trouble[]; usual?: object; draft: DraftContent; video: string },
 ) {
   const { world, useServices, call, accountId } = rig
-  for (const { name, change, chosen, hurry, ...ways } of troubles)
+  for (const { name, change, chosen, givesUp, hurry, ...ways } of troubles)
     for (const way of ['services', 'form'] as const) {
       const [status, message, posts, credits] = ways[way] ?? []
       if (!status) continue
@@ -58,13 +62,16 @@ export async function endsAsTold(
         assert.match(delivery.message, message!)
         assert.deepEqual([world.posts.length, await hold()], [posts, credits])
         rig.set({})
-        if (status === 'review' && !chosen) {
+        if (status === 'review' && !givesUp) {
+          await sleep(1000) // open pages hear of it within half a second
           await call('resumePublish', delivery.id)
           delivery = await rig.rest(delivery.id)
           assert.deepEqual([delivery.status, world.posts.length], ['published', 1], delivery.message)
-          assert.equal(await hold(), 'settled')
         }
+        const isPosted = world.posts.length > 0
         await rig.settle(delivery)
+        await until('the end of the hold', async () => (await hold()) !== 'held')
+        assert.equal(await hold(), isPosted ? 'settled' : 'released')
       })
     }
 }

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { Post } from '../../dev/stand-ins/platforms/scenario.ts'
 import type { Delivery } from '../../src/shared/publishing/delivery.ts'
 import type { PublishingOperation } from '../../src/shared/publishing/operations.ts'
 import type { PublishingSnapshot } from '../../src/shared/publishing/snapshot.ts'
@@ -7,6 +8,10 @@ interface Publishing {
   call(name: PublishingOperation, args: unknown[]): Promise<unknown>
   snapshot(projectId: string): Promise<PublishingSnapshot>
 }
+
+/** 快手 has no titles: they begin the text. */
+export const isPostOf = ({ title, text, platform }: Post, delivery: Delivery): boolean =>
+  platform === delivery.platform && [title, text.split('\n')[0]].includes(delivery.draft.title)
 
 /** Tries again when it fails, as the user would. */
 export const asUser =

@@ -21,6 +21,7 @@ import { builtPage } from '../built-page.ts'
 import { removeFolder } from '../remove-folder.ts'
 import { until } from '../until.ts'
 import { video } from '../works/open.ts'
+import { isPostOf } from './bring-to-end.ts'
 import { compareLedgers, eachPoint } from './ledgers.ts'
 
 // The same as `killed.test.ts` with everything real: the whole back end, browsers, and the platforms as they stand in, all
@@ -85,9 +86,7 @@ async function prepare(t: TestContext) {
       const end = await run(home, role, step)
       await run(home, 'user')
       const countPosts = (_: string, delivery?: Delivery) =>
-        platforms.world.posts.filter(
-          ({ title, platform }) => title === delivery?.draft.title && platform === delivery.platform,
-        ).length
+        platforms.world.posts.filter(post => delivery && isPostOf(post, delivery)).length
       compareLedgers(home, await askControl(services.origin, 'insight'), countPosts, `${role} at step ${step}`)
       return end
     } finally {

@@ -4,7 +4,7 @@ import { openBackEnd } from '../../src/desktop/application.ts'
 import { PlatformWindow } from '../../src/desktop/browser/platform-window.ts'
 import type { Delivery } from '../../src/shared/publishing/delivery.ts'
 import { aDraft } from '../platforms/delivery.ts'
-import { asUser, bringToEnd } from './bring-to-end.ts'
+import { asUser, bringToEnd, isPostOf } from './bring-to-end.ts'
 import { type Role, stopAt } from './stop-at.ts'
 
 // Run by `on-platform.test.ts` as a process of its own: the whole back end publishes to platforms as they stand in, and is
@@ -54,9 +54,9 @@ if (role !== 'user') {
   const looked = [{ workId: 'b', draft: draft(`先看看 ${role} ${at}`, [accounts.at(-1)!.id]) }]
   await call('publishBatch', looked, { ...options, reviewBeforePublish: true })
 }
-const isPosted = async ({ platform, draft: { title } }: Delivery) => {
+const isPosted = async (delivery: Delivery) => {
   const { posts } = (await (await fetch(control)).json()) as { posts: Post[] }
-  return posts.some(post => post.title === title && post.platform === platform)
+  return posts.some(post => isPostOf(post, delivery))
 }
 await bringToEnd(publishing, isPosted, { patience: 300_000, pause: 500 })
 await close()
