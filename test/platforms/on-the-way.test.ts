@@ -35,6 +35,24 @@ test('on the way to 抖音', { timeout: 900_000 }, async t => {
     })
 
   for (const way of ways)
+    await t.test(`a page that loads anew takes the video again, ${JSON.stringify(way)}`, async () => {
+      rig.set({ uploadTime: 4000 })
+      const id = await begin('uploading', way)
+      await sleep(500)
+      rig.set({})
+      const window = rig.windows.at(-1)!
+      await window.navigate(window.url, { force: true })
+      let delivery = await rig.rest(id)
+      if (way.apiEnabled) {
+        assert.match(delivery.message, /^平台页面已重新加载|会话/)
+        await call('resumePublish', id)
+        delivery = await rig.rest(id)
+      }
+      assert.deepEqual([delivery.status, world.posts.length], ['published', 1], delivery.message)
+      await rig.settle(delivery)
+    })
+
+  for (const way of ways)
     await t.test(`a login that ends during the upload comes back, ${JSON.stringify(way)}`, async () => {
       rig.set({ uploadTime: 6000 })
       const id = await begin('uploading', way)

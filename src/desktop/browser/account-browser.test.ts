@@ -9,6 +9,7 @@ import { type TestContext, test } from 'node:test'
 import { removeFolder } from '../../../test/remove-folder.ts'
 import { until } from '../../../test/until.ts'
 import { AccountBrowser } from './account-browser.ts'
+import { PAGE_WENT_ON } from './platform-window.ts'
 
 const scripts = () => `({
   read: name => globalThis[name],
@@ -124,7 +125,7 @@ test('a script for one document never reaches the next, and one address is loade
   await assert.rejects(window.call('never', 0, { limit: 100 }), { code: 'PLATFORM_ACCOUNT_PROBE_TIMEOUT' })
   assert.deepEqual(await Promise.all([window.call('count'), window.call('count')]), [1, 1])
   const late = window.call('never')
-  await Promise.all([assert.rejects(late), window.navigate(`${HOME}next`)])
+  await Promise.all([assert.rejects(late, { code: PAGE_WENT_ON }), window.navigate(`${HOME}next`)])
   assert.equal(window.url, `${HOME}next`)
   const both = [window.navigate(`${HOME}a`), window.navigate(`${HOME}b`)]
   await Promise.all(both)
@@ -173,7 +174,7 @@ test('a page that has crashed counts as closed, and whoever waits for it hears s
   const { browser } = await site(t)
   const window = await browser('one').open(HOME, unseen)
   await window.navigate(HOME)
-  const waiting = assert.rejects(window.call('never', undefined, { limit: 30_000 }), /gone/)
+  const waiting = assert.rejects(window.call('never', undefined, { limit: 30_000 }), /平台窗口已关闭/)
   window.navigate('chrome://crash').catch(() => {})
   await once(window, 'closed')
   await waiting

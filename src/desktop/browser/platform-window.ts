@@ -325,7 +325,8 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
 
   #guarded<T>(work: () => Promise<T>, readOnly = false): Promise<T> {
     const { guard } = this.root
-    return guard ? guard(work, readOnly) : work()
+    const told = () => work().catch(error => Promise.reject(leftBehind(error) ?? error))
+    return guard ? guard(told, readOnly) : told()
   }
 
   /** What the page looks like, as a JPEG of this width. */
@@ -383,6 +384,19 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
 
 /** The code of what a script itself threw in the page. */
 export const SCRIPT_FAILED = 'PAGE_SCRIPT_FAILED'
+
+/** The code of a call whose document went away under it: the page has gone on, and can be asked again. */
+export const PAGE_WENT_ON = 'PAGE_WENT_ON'
+
+const DOCUMENT_GONE = /^\w+\.\w+: .*(context|navigated or closed|was collected|object id|with given id)/i
+const WINDOW_GONE = /: the (page is gone|browser has ended)$/
+
+/** The browser's own words for a page that went away are for nobody who publishes something. */
+function leftBehind(cause: Error): Error | undefined {
+  if (WINDOW_GONE.test(cause.message)) return new Error('平台窗口已关闭', { cause })
+  if (!DOCUMENT_GONE.test(cause.message)) return
+  return Object.assign(new Error('平台页面已重新加载，请继续发布', { cause }), { code: PAGE_WENT_ON })
+}
 
 const noAnswer = () =>
   Object.assign(new Error('平台页面资料检查超时，请检查网络后继续'), { code: 'PLATFORM_ACCOUNT_PROBE_TIMEOUT' })

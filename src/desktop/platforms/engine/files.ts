@@ -22,6 +22,13 @@ export async function videoIssue(run: PublishRun, page: PublishPage, label: stri
   return same ? [] : [`${label}窗口的视频已被替换，请恢复本条作品的视频后继续`]
 }
 
+/** A page that was loaded anew knows of no video any more. */
+export const hasLostVideo = (run: PublishRun, page: PublishPage): Promise<boolean> =>
+  receipts(run, page).then(
+    ({ video }) => video === undefined,
+    () => false, // it loads at this moment: the next look tells
+  )
+
 /** Gives the form the delivery's video. */
 export async function giveVideo(run: PublishRun, page: PublishPage, input: string, changed: string): Promise<void> {
   const file = sourceFile(run, changed)

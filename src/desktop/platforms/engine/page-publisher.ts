@@ -5,7 +5,7 @@ import type { LateCheckResult } from '../../../shared/publishing/operations.ts'
 import * as schedule from '../../../shared/publishing/schedule.ts'
 import { unsent } from './attempt-archive.ts'
 import { clickValues } from './evidence.ts'
-import { giveVideo, videoIssue } from './files.ts'
+import { giveVideo, hasLostVideo, videoIssue } from './files.ts'
 import { isAt, loadFromMirror, type MirrorMessages } from './page-services.ts'
 import { strangerIssue, unknownPerson, whoIsThere } from './person.ts'
 import type { PublishPage, PublishRun, SeenIdentity } from './publish-run.ts'
@@ -105,7 +105,8 @@ export async function publishByPage<State extends UploadPageState>(
   const known = run.page
   const url = new URL(flow.uploadPage, run.site.origin).href
   const page = await run.openPage(url)
-  const uploaded = holdsUpload(run, page) && !(await flow.probe(run).then(isLost, () => false))
+  const uploaded =
+    holdsUpload(run, page) && !(await flow.probe(run).then(isLost, () => false)) && !(await hasLostVideo(run, page))
   sourceFile(run, messages.sourceChanged)
   run.update({ status: 'preparing', verificationInterrupted: false, message: messages.preparing })
   if (!uploaded) {
@@ -153,7 +154,7 @@ async function personStop(run: PublishRun, login: string): Promise<string | unde
   return issue
 }
 
-/** Cards that come back however often they are closed. */
+/** Cards that come back however often they are closed, and videos that the page loses. */
 const MOST_TRIES = 3
 const UPLOAD_LIMIT = 15 * 60_000
 
@@ -171,6 +172,7 @@ async function fillForm<State extends UploadPageState>(
   }
   const tries = new Map<string, number>()
   let uploaded = held
+  let given = 0
   let end = run.now() + form.limit
   const latest = run.now() + UPLOAD_LIMIT
   for (; run.now() < end; await pause(run, form.every)) {
@@ -196,6 +198,10 @@ async function fillForm<State extends UploadPageState>(
       await over!.close(page)
       continue
     }
+    if (uploaded && given < MOST_TRIES && (await hasLostVideo(run, page))) {
+      uploaded = false
+      continue
+    }
     const input = uploaded ? undefined : flow.videoInput(state)
     if (input) {
       const issue = await personStop(run, messages.login)
@@ -204,6 +210,7 @@ async function fillForm<State extends UploadPageState>(
       await giveVideo(run, page, input, messages.sourceChanged)
       run.update({ uploadSession: page.id, uploadWorkId: run.delivery.workId })
       uploaded = true
+      given++
       continue
     }
     if (uploaded && state.uploading) {

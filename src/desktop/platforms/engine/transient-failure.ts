@@ -1,4 +1,4 @@
-import { SCRIPT_FAILED } from '../../browser/platform-window.ts'
+import { PAGE_WENT_ON, SCRIPT_FAILED } from '../../browser/platform-window.ts'
 
 // Which failures say only that the network or the page was busy: then the same question may be asked again. Nothing is
 // ever sent again because of one.
@@ -13,6 +13,7 @@ interface Failure {
 }
 
 const CODES = new Set([
+  PAGE_WENT_ON,
   'PLATFORM_ACCOUNT_PROBE_TIMEOUT',
   'ERR_NETWORK',
   'EPIPE',
@@ -38,10 +39,6 @@ const CODES = new Set([
 const MESSAGE = /^(timeout of \d+ms exceeded|Failed to fetch|fetch failed|Network Error|Network request failed)$/i
 const BROWSER =
   /net::ERR_(TIMED_OUT|NETWORK_CHANGED|INTERNET_DISCONNECTED|CONNECTION_RESET|CONNECTION_CLOSED|CONNECTION_TIMED_OUT)\b/
-
-/** The answer went with the document that it came from: the page has gone on. */
-const PAGE_WENT_ON =
-  /Execution context was destroyed|Cannot find context|Inspected target navigated or closed|Promise was collected/
 
 const FINAL_CODE = /^(PUBLICATION_|ABORT_ERR|ERR_ABORTED|CERT_|ERR_CERT_|ERR_TLS_)/
 const FINAL_MESSAGE = [
@@ -79,5 +76,4 @@ const isTransient = ({ code, name, message }: Failure): boolean =>
   name === 'TimeoutError' ||
   name === 'NetworkError' ||
   MESSAGE.test(String(message ?? '')) ||
-  BROWSER.test(String(message ?? '')) ||
-  PAGE_WENT_ON.test(String(message ?? ''))
+  BROWSER.test(String(message ?? ''))

@@ -1,0 +1,88 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { aDelivery, aDraft } from '../../../../test/platforms/delivery.ts'
+import { PAGE_WENT_ON } from '../../browser/platform-window.ts'
+import { expectedVideo } from './files.ts'
+import type { FileReceipts } from './in-page/receipts.ts'
+import { type PageFlow, publishByPage, type UploadPageState } from './page-publisher.ts'
+import type { PublishPage, PublishRun } from './publish-run.ts'
+import { approvePublishReview } from './review.ts'
+import { stampOf } from './work-file.ts'
+
+const HOUR = 3_600_000
+
+/** A form that is there as soon as its page has a video, and says what it is told. */
+function openForm(values: Parameters<typeof aDelivery>[0] = {}) {
+  const file = import.meta.filename
+  const seen = { videos: 0, clicks: 0, receipts: {} as FileReceipts, paused: () => {}, fails: undefined as unknown }
+  const delivery = aDelivery({ source: stampOf(file), ...values })
+  const page = {
+    id: 'window',
+    url: 'https://creator.test/upload',
+    open: true,
+    resetMirrors() {},
+    navigate: async () => void (seen.receipts = {}),
+    call: async () => seen.receipts,
+    async setFile() {
+      seen.receipts = { video: expectedVideo(run) }
+      seen.videos++
+    },
+  } as unknown as PublishPage
+  let now = 0
+  const run = {
+    ...{ delivery, page, stopped: false, person: { name: '小岚' }, site: { origin: 'https://creator.test' } },
+    work: () => ({ file }),
+    update: (changes: object) => Object.assign(delivery, changes),
+    openPage: async () => page,
+    closePage: async () => {},
+    guard: async () => {},
+    identity: async () => ({ loggedIn: true, loggedOut: false, name: '小岚' }),
+    rememberLogin() {},
+    assertCanSubmit() {},
+    now: () => now,
+    async wait(time: number) {
+      now += time
+      seen.paused()
+      return true
+    },
+  } as unknown as PublishRun
+  const flow = {
+    ...{ label: '平台', uploadPage: '/upload', form: { limit: 180_000, every: 1000 }, steps: [] },
+    messages: { late: '请检查上传', published: '已发布' },
+    async probe() {
+      const { fails } = seen
+      seen.fails = undefined
+      if (fails) throw fails
+      return { login: false, verificationRequired: false, remoteError: '', publishReady: !!seen.receipts.video }
+    },
+    videoInput: (state: UploadPageState) => (state.publishReady ? undefined : 'input'),
+    isForm: (state: UploadPageState) => state.publishReady,
+    hasText: () => true,
+    issues: () => [],
+    click: async () => void seen.clicks++,
+    isPublished: () => seen.clicks > 0,
+  } as unknown as PageFlow<UploadPageState>
+  return { delivery, seen, publish: () => publishByPage(run, flow, { anew: false }) }
+}
+
+test('a page that is loaded anew takes the video again, and tells of the post when it has gone on', async () => {
+  const { delivery, seen, publish } = openForm()
+  seen.paused = () => {
+    if (seen.videos === 1) seen.receipts = {}
+    if (seen.clicks) seen.fails = Object.assign(new Error('平台页面已重新加载'), { code: PAGE_WENT_ON })
+    if (seen.clicks) seen.paused = () => {}
+  }
+  await publish()
+  assert.deepEqual([delivery.status, seen.videos, seen.clicks], ['published', 2, 1], delivery.message)
+})
+
+test('a work whose time went by while somebody looked at it is not posted', async t => {
+  const scheduleAt = new Date(Date.now() + 3 * HOUR).toISOString()
+  const { delivery, seen, publish } = openForm({ reviewBeforePublish: true, draft: aDraft({}, { scheduleAt }) })
+  await publish()
+  assert.equal(delivery.preparedForReview, true, delivery.message)
+  Object.assign(delivery, approvePublishReview(delivery, { confirm: true, platformReviewed: true }))
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 4 * HOUR })
+  await publish()
+  assert.deepEqual([delivery.status, delivery.message, seen.clicks], ['review', '定时发布请选择未来时间', 0])
+})
