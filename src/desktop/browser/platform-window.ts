@@ -395,7 +395,7 @@ const WINDOW_GONE = /: the (page is gone|browser has ended)$/
 function leftBehind(cause: Error): Error | undefined {
   if (WINDOW_GONE.test(cause.message)) return new Error('平台窗口已关闭', { cause })
   if (!DOCUMENT_GONE.test(cause.message)) return
-  return Object.assign(new Error('平台页面已重新加载，请继续发布', { cause }), { code: PAGE_WENT_ON })
+  return Object.assign(new Error('平台页面已重新加载', { cause }), { code: PAGE_WENT_ON })
 }
 
 const noAnswer = () =>

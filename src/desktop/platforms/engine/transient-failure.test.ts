@@ -13,7 +13,7 @@ test('only what can pass by itself is asked again, however deep it lies', () => 
     [failure('timeout of 5000ms exceeded'), true],
     [failure('net::ERR_CONNECTION_RESET at https://…'), true],
     [failure('发布按钮已变化'), false],
-    [failure('平台页面已重新加载，请继续发布', { code: 'PAGE_WENT_ON' }), true],
+    [failure('平台页面已重新加载', { code: 'PAGE_WENT_ON' }), true],
     [failure('fetch failed: see log'), false],
     // One of these anywhere means that the next answer would be no other.
     [failure('fetch failed', { cause: failure('', { code: 'CERT_HAS_EXPIRED' }) }), false],

@@ -127,19 +127,28 @@ test('a full disk after the hold gives the credits back; a damaged ledger stops 
 })
 
 test('what is held is given back, though this device has forgotten its name, or the deliveries are gone', async t => {
-  const { publishing, credits, entries, paid, account, folder, start } = await open(t, 2)
+  const { publishing, credits, entries, paid, account, folder, start } = await open(t, 3)
   const [first] = await credits.enqueueBatch(entries.slice(0, 1), { billingQuote })
-  await credits.enqueueBatch(entries.slice(1), { billingQuote })
+  const [sent] = await credits.enqueueBatch(entries.slice(1), { billingQuote })
   Object.assign(account, { device: 'another' })
   cancelMany(publishing, [first!.id])
   await credits.flush()
-  assert.deepEqual(await paid(), [
-    ['released', 0],
-    ['held', -2],
-  ])
+  const held = ['held', -2]
+  assert.deepEqual(await paid(), [['released', 0], held, held])
+
+  const offline = t.mock.method(account, 'request', async () => {
+    throw new Error('fetch failed', { cause: 'offline' })
+  })
+  publishing.update(sent!.id, { status: 'submitting' })
+  publishing.update(sent!.id, { status: 'published' })
+  await credits.flush()
+  offline.mock.restore()
   rmSync(join(folder, 'publishing', 'publishing.json'))
   await start().credits.recover()
-  assert.deepEqual((await paid())[1], ['released', 0])
+  assert.deepEqual((await paid()).slice(1), [
+    ['settled', -2],
+    ['released', 0],
+  ])
 })
 
 test('a look that nobody ordered costs nothing', async t => {

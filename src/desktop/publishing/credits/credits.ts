@@ -310,9 +310,9 @@ export class PublishCredits {
       for (const one of ids) holds.push(await this.#query(scope, one))
       if (holds.includes(undefined)) await this.#reserve(scope, ids, quote)
       const items = () => ids.map(one => this.#file.value.items[one]!)
-      for (const { payload, status } of items())
-        if (status === 'held')
-          this.#change(payload.delivery_id, { desired: { action: 'release', reason: 'not_submitted' } })
+      const release = { action: 'release', reason: 'not_submitted' } as const
+      for (const item of items())
+        if (item.status === 'held') this.#change(item.payload.delivery_id, { desired: nextIntent(item, release) })
       await this.#flush(scope, items())
       if (items().every(({ status }) => status === 'released' || status === 'exempt')) this.#setPhase(id, 'abandoned')
     } catch (error) {
