@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto'
 import type { Delivery, PublishReceipt, PublishSubmission } from '../../../shared/publishing/delivery.ts'
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import type { LateCheckResult } from '../../../shared/publishing/operations.ts'
-import * as schedule from '../../../shared/publishing/schedule.ts'
 import type { BridgeSubmission, PageReview, RefusedSend, UploadTaskStatus } from './api-operations.ts'
 import { unprepared, unsent } from './attempt-archive.ts'
 import { hasSentPublication, servicesOf, serviceValues } from './evidence.ts'
@@ -12,7 +11,13 @@ import { type ApiPage, askServices, connect, findServices, type MirrorMessages, 
 import { strangerIssue, unknownPerson, whoIsThere } from './person.ts'
 import type { PublishPage, PublishRun } from './publish-run.ts'
 import type { VerificationState } from './publish-verification.ts'
-import { approvedApiReviewToken, type FilledPage, mountedApiReviewReady, needsPublishReview } from './review.ts'
+import {
+  approvedApiReviewToken,
+  type FilledPage,
+  mountedApiReviewReady,
+  needsPublishReview,
+  tooLate,
+} from './review.ts'
 import { confirmPublication, isRefused, isSettled, submitOnce, unconfirmed } from './send-once.ts'
 import { unread } from './transient-failure.ts'
 import { sourceFile } from './work-file.ts'
@@ -125,8 +130,8 @@ async function publish<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<
   const named = approved ? (route.built?.(run.delivery) ?? {}) : await prepare(api, route)
   if (!(await isLookedAt(api, route, approved))) return
   sourceFile(run, messages.sourceChanged)
-  const late = schedule.issues(platform, run.delivery.draft.settings.scheduleAt)
-  if (late.length) return run.update({ status: 'review', message: late.join('；') })
+  const late = tooLate(run.delivery)
+  if (late) return run.update(late)
   await run.guard()
   await send(api, route, named, approved)
 }

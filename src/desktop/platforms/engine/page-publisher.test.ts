@@ -84,5 +84,6 @@ test('a work whose time went by while somebody looked at it is not posted', asyn
   Object.assign(delivery, approvePublishReview(delivery, { confirm: true, platformReviewed: true }))
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 4 * HOUR })
   await publish()
-  assert.deepEqual([delivery.status, delivery.message, seen.clicks], ['review', '定时发布请选择未来时间', 0])
+  assert.deepEqual([delivery.status, seen.clicks], ['review', 0])
+  assert.match(delivery.message, /请选择未来时间。.*请取消后重新发布/)
 })

@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import type { LateCheckResult } from '../../../shared/publishing/operations.ts'
-import * as schedule from '../../../shared/publishing/schedule.ts'
 import { unsent } from './attempt-archive.ts'
 import { clickValues } from './evidence.ts'
 import { giveVideo, hasLostVideo, videoIssue } from './files.ts'
@@ -10,7 +9,7 @@ import { isAt, loadFromMirror, type MirrorMessages } from './page-services.ts'
 import { strangerIssue, unknownPerson, whoIsThere } from './person.ts'
 import type { PublishPage, PublishRun, SeenIdentity } from './publish-run.ts'
 import type { VerificationState } from './publish-verification.ts'
-import { nativeReviewReady, needsPublishReview, reviewReadiness } from './review.ts'
+import { nativeReviewReady, needsPublishReview, reviewReadiness, tooLate } from './review.ts'
 import { confirmPublication, isRefused, isSettled, submitOnce, unconfirmed } from './send-once.ts'
 import { unread } from './transient-failure.ts'
 import { pause } from './waiting.ts'
@@ -102,6 +101,8 @@ export async function publishByPage<State extends UploadPageState>(
   { anew }: { anew: boolean },
 ): Promise<void> {
   const { messages } = flow
+  const late = tooLate(run.delivery)
+  if (late) return run.update(late)
   const known = run.page
   const url = new URL(flow.uploadPage, run.site.origin).href
   const page = await run.openPage(url)
@@ -268,8 +269,8 @@ async function submit<State extends UploadPageState>(run: PublishRun, flow: Page
   // Time has passed: since the user looked at the form, and while that was asked.
   const noted = await flow.list?.note(run)
   const before = await readyForm(run, flow, page)
-  const late = schedule.issues(platform, run.delivery.draft.settings.scheduleAt)
-  if (late.length) return run.update({ status: 'review', message: late.join('；') })
+  const late = tooLate(run.delivery)
+  if (late) return run.update(late)
   run.assertCanSubmit()
   const click = { attemptId: randomUUID(), startedAt: Date.now(), ...noted }
   // Without this on disk nothing is clicked.

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import { type PlatformId, platformMetadata } from '../../../shared/publishing/platforms.ts'
+import * as schedule from '../../../shared/publishing/schedule.ts'
 import { hasSentPublication, sentByServices, servicesOf, serviceValues } from './evidence.ts'
 
 // Does a delivery stop for the user before it is sent, on which page does the user look at it, and what has been
@@ -32,6 +33,13 @@ export function checkedPublishOptions(options: unknown = {}): { reviewBeforePubl
   const { reviewBeforePublish = false, ...others } = (record ?? { none: true }) as Record<string, unknown>
   if (Object.keys(others).length || typeof reviewBeforePublish !== 'boolean') throw new Error('发布方式无效')
   return { reviewBeforePublish }
+}
+
+/** What a delivery becomes whose time is too near or has gone by; nothing while there is time. */
+export function tooLate({ platform, draft }: Delivery): Partial<Delivery> | undefined {
+  const issues = schedule.issues(platform, draft.settings.scheduleAt)
+  const message = `${issues.join('；')}。这条任务的时间不能再改，请取消后重新发布`
+  return issues.length ? { status: 'review', reviewReason: 'error', message } : undefined
 }
 
 /** What the user approves: another account, text, file or derived cover is another content. */
