@@ -43,9 +43,12 @@ test('on the way to 抖音', { timeout: 900_000 }, async t => {
       const window = rig.windows.at(-1)!
       await window.navigate(window.url, { force: true })
       let delivery = await rig.rest(id)
-      if (way.apiEnabled) {
-        assert.match(delivery.message, /^平台页面已重新加载|会话/)
-        await call('resumePublish', id)
+      assert.match(delivery.message, /^平台页面已重新加载|会话/)
+      await call('resumePublish', id)
+      delivery = await rig.rest(id)
+      if (!way.apiEnabled) {
+        assert.deepEqual([delivery.preparedForReview, world.posts.length], [true, 0], delivery.message)
+        await call('approvePublish', id, { confirm: true, platformReviewed: true })
         delivery = await rig.rest(id)
       }
       assert.deepEqual([delivery.status, world.posts.length], ['published', 1], delivery.message)

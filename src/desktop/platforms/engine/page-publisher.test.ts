@@ -65,13 +65,27 @@ function openForm(values: Parameters<typeof aDelivery>[0] = {}) {
   return { delivery, seen, publish: () => publishByPage(run, flow, { anew: false }) }
 }
 
-test('a page that is loaded anew takes the video again, and tells of the post when it has gone on', async () => {
+test('a page that went on after the click is asked again', async () => {
+  const { delivery, seen, publish } = openForm()
+  seen.paused = () => {
+    if (!seen.clicks) return
+    seen.fails = Object.assign(new Error('平台页面已重新加载'), { code: PAGE_WENT_ON })
+    seen.paused = () => {}
+  }
+  await publish()
+  assert.deepEqual([delivery.status, seen.clicks], ['published', 1], delivery.message)
+})
+
+test('a page that was loaded anew gets the video again, and the user looks before it is sent', async () => {
   const { delivery, seen, publish } = openForm()
   seen.paused = () => {
     if (seen.videos === 1) seen.receipts = {}
-    if (seen.clicks) seen.fails = Object.assign(new Error('平台页面已重新加载'), { code: PAGE_WENT_ON })
-    if (seen.clicks) seen.paused = () => {}
   }
+  await publish()
+  assert.deepEqual([delivery.status, delivery.message], ['review', '平台页面已重新加载，请继续准备'])
+  await publish()
+  assert.deepEqual([delivery.preparedForReview, seen.videos, seen.clicks], [true, 2, 0], delivery.message)
+  Object.assign(delivery, approvePublishReview(delivery, { confirm: true, platformReviewed: true }))
   await publish()
   assert.deepEqual([delivery.status, seen.videos, seen.clicks], ['published', 2, 1], delivery.message)
 })

@@ -9,7 +9,7 @@ import { isAt, loadFromMirror, type MirrorMessages } from './page-services.ts'
 import { strangerIssue, unknownPerson, whoIsThere } from './person.ts'
 import type { PublishPage, PublishRun, SeenIdentity } from './publish-run.ts'
 import type { VerificationState } from './publish-verification.ts'
-import { nativeReviewReady, needsPublishReview, reviewReadiness, tooLate } from './review.ts'
+import { lookFirst, nativeReviewReady, needsPublishReview, reviewReadiness, tooLate } from './review.ts'
 import { confirmPublication, isRefused, isSettled, submitOnce, unconfirmed } from './send-once.ts'
 import { unread } from './transient-failure.ts'
 import { pause } from './waiting.ts'
@@ -106,8 +106,10 @@ export async function publishByPage<State extends UploadPageState>(
   const known = run.page
   const url = new URL(flow.uploadPage, run.site.origin).href
   const page = await run.openPage(url)
-  const uploaded =
-    holdsUpload(run, page) && !(await flow.probe(run).then(isLost, () => false)) && !(await hasLostVideo(run, page))
+  const held = holdsUpload(run, page) && !(await flow.probe(run).then(isLost, () => false))
+  const uploaded = held && !(await hasLostVideo(run, page))
+  // Whoever had the page before them may have sent what stood there.
+  if (held && !uploaded) run.update(lookFirst(run.delivery))
   sourceFile(run, messages.sourceChanged)
   run.update({ status: 'preparing', verificationInterrupted: false, message: messages.preparing })
   if (!uploaded) {
@@ -155,7 +157,7 @@ async function personStop(run: PublishRun, login: string): Promise<string | unde
   return issue
 }
 
-/** Cards that come back however often they are closed, and videos that the page loses. */
+/** Cards that come back however often they are closed. */
 const MOST_TRIES = 3
 const UPLOAD_LIMIT = 15 * 60_000
 
@@ -173,13 +175,16 @@ async function fillForm<State extends UploadPageState>(
   }
   const tries = new Map<string, number>()
   let uploaded = held
-  let given = 0
   let end = run.now() + form.limit
   const latest = run.now() + UPLOAD_LIMIT
   for (; run.now() < end; await pause(run, form.every)) {
     if (!page.open) throw new Error('平台窗口已关闭')
     const state = await flow.probe(run).catch(() => undefined)
-    if (await loginLost(run, flow, page, state ?? NOTHING_SAID)) return stop(messages.login, 'login_required')
+    if (await loginLost(run, flow, page, state ?? NOTHING_SAID)) {
+      // What was on its way went with the page.
+      if (!held && !isAt(page, flow.uploadPage)) run.update({ uploadSession: undefined })
+      return stop(messages.login, 'login_required')
+    }
     if (!state) continue
     if (LOGGED_OUT.test(state.remoteError) && endLogin(run, { loggedOut: true }))
       return stop(messages.login, 'login_required')
@@ -199,10 +204,7 @@ async function fillForm<State extends UploadPageState>(
       await over!.close(page)
       continue
     }
-    if (uploaded && given < MOST_TRIES && (await hasLostVideo(run, page))) {
-      uploaded = false
-      continue
-    }
+    if (uploaded && (await hasLostVideo(run, page))) return stop('平台页面已重新加载，请继续准备')
     const input = uploaded ? undefined : flow.videoInput(state)
     if (input) {
       const issue = await personStop(run, messages.login)
@@ -211,7 +213,6 @@ async function fillForm<State extends UploadPageState>(
       await giveVideo(run, page, input, messages.sourceChanged)
       run.update({ uploadSession: page.id, uploadWorkId: run.delivery.workId })
       uploaded = true
-      given++
       continue
     }
     if (uploaded && state.uploading) {

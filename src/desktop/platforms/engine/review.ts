@@ -35,6 +35,16 @@ export function checkedPublishOptions(options: unknown = {}): { reviewBeforePubl
   return { reviewBeforePublish }
 }
 
+/** There may be a post already, so the next one waits for the user's look. One that nobody ordered costs nothing. */
+export const lookFirst = ({ reviewBeforePublish }: Delivery): Partial<Delivery> => ({
+  reviewBeforePublish: true,
+  ...(!reviewBeforePublish && { reviewAfterAttempt: true }),
+  preparedForReview: false,
+  reviewApprovedSession: '',
+  reviewApprovedPageToken: '',
+  reviewApprovedBinding: null,
+})
+
 /** What a delivery becomes whose time is too near or has gone by; nothing while there is time. */
 export function tooLate({ platform, draft }: Delivery): Partial<Delivery> | undefined {
   const issues = schedule.issues(platform, draft.settings.scheduleAt)

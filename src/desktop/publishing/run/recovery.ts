@@ -4,6 +4,7 @@ import type { PlatformWindow } from '../../browser/platform-window.ts'
 import { archiveConfirmed } from '../../platforms/engine/attempt-archive.ts'
 import { hasSentPublication } from '../../platforms/engine/evidence.ts'
 import type { SeenIdentity } from '../../platforms/engine/publish-run.ts'
+import { lookFirst } from '../../platforms/engine/review.ts'
 import type { PublishHost } from './host.ts'
 import type { PublishQueue } from './queue.ts'
 import { closeWindow, Run } from './run.ts'
@@ -193,12 +194,7 @@ export class Recovery {
       records.update(id, {
         ...archived,
         ...(!starts && { status }),
-        reviewBeforePublish: true,
-        ...(!delivery.reviewBeforePublish && { reviewAfterAttempt: true }),
-        preparedForReview: false,
-        reviewApprovedSession: '',
-        reviewApprovedPageToken: '',
-        reviewApprovedBinding: null,
+        ...lookFirst(delivery),
       })
       if (starts) await this.#queue.resume(id)
     } catch {
