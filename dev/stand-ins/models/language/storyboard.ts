@@ -260,7 +260,8 @@ function placeMaterials(pictures: Picture[], segments: Segment[], materials: Mat
     )
     const speaksOf = ({ first, last }: Picture) =>
       segments.slice(first, last + 1).some(({ text }) => names.some(name => text.includes(name)))
-    const free = pictures.map((_, i) => i).filter(i => !places.has(i))
+    // A video begins with its title.
+    const free = pictures.map((_, i) => i).filter(i => !places.has(i) && (i || pictures.length === 1))
     const place = free.find(i => speaksOf(pictures[i]!)) ?? free[Math.floor(free.length / 2)]
     if (place !== undefined) places.set(place, material)
   }
