@@ -5,7 +5,7 @@ import { createDefaultVisualElements } from '../../src/shared/video/visual-eleme
 import { openWithTalk } from './talk.ts'
 
 test('a video whose graphics never end is finished without them, and gets new ones when the user asks', async t => {
-  const { host, own, mainId } = await openWithTalk(t)
+  const { engine, host, own, mainId } = await openWithTalk(t)
   Object.assign(faults, { artworkLoops: true, artworkStaysWrong: true })
   const visualElements = createDefaultVisualElements()
   const video = await host.render({ ...own, mainId, style: 'elements', visualElements, subtitleMode: 'burned' })
@@ -17,4 +17,18 @@ test('a video whose graphics never end is finished without them, and gets new on
   assert.equal(again.plan!.generatedArtwork!.validated, true)
   assert.deepEqual([again.plan!.generatedArtworkFallback, again.warnings], [undefined, []])
   await assert.rejects(host.retryPlanning(again.id), { message: '该任务无需重新编排' })
+
+  // A picture that is part of the graphics may be deleted before the video is made.
+  const task = engine.find('render', again.id)!
+  task.status = 'planned'
+  task.plan!.generatedArtwork!.assetIds.push('material-gone')
+  const planned = {
+    ...own,
+    mainId,
+    style: 'elements',
+    visualElements,
+    subtitleMode: 'burned',
+    planId: again.id,
+  } as const
+  assert.equal((await host.render(planned)).plan!.generatedArtworkFallback!.reason, '专属画面的素材已移除')
 })

@@ -48,7 +48,8 @@ function costAfter(words: string[], n: number, length: number): number {
   const [last, next, after = ''] = words.slice(n, n + 3).map(word => word.trimEnd()) as [string, string, string?]
   if (words[n]!.endsWith(PAUSE)) return FREE
   if (CLOSES.test(next) || OPENS.test(last)) return NEVER
-  if (MARKS.test(last)) return FREE
+  const counts = last === '、' && NUMERAL.test(words[n - 1] ?? '') && MORE_FIGURE.test(next) // 第二、三 天
+  if (MARKS.test(last)) return counts ? IN_A_PHRASE : FREE
   const latin = [LATIN_END.test(last), LATIN_START.test(next)]
   if (NUMERAL.test(last) && (UNIT.test(next) || MORE_FIGURE.test(next))) return NEVER
   if (latin[0] && latin[1]) return IN_A_NAME
