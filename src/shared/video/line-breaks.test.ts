@@ -19,8 +19,11 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     ['写清', '要决定什么'],
     ['红烧肉', '怎么做不腻'],
     ['只要¥199', '就能带走'],
-    ['第二、三', '七天'],
   ]
-  const lines = texts.map(text => poster(text.join(''), 950, 460, 324).map(line => line.text))
-  assert.deepEqual(lines, texts)
+  const linesOf = (text: string) => poster(text, 950, 460, 324).map(line => line.text)
+  assert.deepEqual(
+    texts.map(text => linesOf(text.join(''))),
+    texts,
+  )
+  assert.deepEqual(linesOf('第二、三、七天'), ['第二、三', '七天'])
 })
