@@ -81,7 +81,12 @@ test('what the user publishes by hand on a filled page is known, and never sent 
     const { host, deliveries } = fakeHost([{ platform, status: 'review', workId: 'work' }], undefined)
     const seen: DeliveryStatus[] = []
     const { update } = host.records
+    let isFull = true
     host.records.update = (id, values) => {
+      if (values.status === 'unknown' && isFull) {
+        isFull = false
+        throw new Error('disk full')
+      }
       if (values.status) seen.push(values.status)
       return update(id, values)
     }

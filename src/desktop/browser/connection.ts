@@ -86,7 +86,12 @@ export class Connection {
     answers.on('data', (chunk: Buffer) => {
       let rest = chunk
       for (let end = rest.indexOf(0); end >= 0; end = rest.indexOf(0)) {
-        this.#receive(JSON.parse(Buffer.concat([...parts, rest.subarray(0, end)]).toString()))
+        const message = Buffer.concat([...parts, rest.subarray(0, end)]).toString()
+        try {
+          this.#receive(JSON.parse(message))
+        } catch (error) {
+          console.error(error) // of whoever listened, on a full disk for one; the next message is for others
+        }
         parts = []
         rest = rest.subarray(end + 1)
       }

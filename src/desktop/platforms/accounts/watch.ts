@@ -81,7 +81,6 @@ export class Watches {
       last: '',
       said: '',
     }
-    this.#running.set(id, watch)
     const passing = loginStatus === 'checking' || loginStatus === 'logging_in'
     accounts.updateSession(id, {
       loginStatus: mode === 'login' ? 'logging_in' : 'checking',
@@ -89,6 +88,7 @@ export class Watches {
       loginMessage: mode === 'login' ? '请在平台窗口扫码登录，完成后自动同步账号' : '正在检查登录状态',
       lastCheckAttemptAt: now,
     })
+    this.#running.set(id, watch)
     window.once('closed', () => this.#closed(watch, same))
     this.#follow(watch).catch(() => this.stop(id)) // what it found can't be written down
     return watch

@@ -9,6 +9,7 @@ import type { PublishPage, PublishRun } from './publish-run.ts'
 
 const PREFIX = 'KESTO_MANUAL_PUBLISH_RECEIPT:'
 const LONGEST = 1024 - PREFIX.length
+const RETRY = 5000
 
 interface Receipt {
   phase: 'sent' | 'published'
@@ -36,13 +37,15 @@ export async function watchManualPublication(run: PublishRun, page: PublishPage,
   if (platformMetadata[platform].looksAt !== 'filled-page' || status !== 'review' || !uid || page.id !== uploadSession)
     return false
   const watch = { platform, id, uid, token: randomUUID(), startedAt: Date.now() }
-  const stop = page.onReceipt(PREFIX, line => {
+  const stop = page.onReceipt(PREFIX, async line => {
     const receipt = line.length <= LONGEST ? read(line) : undefined
-    const holds = receipt && isOf(receipt, watch) && isHere(run, page, uid)
-    const values = holds ? outcome(run.delivery, receipt) : undefined
-    if (!values) return
-    run.update(values)
-    if (values.status !== 'published') return
+    if (!receipt || !isOf(receipt, watch)) return
+    const next = () => {
+      const holds = watches.get(id) === stop && isHere(run, page, uid)
+      return holds ? outcome(run.delivery, receipt) : undefined
+    }
+    const status = await record(run, next)
+    if (status !== 'published') return
     endManualWatch(id)
     run.closePage().catch(() => {}) // the delivery says so itself
   })
@@ -52,6 +55,17 @@ export async function watchManualPublication(run: PublishRun, page: PublishPage,
     .catch(() => undefined)
   if (!answer?.armed && watches.get(id) === stop) endManualWatch(id)
   return answer?.armed === true
+}
+
+/** However long the disk is full: what was sent by hand must not look as if it could be sent. */
+async function record(run: PublishRun, next: () => Partial<Delivery> | undefined) {
+  for (let values = next(); values; values = next())
+    try {
+      run.update(values)
+      return values.status
+    } catch {
+      await run.wait(RETRY)
+    }
 }
 
 function read(line: string): Receipt | undefined {
