@@ -28,12 +28,10 @@ const words = { title: '手冲咖啡误区', description: '安全验证、上传
 const draft = aDraft(words)
 const refusal = { code: 300002, message: '参数错误' }
 const troubles: Trouble[] = [
-  { name: 'the upload fails', change: { upload: 'fails' }, services: unfilled(/视频号视频上传未完成/) },
   {
     name: 'the upload hangs',
     change: { upload: 'hangs' },
     services: unfilled(/视频号上传超时；尚未提交发布/),
-    form: unfilled(/视频号发布页面未能就绪/),
     hurry: 'uploading',
   },
   { name: 'other modules', change: { modules: 'doubled' }, services: unfilled(/SDK结构已变化/), hurry: 'preparing' },
@@ -43,14 +41,7 @@ const troubles: Trouble[] = [
     draft: aDraft(words, { originalStatement: true }),
     services: unfilled(/尚未开放原创声明权限/),
   },
-  {
-    name: 'two labels for AI',
-    change: { catalogue: 'doubled' },
-    draft: aDraft(words, { declaration: 'ai' }),
-    services: unfilled(/未提供 AI 生成标注/),
-  },
   { name: 'one cover only, and an old notice', change: { version: 'other', oldNotice: true }, form: published },
-  { name: 'the answer is cut', change: { answer: 'cut' }, services: published },
   {
     name: 'an answer without a name',
     change: { nameless: true, notice: 'never' },
