@@ -46,7 +46,7 @@ const troubles: Trouble[] = [
   {
     name: 'a declaration that is asked for',
     change: { demand: 'declaration' },
-    chosen: {},
+    givesUp: true,
     services: ['review', /快手没有接受这条作品：需完成声明/, 0, 'held'],
     form: ['review', /快手要求填写作者声明，请选择后继续/, 0, 'held'],
   },
