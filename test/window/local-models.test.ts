@@ -1,0 +1,67 @@
+import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import type { Page } from 'playwright-core'
+import { startServices } from '../../dev/stand-ins/account/start.ts'
+import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
+import { askControl } from '../../dev/stand-ins/account/workshop.ts'
+import { ANSWER } from '../../dev/stand-ins/local-models/chat.ts'
+import { simulatedMachine } from '../../dev/stand-ins/local-models/machine.ts'
+import { freePort } from '../../dev/stand-ins/local-models/runtime.ts'
+import { startPackStore } from '../../dev/stand-ins/local-models/store.ts'
+import { pictures } from '../../dev/stand-ins/models/talk.ts'
+import { dataFolder, startApplication } from './application.ts'
+
+// A machine that can run models: it gets its pack, and then writes, speaks and listens itself.
+
+pictures.small = true
+
+/** The application on such a machine, with a user who has just signed in. */
+async function open(t: TestContext) {
+  const folder = dataFolder(t)
+  const packs = await startPackStore(join(folder, 'store'))
+  t.after(() => packs.stop())
+  const { origin, stop } = await startServices({ faults: true, packages: packs.packages })
+  t.after(stop)
+  const machine = simulatedMachine(packs, await freePort())
+  const elsewhere = join(folder, '别处')
+  const dialogs = { openFolder: async () => elsewhere }
+  const start = async () => (await startApplication({ folder, server: origin, machine, dialogs }))!
+  const first = await start()
+  await first.page.fill('#account-username', DEMO_USER.email)
+  await first.page.fill('#account-password', DEMO_USER.password)
+  await first.page.getByRole('checkbox').check()
+  return { ...first, packs, origin, elsewhere, start }
+}
+
+const signIn = (page: Page) => page.click('[data-action=account-login]')
+const isReady = (page: Page) => page.waitForSelector('#status:has-text("创作资源已就绪")')
+
+test('a suitable machine writes, speaks and listens itself, and leaves the rest to the cloud; each step is paid once', async t => {
+  const { page, origin } = await open(t)
+  const press = (action: string) => page.click(`[data-creator=${action}]:enabled >> nth=-1`)
+  await signIn(page)
+  await isReady(page)
+  await press('creation-new')
+  await press('open-writer')
+  await page.fill('[aria-label=创作描述]', '怎么让鲜花多开几天')
+  await page.click('dialog button:has-text("生成文案")')
+  await page.click('dialog button:has-text("采用文案")')
+  assert.equal(await page.inputValue('textarea.script'), ANSWER)
+  for (const action of ['voice', 'main', 'style-next', 'finish']) await press(action)
+  await page.waitForSelector('[data-creator=save-work]:enabled')
+
+  const { operations, ledger } = await askControl(origin, 'insight')
+  const done = Object.values(operations).map(({ admission, local, settlement, requests }) => {
+    assert.ok(settlement)
+    return `${admission.capability} ${local ? requests.map(({ model, state }) => `${model} ${state}`) : 'cloud'}`
+  })
+  assert.deepEqual(done, [
+    'SCRIPT small-qwen SUCCEEDED',
+    'SPEECH small-tts SUCCEEDED',
+    'TALK_1080 cloud',
+    'ASR small-asr SUCCEEDED',
+    'MOTION cloud',
+  ])
+  assert.equal(ledger.filter(({ kind }) => kind === 'TASK_DEBIT').length, done.length)
+})
