@@ -1,12 +1,10 @@
 import type { TestContext } from 'node:test'
-import { publishers } from '../src/desktop/platforms/publishers.ts'
-import { type PlatformId, platformMetadata } from '../src/shared/publishing/platforms.ts'
+import { type PlatformId, platformIds, platformMetadata } from '../src/shared/publishing/platforms.ts'
 import { aDraft } from '../test/platforms/delivery.ts'
 import { makeVideo, openRig } from '../test/platforms/rig.ts'
 import { until } from '../test/until.ts'
 
 const LIMIT = 2
-const platformIds = Object.keys(publishers) as PlatformId[]
 
 /** From the order to the last post: one work to all platforms at once, against the slowest of them alone. */
 export default async function publish(): Promise<string> {

@@ -13,9 +13,8 @@ import { askControl } from '../../dev/stand-ins/account/workshop.ts'
 import { startPlatforms } from '../../dev/stand-ins/platforms/server/start.ts'
 import { openBackEnd } from '../../src/desktop/application.ts'
 import { writePageState } from '../../src/desktop/library/page-state.ts'
-import { publishers } from '../../src/desktop/platforms/publishers.ts'
 import type { Delivery } from '../../src/shared/publishing/delivery.ts'
-import type { PlatformId } from '../../src/shared/publishing/platforms.ts'
+import { type PlatformId, platformIds } from '../../src/shared/publishing/platforms.ts'
 import type { Task } from '../../src/shared/tasks/task.ts'
 import { builtPage } from '../built-page.ts'
 import { removeFolder } from '../remove-folder.ts'
@@ -28,7 +27,7 @@ import { compareLedgers, eachPoint } from './ledgers.ts'
 // at once.
 
 const program = 'build/desktop/publish-on-platform.js'
-const PLATFORMS = (process.env.LANYIN_PLATFORM?.split(',') ?? Object.keys(publishers)) as PlatformId[]
+const PLATFORMS = (process.env.LANYIN_PLATFORM?.split(',') ?? platformIds) as PlatformId[]
 const STEPS = (process.env.LANYIN_STEPS ?? '200').split(',').map(Number)
 
 async function prepare(t: TestContext) {

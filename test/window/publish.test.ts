@@ -5,16 +5,14 @@ import { startServices } from '../../dev/stand-ins/account/start.ts'
 import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { askControl } from '../../dev/stand-ins/account/workshop.ts'
 import { startPlatforms } from '../../dev/stand-ins/platforms/server/start.ts'
-import { publishers } from '../../src/desktop/platforms/publishers.ts'
 import type { PlatformSettings } from '../../src/shared/publishing/draft.ts'
-import type { PlatformId } from '../../src/shared/publishing/platforms.ts'
+import { type PlatformId, platformIds } from '../../src/shared/publishing/platforms.ts'
 import type { PublishingSnapshot } from '../../src/shared/publishing/snapshot.ts'
 import { aDraft } from '../platforms/delivery.ts'
 import { digest, makeVideo } from '../platforms/rig.ts'
 import { until } from '../until.ts'
 import { dataFolder, startApplication } from './application.ts'
 
-const platformIds = Object.keys(publishers) as PlatformId[]
 const MOVING = ['preparing', 'uploading', 'submitting', 'verification_required']
 
 test('a video goes to all platforms at once, each with its own words, and none minds the trouble of another', async t => {

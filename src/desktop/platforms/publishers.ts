@@ -3,10 +3,4 @@ import type { Publishers } from './engine/publish-run.ts'
 import { publisher } from './engine/publisher.ts'
 import { platforms } from './platforms.ts'
 
-/** Those that can publish. */
-export const publishers: Publishers = Object.fromEntries(
-  platformIds.flatMap(id => {
-    const { services, form } = platforms[id]
-    return services && form ? [[id, publisher({ services, form })]] : []
-  }),
-)
+export const publishers: Publishers = Object.fromEntries(platformIds.map(id => [id, publisher(platforms[id])]))

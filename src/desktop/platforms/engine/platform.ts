@@ -92,9 +92,9 @@ export interface Platform {
   totals?: PlatformTotals
   /** What an account may choose from for its posts. */
   catalog?(settings: PlatformSettings, ask: AskService): Promise<BilibiliCatalog>
-  /** Publishes through its page's own services, and through its form. Without them accounts can only log in. */
-  services?: ApiRoute<unknown>
-  form?: PageFlow<UploadPageState>
+  /** Publishes through its page's own services, and through its form. */
+  services: ApiRoute<unknown>
+  form: PageFlow<UploadPageState>
 }
 
 /** An address on a platform's site. */

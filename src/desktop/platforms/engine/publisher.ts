@@ -10,7 +10,7 @@ import { canUseApiPublication, prepareNativeReview } from './review.ts'
  * Publishes both ways: by the services of the platform's page, or by its form when the user wants to look at that, or
  * when only the form can say what the draft asks for.
  */
-export const publisher = ({ services, form }: Required<Pick<Platform, 'services' | 'form'>>): Publisher => ({
+export const publisher = ({ services, form }: Pick<Platform, 'services' | 'form'>): Publisher => ({
   async publish(run) {
     const { delivery, site } = run
     const { draft } = delivery
