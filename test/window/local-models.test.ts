@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { Page } from 'playwright-core'
@@ -35,9 +36,40 @@ async function open(t: TestContext) {
 }
 
 const signIn = (page: Page) => page.click('[data-action=account-login]')
+const stands = (page: Page, label: string) => page.waitForSelector(`dialog .status:text-is("${label}")`)
 const isReady = (page: Page) => page.waitForSelector('#status:has-text("创作资源已就绪")')
 
-test('a suitable machine writes, speaks and listens itself, and leaves the rest to the cloud; each step is paid once', async t => {
+test('a suitable machine gets its models, whatever comes in between', async t => {
+  const { page, ended, packs, start, elsewhere } = await open(t)
+  packs.pace = 100 // milliseconds for 64 KB
+  await signIn(page)
+  await page.click('.cover [data-pack=pause]')
+  await page.waitForSelector('.cover :text("已暂停")')
+  await page.close()
+  await ended
+  packs.pace = 0
+  const { page: again } = await start()
+  await again.waitForSelector('.cover :text("已暂停")')
+  await again.click('.cover [data-pack=install]')
+  await isReady(again)
+
+  await again.click('#header-account')
+  await again.click('[data-vocaret-permanent]')
+  await stands(again, '已就绪')
+  await again.click('dialog :text("更换目录")')
+  await again.waitForSelector(`dialog :text("${elsewhere}")`)
+  await stands(again, '已就绪')
+  const model = join(elsewhere, 'Resources/models/resource-04/chat.gguf')
+  const [whole, { mtime }] = [readFileSync(model), statSync(model)]
+  writeFileSync(model, Buffer.alloc(whole.length))
+  utimesSync(model, mtime, mtime) // as a bad disk does it
+  await again.click('[data-pack=repair]')
+  await stands(again, '正在准备')
+  await stands(again, '已就绪')
+  assert.deepEqual(readFileSync(model), whole)
+})
+
+test('it writes, speaks and listens itself, and leaves the rest to the cloud; each step is paid once', async t => {
   const { page, origin } = await open(t)
   const press = (action: string) => page.click(`[data-creator=${action}]:enabled >> nth=-1`)
   await signIn(page)
