@@ -41,7 +41,8 @@ async function look(): Promise<void> {
   if (panel?.open) redraw(panel)
   render()
   // The user sees at once what is downloaded, and how to stop it.
-  if (shell.data.account.loggedIn && isRequired(now) && standingOf(now) === 'missing' && !work.error) act('begin')
+  if (shell.data.account.loggedIn && isRequired(now) && now.resources.bundle.status === 'idle' && !work.error)
+    act('begin')
 }
 
 const isMoving = () => !seen || seen.hardwareState === 'checking' || isRequired(seen) || !!seen.resources.operation
