@@ -31,19 +31,12 @@ function findChoice(name: keyof typeof choices): SettingState {
   const found = row(...rows)
   if (!found) return nothing
   const radios = [...found.querySelectorAll<HTMLInputElement>('input[type=radio]')].filter(isShown)
-  const inputs = Object.entries(options).map(
-    ([key, value]) =>
-      [
-        key,
-        mark(
-          MARK,
-          radios.filter(radio => radio.value === value),
-          `${name}-${key}`,
-        ) as HTMLInputElement | undefined,
-      ] as const,
-  )
-  const chosen = only(inputs.filter(([, input]) => input?.checked))
-  return { available: inputs.every(([, input]) => input), value: chosen?.[0] ?? null }
+  const inputs = Object.entries(options).map(([key, value]) => {
+    const fitting = radios.filter(radio => radio.value === value)
+    return { key, input: mark(MARK, fitting, `${name}-${key}`) as HTMLInputElement | undefined }
+  })
+  const chosen = only(inputs.filter(({ input }) => input?.checked))
+  return { available: inputs.every(({ input }) => input), value: chosen?.key ?? null }
 }
 
 function findBox(name: keyof typeof boxes): SettingState {
