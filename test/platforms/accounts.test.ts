@@ -135,7 +135,9 @@ test('a login whose page hangs is led on; the next one has to wait a minute', as
     world.scenario[platform].login = 'scan'
   }
   const { id } = accounts.view().find(({ platform }) => platform === 'bilibili')!
-  await assert.rejects(service.operations.loginPlatform(id), /请等待 \d+ 秒后再打开登录/)
+  // As long as the window of the last one is still closing, that one comes back.
+  const isRefused = ({ message }: Error) => /请等待 \d+ 秒后再打开登录/.test(message)
+  await until('the next login is refused', () => service.operations.loginPlatform(id).then(() => false, isRefused))
 
   // Its page for posts names nobody.
   const posts = `${service.site('bilibili').origin}/york/videoup`
