@@ -2,6 +2,7 @@
 import { after, afterEach, beforeEach } from 'node:test'
 
 const LONGEST = 10 * 60_000 // of one test
+const { setTimeout, clearTimeout } = globalThis // a test may put clocks of its own in their place
 
 const end = why => {
   console.error(why)
