@@ -75,7 +75,7 @@ test("a video of the user's own becomes a presenter, and the presenter speaks in
   await page.click('dialog .primary')
   await page.waitForSelector('[data-creator=choose-appearance]:has-text("客人")')
   await press(page, 'creation-list')
-  await press(page, 'creation-open')
+  await page.click('[data-creator=creation-open]:has-text("已完成")')
   await page.waitForSelector('[data-creator=works]')
   await page.click('[data-route=assets]')
   await card(page, '客人').waitFor()
