@@ -1,18 +1,29 @@
-import { PAUSE, type Piece, piecesOf } from './line-breaks.ts'
+import { PAUSE, piecesOf } from './line-breaks.ts'
 
 // How large type is and where its lines break, for any text and without measuring in a browser.
 
+function widthOfChar(char: string): number {
+  if (/[%@MWmw]/.test(char)) return 0.95
+  if (/[A-Z]/.test(char)) return 0.68
+  if (/[ilI.,:;'|!]/.test(char)) return 0.34
+  if (/[!-~]/.test(char)) return 0.61
+  if (char === PAUSE) return 0.5
+  if (/\s/.test(char)) return 0.26
+  return /\p{Extended_Pictographic}/u.test(char) ? 1.3 : 1
+}
+
+const known = new Map<string, number>()
+
 /** The width of a text in type sizes. */
-export const widthOf = (text: string): number =>
-  [...text].reduce((sum, char) => {
-    if (/[%@MWmw]/.test(char)) return sum + 0.95
-    if (/[A-Z]/.test(char)) return sum + 0.68
-    if (/[ilI.,:;'|!]/.test(char)) return sum + 0.34
-    if (/[!-~]/.test(char)) return sum + 0.61
-    if (char === PAUSE) return sum + 0.5
-    if (/\s/.test(char)) return sum + 0.26
-    return sum + (/\p{Extended_Pictographic}/u.test(char) ? 1.3 : 1)
-  }, 0)
+export function widthOf(text: string): number {
+  let sum = 0
+  for (const char of text) {
+    let width = known.get(char)
+    if (width === undefined) known.set(char, (width = widthOfChar(char)))
+    sum += width
+  }
+  return sum
+}
 
 export const LINE_HEIGHT = 1.18
 const MOST_LINES = 8
@@ -28,10 +39,11 @@ export interface Line {
  * cover the most of the place and tear the least. What is new comes last: no line is larger than the last, the loud one.
  */
 export function poster(text: string, width: number, height: number, most: number): Line[] {
-  const pieces = piecesOf(text.trim())
+  const runs = runsOf(text)
+  const { pieces } = runs
   let best = { worth: 0, lines: [] as string[], sizes: [] as number[] }
   for (let count = 1; count <= Math.min(MOST_LINES, pieces.length); count++) {
-    const { lines, torn } = breakInto(pieces, count, 0.5)
+    const { lines, torn } = breakInto(runs, count, 0.5)
     const largest = Math.min(most, width / widthOf(lines.at(-1)!))
     const sizes = lines.map(line => Math.min(largest, width / widthOf(line)))
     const fit = Math.min(1, height / sizes.reduce((sum, size) => sum + size * LINE_HEIGHT, 0))
@@ -49,26 +61,37 @@ const WHOLE = 0.8 // what a text is worth for each point that its breaks cost
 
 /** A text in so many lines, about equally long; it has fewer where that would tear a word. */
 export function evenLines(text: string, count: number): string[] {
-  const pieces = piecesOf(text.trim())
-  return breakInto(pieces, Math.min(count, pieces.length), 0).lines
+  const runs = runsOf(text)
+  return breakInto(runs, Math.min(count, runs.pieces.length), 0).lines
 }
 
 const withoutLastMark = (line: string): string => line.trim().replace(/[，、；：。,;:]+$/, '')
 
+/** A text's pieces, and every line that they can make. Each is measured once, though breaking asks for it many times. */
+function runsOf(text: string) {
+  const pieces = piecesOf(text.trim())
+  const widths: number[] = []
+  const lineOf = (from: number, to: number) => {
+    let line = ''
+    for (let at = from; at < to; at++) line += pieces[at]!.text
+    return withoutLastMark(line)
+  }
+  const widthBetween = (from: number, to: number) =>
+    (widths[from * pieces.length + to - 1] ??= widthOf(lineOf(from, to)))
+  return { pieces, lineOf, widthBetween }
+}
+
 /** With a slope later lines get fewer words and so larger type, because what is new comes last. */
-function breakInto(pieces: Piece[], count: number, slope: number): { lines: string[]; torn: number } {
-  const lineOf = (from: number, to: number) =>
-    withoutLastMark(
-      pieces
-        .slice(from, to)
-        .map(({ text }) => text)
-        .join(''),
-    )
-  const average = widthOf(lineOf(0, pieces.length)) / count
+function breakInto(
+  { pieces, lineOf, widthBetween }: ReturnType<typeof runsOf>,
+  count: number,
+  slope: number,
+): { lines: string[]; torn: number } {
+  const average = widthBetween(0, pieces.length) / count
   const cost = (from: number, to: number, nth: number) => {
     const wanted = average * (1 + (slope * ((count + 1) / 2 - nth)) / count)
     const apart = pieces[to - 1]!.cost * Math.min(1, 5 / average) // in long lines a break hurts less
-    const width = widthOf(lineOf(from, to))
+    const width = widthBetween(from, to)
     const alone = width < 1.5 && average > 2 ? 1 : 0 // a character by itself looks forgotten
     return ((width - wanted) / wanted) ** 2 + apart + alone
   }
