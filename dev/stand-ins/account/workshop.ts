@@ -1,10 +1,11 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { Account } from '../../../src/desktop/account/account.ts'
 import { Engine } from '../../../src/desktop/tasks/engine.ts'
 import type { TaskKinds } from '../../../src/desktop/tasks/kinds.ts'
+import { removeFolder } from '../../../test/remove-folder.ts'
 import type { Fault, Insight } from './control.ts'
 import { startServices } from './start.ts'
 import { DEMO_USER } from './store.ts'
@@ -37,7 +38,7 @@ export async function openWorkshop(t: TestContext, kinds: TaskKinds = {}): Promi
     await Promise.allSettled(engine.inflight.values())
     await engine.save()
     await stop()
-    rmSync(folder, { recursive: true, force: true })
+    await removeFolder(folder)
   })
   const control = (path: string, body: object = {}) => askControl(origin, path, body)
   return {
