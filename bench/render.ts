@@ -13,7 +13,6 @@ import { validate } from '../src/desktop/render/artwork/candidate.ts'
 import { animationLibrary, posterFont } from '../src/desktop/render/composition/document.ts'
 import { compositionHTML } from '../src/desktop/render/composition/render-composition.ts'
 import { PICTURE } from '../src/desktop/render/renderer/encode.ts'
-import { MEMORY } from '../src/desktop/render/run-renderer.ts'
 import { presets } from '../src/shared/video/subtitle-styles.ts'
 import { fromCues } from '../src/shared/video/subtitle-track.ts'
 
@@ -85,7 +84,7 @@ function writeFolder(folder: string, plan: Plan): void {
 /** Runs a program: how long it takes, and the most memory that it holds itself. */
 async function measure(program: string, args: string[]): Promise<{ seconds: number; megabytes: number }> {
   const started = performance.now()
-  const child = spawn(program, args, { stdio: ['ignore', 'ignore', 'inherit'], env: { ...process.env, ...MEMORY } })
+  const child = spawn(program, args, { stdio: ['ignore', 'ignore', 'inherit'] })
   let megabytes = 0
   const watch = setInterval(() => {
     const size = execFileSync('ps', ['-o', 'rss=', '-p', String(child.pid)], { encoding: 'utf8' })

@@ -24,9 +24,6 @@ export class ArtworkFailure extends Error {}
 
 const LIMIT = 30 * 60_000
 
-/** On Linux the memory of pictures that are done with goes back at once: a long video takes no more than a short one. */
-export const MEMORY = { MALLOC_ARENA_MAX: '2', MALLOC_MMAP_THRESHOLD_: '262144' }
-
 /** Runs the renderer as a process of its own: whatever becomes of it, the application goes on. */
 export async function render(run: RenderRun): Promise<{ renderer: string; version: string }> {
   const { projectDir, output, onProgress = () => {}, signal } = run
@@ -36,7 +33,6 @@ export async function render(run: RenderRun): Promise<{ renderer: string; versio
   args.push('--workers', String(workers), ...(gpu === 'software' ? ['--no-browser-gpu'] : []))
   const env = {
     ...process.env,
-    ...MEMORY,
     LANYIN_BROWSER: browser,
     LANYIN_FFMPEG: run.ffmpeg,
     LANYIN_FFPROBE: run.ffprobe,
