@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { within } from '../base/within.ts'
 import { Browser } from '../browser/browser.ts'
 import { callOf, type Session } from '../browser/connection.ts'
 import { findHeadlessBrowser } from '../browser/find-browser.ts'
@@ -26,19 +27,6 @@ interface Clip {
 
 const LARGEST = 8192 // pixels
 const PAINTED_WITHIN = 8000 // milliseconds
-
-/** Waits for a page that may never answer: in an endless loop its own clocks stand still. */
-export async function within<T>(limit: number, work: Promise<T>, late: string): Promise<T> {
-  let timer: NodeJS.Timeout | undefined
-  const over = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error(late)), limit)
-  })
-  try {
-    return await Promise.race([work, over])
-  } finally {
-    clearTimeout(timer)
-  }
-}
 
 export class RenderPage {
   readonly #page: Session

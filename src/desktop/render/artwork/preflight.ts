@@ -1,5 +1,6 @@
 import type { ArtworkSample, PreflightReport } from '../../../shared/video/generated-artwork.ts'
-import { RenderHost, type RenderPage, within } from '../render-host.ts'
+import { within } from '../../base/within.ts'
+import { RenderHost, type RenderPage } from '../render-host.ts'
 import { CHECKS } from './in-frame/checks.ts'
 import { MOST_ELEMENTS, measureArtwork } from './in-frame/measure.ts'
 import { type Window, windowAt } from './zones.ts'

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { inflateRawSync } from 'node:zlib'
-import { type RenderHost, type RenderPage, within } from '../render-host.ts'
+import { within } from '../../base/within.ts'
+import type { RenderHost, RenderPage } from '../render-host.ts'
 import { type Drawing, kernelFile, type Surface } from './drawing.ts'
 import { openEasel } from './page/easel.ts'
 import type { Play } from './page/stage.ts'
