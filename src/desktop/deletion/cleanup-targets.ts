@@ -33,9 +33,11 @@ export const targets: Record<DeletionRequest['kind'], (draft: Draft) => void> = 
   material({ request: { id }, around, state, resources, owned }) {
     if (/^(sfx|bgm)-/.test(id) || around.builtInVoices.includes(id)) throw new Error('内置素材不可删除')
     resources.add(id)
-    // Music that came to nothing goes by its task.
-    for (const task of state.tasks)
+    // Music that came to nothing goes by its task, and so does a narration that stands alone.
+    for (const task of state.tasks) {
       if (task.operation === 'music' && [task.assetId, task.id].includes(id)) owned.add(task.id)
+      if (task.operation === 'speech' && task.payload.alone && task.id === id) owned.add(id)
+    }
   },
 
   appearance(draft) {

@@ -19,10 +19,12 @@ export interface SpeechRequest {
   retryAnalysis?: boolean // allows one more segmentation request after an unconfirmed one
   segmentOf?: string
   segmentIndex?: number
+  alone?: true // spoken for itself: no creation is around it
+  name?: string // what the user calls one that stands alone
 }
 
 /** The input that a speech task keeps. A default that is left out and one that is given are the same request. */
-export interface SpeechInput extends Omit<SpeechRequest, 'fresh' | 'retryAnalysis'> {
+export interface SpeechInput extends Omit<SpeechRequest, 'fresh' | 'retryAnalysis' | 'name'> {
   start?: number // of a piece that is cut from another narration
   end?: number
 }
@@ -50,7 +52,7 @@ export function speechInput(request: SpeechRequest, voiceKnown: boolean): Speech
     throw new Error('请选择音色并填写 1–2000 字文案')
   const broken = rules.find(([holds]) => !holds(request))
   if (broken) throw new Error(broken[1])
-  const { segmentBudget, segmentation, pronunciationVersion, emotionPolicy, segmentOf, segmentIndex } = request
+  const { segmentBudget, segmentation, pronunciationVersion, emotionPolicy, segmentOf, segmentIndex, alone } = request
   return {
     text: text.trim(),
     voiceId,
@@ -64,6 +66,7 @@ export function speechInput(request: SpeechRequest, voiceKnown: boolean): Speech
     ...(emotionStrength !== undefined && { emotionStrength }),
     projectId,
     ...(creationId && { creationId }),
+    ...(alone && { alone }),
   }
 }
 
@@ -77,6 +80,7 @@ export interface SpeechSegment {
 
 /** What the task of a narration keeps. */
 export interface SpeechRecord {
+  name?: string
   segments?: SpeechSegment[]
   planningAttempt?: PlanningAttempt // the question for its segments
   /** Where a high-quality talk of it would be cut, as long as the sound stays the same. */

@@ -21,6 +21,7 @@ export async function speech(engine: Engine, request: SpeechRequest): Promise<Ta
   const isNew = !input.segmentOf && !reusableTask(engine, 'speech', input, request)
   if (isNew && expectedSeconds(engine, input) > MAX_DURATION) throw new Error(WRONG_LENGTH)
   const task = await engine.task('speech', input, { fresh: request.fresh })
+  if (request.name) task.name = request.name
   return once(engine, task, async () => {
     if (task.status === 'succeeded') engine.file(task.outputId)
     else if (input.segmentation) {

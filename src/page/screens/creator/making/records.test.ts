@@ -105,7 +105,8 @@ test('creations that only tasks know of are added with what was chosen for them;
   state.deletedCreationIds = ['deleted']
   const of = (creationId: string, task: TaskView) => ({ ...task, payload: { ...task.payload, creationId } }) as TaskView
   const made = of('new', task('talk', { updatedAt: 900 }, { speechId: speech.id, characterId: 'a', resolution: '2k' }))
-  const tasks = [of('deleted', task('speech')), made, speech]
+  const alone = task('speech', {}, { creationId: 'q', alone: true }) // the library's own, under its project's id
+  const tasks = [of('deleted', task('speech')), alone, made, speech]
   for (const _ of [1, 2]) migrate(state, tasks)
   assert.deepEqual(
     state.creations.map(({ id }) => id),

@@ -37,9 +37,9 @@ export const ownerOf = ({ payload }: TaskView) => creationOf(payload)
 
 export const isSegment = ({ payload }: TaskView) => !!(payload.segmentOf || payload.localSegmentOf)
 
-/** Work that the user asked for, no part of it and nothing left over from what was deleted. */
+/** Work that the user asked for in a creation, no part of it and nothing left over from what was deleted. */
 const counts = (task: TaskView) =>
-  MAKING.includes(task.operation) && !task.detached && !task.internal && !isSegment(task)
+  MAKING.includes(task.operation) && !task.detached && !task.internal && !isSegment(task) && !inputOf(task).alone
 
 /** Has a newer one taken its place? */
 export const isReplaced = (task: TaskView, tasks: TaskView[]) => isReplanned(task, tasks) || isRewritten(task, tasks)

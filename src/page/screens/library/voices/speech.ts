@@ -3,17 +3,17 @@ import type { HostFailure } from '../../../../shared/contract.ts'
 import { failureTakers } from '../../../frame/run.ts'
 import { readAccount } from '../../../host/account.ts'
 import { host } from '../../../host/bridge.ts'
+import { liveListeners } from '../../../host/live.ts'
 import { redraw, vcModal } from '../../../kit/dialog.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
 import { status } from '../../../kit/notice.ts'
 import { options, select } from '../../../kit/select.ts'
 import { field } from '../../../kit/ui-components.ts'
-import { voicePlayer } from '../../../kit/voice-player.ts'
 import { working } from '../../../kit/working.ts'
-import { exportSound } from '../../../player/exports.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import { speechFee } from '../../creator/fees.ts'
+import { narrationList } from './narrations.ts'
 
 const LONGEST = 2000
 
@@ -29,24 +29,25 @@ export function openSpeech(): void {
   const { voices } = vocaretLocal.state
   if (!voices.length) throw new Error('音色暂时不可用，请稍后刷新')
   if (!voices.some(({ id }) => id === form.voice)) form.voice = voices[0]!.id
-  let made: { id: string; name: string; url?: string; outputId?: string } | undefined
-  const work = working(() => dialog)
-  const told = () => work.error || (work.now ? '正在生成配音…' : made ? '配音已保存，可在下方播放。' : '')
+  let told = ''
+  const work = working(() => dialog, {
+    takes(failure) {
+      failureTakers.some(takes => takes(failure as HostFailure)) // such as the way to more credits
+      return false
+    },
+  })
 
   const speak = async (event: Event) => {
     event.preventDefault()
     const { name, voice: voiceId, text } = form
-    const way = { segmentation: 'semantic-v1', pronunciationVersion: 1 } as const
-    await work.run(async () => {
-      made = undefined
-      const speech = host.speech({ text, voiceId, projectId: shell.projectId, ...way })
-      const { id, url, outputId } = await speech.catch(problem => {
-        failureTakers.some(takes => takes(problem as HostFailure)) // such as the way to more credits
-        throw problem
-      })
-      made = { id, name, url, outputId }
+    const way = { segmentation: 'semantic-v1', pronunciationVersion: 1, alone: true } as const
+    told = '正在生成配音…'
+    const isMade = await work.run(async () => {
+      await host.speech({ text, voiceId, projectId: shell.projectId, name, ...way })
       if (!dialog.open) status('配音已生成并保存', 'done')
     })
+    told = isMade ? '配音已保存，可在下方播放。' : ''
+    work.show()
     readAccount().catch(() => {})
   }
   const dialog = vcModal(
@@ -78,19 +79,20 @@ export function openSpeech(): void {
           { count: `${form.text.length}/${LONGEST}` },
         )}
       </form>
-      <p id="speech-result-status" class=${work.error ? 'error' : nothing} role="status">${told()}</p>
-      ${made ? voicePlayer(made) : nothing}`,
-    () => html`<button type="button" class="plain" data-vc-close>关闭</button>${
-      made?.outputId
-        ? html`<button type="button" @click=${() => exportSound(made!.outputId!, form.name)}>${icon('download')}导出</button>`
-        : nothing
-    }<button class="primary kx-ai-action" id="speech-generate"
+      <p id="speech-result-status" class=${work.error ? 'error' : nothing} role="status">${work.error || told}</p>
+      ${narrationList(work)}`,
+    () => html`<button type="button" class="plain" data-vc-close>关闭</button><button class="primary kx-ai-action" id="speech-generate"
       form="speech" ?disabled=${!!work.now} aria-busy=${!!work.now || nothing}>${icon('mic')}生成配音<span class="cost">· ${speechFee(
         {
           script: form.text,
           durationFactor: 1,
         },
       )}</span></button>`,
-    { id: 'speech-dialog', width: '560px' },
+    {
+      id: 'speech-dialog',
+      width: '560px',
+      closed: () => liveListeners.tasks.splice(liveListeners.tasks.indexOf(work.show), 1),
+    },
   )
+  liveListeners.tasks.push(work.show)
 }
