@@ -62,7 +62,7 @@ test('a session outlives the process, its token never in the clear', async t => 
   assert.deepEqual([snapshot.loggedIn, snapshot.balance, snapshot.user?.nickname], [true, 5000, '小岚'])
   const file = join(directory, 'account.json')
   assert.ok(!readFileSync(file, 'utf8').includes(account.token))
-  assert.equal(statSync(file).mode & 0o777, 0o600)
+  if (process.platform !== 'win32') assert.equal(statSync(file).mode & 0o777, 0o600)
 
   const later = new Account(directory, storage, origin)
   assert.deepEqual([later.device, later.user?.id], [account.device, account.user?.id])

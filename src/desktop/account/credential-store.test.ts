@@ -26,9 +26,10 @@ function profile(t: test.TestContext) {
   return { directory, open, folder, key: join(folder, KEY_FILE), marker: join(directory, INITIALIZED_FILE) }
 }
 
+const skip = process.platform === 'win32' && 'Windows keeps no key file'
 const mode = (path: string) => statSync(path).mode & 0o7777
 
-test('the first secret makes a private key; every later start reads what it encrypted', t => {
+test('the first secret makes a private key; every later start reads what it encrypted', { skip }, t => {
   const { open, folder, key, marker } = profile(t)
   const storage = open()
   assert.equal(storage.isEncryptionAvailable(), true)
@@ -41,7 +42,7 @@ test('the first secret makes a private key; every later start reads what it encr
   assert.deepEqual([later.decryptString(one), later.decryptString(two)], ['密码 🔑', '密码 🔑'])
 })
 
-test('bytes that were changed, cut or written by something else are refused by name', t => {
+test('bytes that were changed, cut or written by something else are refused by name', { skip }, t => {
   const storage = profile(t).open()
   const bytes = storage.encryptString('secret')
   const flipped = (at: number) => {
@@ -59,7 +60,7 @@ test('bytes that were changed, cut or written by something else are refused by n
   for (const [damaged, code] of cases) assert.throws(() => storage.decryptString(damaged), { code })
 })
 
-test('a key file that others could have read or replaced is not used', t => {
+test('a key file that others could have read or replaced is not used', { skip }, t => {
   const breaks: [string, (files: ReturnType<typeof profile>) => void, string][] = [
     ['readable by others', ({ key }) => chmodSync(key, 0o644), 'CREDENTIAL_STORAGE_UNSAFE'],
     ['one byte short', ({ key }) => writeFileSync(key, Buffer.alloc(31)), 'CREDENTIAL_KEY_INVALID'],
@@ -86,7 +87,7 @@ test('a key file that others could have read or replaced is not used', t => {
   }
 })
 
-test('a lost key is never replaced by a new one', t => {
+test('a lost key is never replaced by a new one', { skip }, t => {
   const lost = profile(t)
   const storage = lost.open()
   const bytes = storage.encryptString('secret')
