@@ -3,6 +3,7 @@ import { dirname, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build, type Plugin } from 'esbuild'
 import { programs } from '../build/build.ts'
+import { buildInPage } from '../build/build-in-page.ts'
 
 // The back end starts twice at each point: as one file it does so in half a second.
 const out = join(process.cwd(), 'build/faults')
@@ -16,8 +17,9 @@ const ownPlace: Plugin = {
     })
   },
 }
-export const bundle = () =>
-  build({
+export async function bundle() {
+  await buildInPage()
+  await build({
     entryPoints: {
       ...programs,
       user: 'dev/faults/user.ts',
@@ -31,5 +33,6 @@ export const bundle = () =>
     plugins: [ownPlace],
     logLevel: 'warning',
   })
+}
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await bundle()
