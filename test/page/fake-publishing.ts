@@ -170,6 +170,10 @@ export function fakePublishing(worksOf: () => Work[]) {
       change(id, { status: 'queued', message: '等待继续发布' })
       return true
     },
+    resumePublishes(ids) {
+      for (const id of ids) change(id, { status: 'queued', message: '等待继续发布' })
+      return ids.length
+    },
     approvePublish(id) {
       change(id, { status: 'submitting', message: '正在提交' })
       return true

@@ -161,4 +161,14 @@ test('forty deliveries turn by the page, and a step that fails leaves its delive
   await page.waitForSelector('#publish-details', { state: 'detached' })
 })
 
+test('what a lost connection has stopped goes on with one press', async () => {
+  const loggedOut = { status: 'login_required' } as const
+  await show({ status: 'interrupted' }, { status: 'review', message: '请检查网络后继续' }, loggedOut)
+  await page.click('[data-route=publishQueue]')
+  await page.click('text=继续 2 条发布')
+  await message('2 条发布将依次继续')
+  await page.waitForSelector('[role=tab]:has-text("待发布"):has-text("2")')
+  assert.deepEqual(await calls('resumePublishes'), [[['d0', 'd1']]])
+})
+
 test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))

@@ -17,7 +17,7 @@ import { importAdmission } from './import-admission.ts'
 import type { PlatformService } from './platform-service.ts'
 import type { Publishing } from './records/publishing.ts'
 import { saveDraft } from './records/save-draft.ts'
-import { approve, type Deliveries, resume, settle } from './run/continue.ts'
+import { approve, type Deliveries, resume, resumeAll, settle } from './run/continue.ts'
 import type { Monitor } from './run/monitor.ts'
 
 export interface PublishingServices extends Deliveries {
@@ -53,6 +53,7 @@ export const deliveryOperations = ({ publishing, queue, recovery, monitor, ...se
     togglePublishSound: id => monitor.toggleSound(id),
     approvePublish: (id, approval) => approve({ publishing, queue, recovery, ...services }, id, approval),
     resumePublish: id => resume({ publishing, queue, recovery, ...services }, id),
+    resumePublishes: ids => resumeAll({ publishing, queue, recovery, ...services }, ids),
     reconcilePublish: (id, published) => settle({ publishing, queue, recovery, ...services }, id, published),
     checkPublish: id => recovery.check(id),
   }) satisfies Partial<PublishingHandlers>

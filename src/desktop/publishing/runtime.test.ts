@@ -108,3 +108,22 @@ test('only whoever is signed in is served, and what fails at their start is trie
   const { works, publishQueue, trash } = await runtime.snapshot('p')
   assert.deepEqual([works, publishQueue, trash], [[], { drafts: [], deliveries: [] }, undefined])
 })
+
+test('what a lost connection has stopped goes on at one word; what may be there already is left alone', async t => {
+  let there = false
+  const { runtime, call } = await open(t, async run => {
+    if (run.delivery.draft.title === '已提交') run.update({ status: 'submitting' })
+    if (!there) throw new Error('net::ERR_INTERNET_DISCONNECTED')
+    run.update({ status: 'published' })
+  })
+  await runtime.snapshot('p')
+  const ids: string[] = []
+  for (const title of ['未提交', '已提交'])
+    ids.push(...(await call('publishWork', 'a', aDraft({ accountIds: ['one'], title }), options)))
+  const deliveries = async () => (await runtime.snapshot('p')).publishQueue.deliveries
+  const statuses = async () => (await deliveries()).map(({ status }) => status).join()
+  await until('both have stopped', async () => (await statuses()) === 'review,unknown')
+  there = true
+  assert.equal(await call('resumePublishes', ids), 1)
+  await until('the end of the first', async () => (await statuses()) === 'published,unknown')
+})

@@ -48,6 +48,7 @@ const PUBLISHING: Record<PublishingOperation, true> = {
   collapsePublish: true,
   approvePublish: true,
   resumePublish: true,
+  resumePublishes: true,
   reconcilePublish: true,
   refreshBilibiliPartitions: true,
   checkPublish: true,

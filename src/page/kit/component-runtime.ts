@@ -39,7 +39,7 @@ const ACTIONS: Partial<Record<IconName, string[]>> = {
   x: ['creation-edit-close', 'creation-detail-close', 'label-close'],
   ellipsis: ['music-menu'],
   'circle-x': ['publish-queue-cancel-all'],
-  play: ['work-toggle'],
+  play: ['work-toggle', 'publish-queue-resume-all'],
   mic: ['voice-generate'],
   'sliders-horizontal': ['publish-platform-settings'],
   'log-in': ['platform-login'],

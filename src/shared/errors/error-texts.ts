@@ -33,6 +33,7 @@ const PAID = new Set([
   'publishWork',
   'publishBatch',
   'resumePublish',
+  'resumePublishes',
   'approvePublish',
 ])
 

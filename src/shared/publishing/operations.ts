@@ -141,6 +141,8 @@ export interface PublishingOperations {
   togglePublishSound(deliveryId: string): { muted: boolean }
   approvePublish(deliveryId: string, approval?: object): true
   resumePublish(deliveryId: string): true
+  /** Answers how many go on. */
+  resumePublishes(deliveryIds: string[]): number
   reconcilePublish(deliveryId: string, published: boolean): Delivery
   refreshBilibiliPartitions(accountId?: string): BilibiliCatalogs
   checkPublish(deliveryId: string): LateCheckResult

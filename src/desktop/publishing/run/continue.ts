@@ -41,6 +41,21 @@ export async function resume({ publishing, credits, queue, recovery }: Deliverie
   return true as const
 }
 
+/** After a lost connection: each takes its turn in the queue. What has moved on meanwhile is left alone. */
+export async function resumeAll({ publishing, queue, recovery }: Deliveries, ids: string[]): Promise<number> {
+  let count = 0
+  for (const id of ids) {
+    const isSettled = publishing.delivery(id).verification === 'user'
+    if (isSettled) await recovery.prepareAgain(id, { starts: false }) // with what was tried in its history
+    const { status, verification } = publishing.delivery(id)
+    if ((status !== 'interrupted' && status !== 'review') || verification === 'user') continue
+    publishing.update(id, again)
+    count++
+  }
+  queue.wake()
+  return count
+}
+
 const again = { status: 'queued', explicitResumeRequested: true, message: '等待继续发布' } as const
 
 /** Whether the platform has the post, as the user found it. Before a "no" counts, the platform is asked once more. */

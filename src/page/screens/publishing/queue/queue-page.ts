@@ -23,7 +23,7 @@ import { openDetails } from './details.ts'
 import { livePicture, soundSwitch, startLivePictures } from './live-pictures.ts'
 import { firstTab, firstTabs, PAGE, queuePage, queueTabs, shortTitle, tabIds } from './queue.ts'
 import { start } from './start.ts'
-import { hasSteps, shownOf, type Tab } from './statuses.ts'
+import { canGoOn, hasSteps, shownOf, type Tab } from './statuses.ts'
 
 // The screen "发布队列": every delivery of the signed-in person, whichever project it came from.
 
@@ -64,10 +64,20 @@ function openTab(): Tab {
 
 export const startQueue = () => startLivePictures(() => queuePage(deliveries(), openTab(), shown.page).rows)
 
+const stopped = (): string[] =>
+  deliveries()
+    .filter(canGoOn)
+    .map(({ id }) => id)
+
 const canCancelOwn = (): boolean =>
   deliveries().some(delivery => delivery.projectId === shell.projectId && shownOf(delivery).cancel)
 
 export const queueActions: PublishingActions = {
+  async 'publish-queue-resume-all'() {
+    const count = await kesto.resumePublishes(stopped())
+    await showOutcome()
+    status(`${count} 条发布将依次继续`, 'done')
+  },
   async 'publish-queue-cancel-all'() {
     const { canceled, confirming } = await kesto.cancelAllPublishes(shell.projectId)
     await showOutcome()
@@ -80,6 +90,12 @@ function renderQueue(): TemplateResult {
   const { counts, rows, page, pages } = queuePage(deliveries(), tab, shown.page)
   shown.page = page
   return html`<header class="head"><h1>发布队列</h1><small>当前账号 · 全部工程</small><div class="tools">${
+    stopped().length > 1
+      ? actionButton('publish-queue-resume-all', `继续 ${stopped().length} 条发布`, {
+          title: '已中断或未准备完成的发布依次继续，已提交的不会再次发送',
+        })
+      : nothing
+  }${
     canCancelOwn()
       ? actionButton('publish-queue-cancel-all', '取消未完成的任务', {
           kind: 'plain',

@@ -70,6 +70,12 @@ export function shownOf(delivery: DeliveryView): Shown {
   return statuses[delivery.status] ?? strange
 }
 
+/** It stopped on its way: nobody has to look at it, log in or mend anything before it goes on. */
+export const canGoOn = (delivery: DeliveryView): boolean =>
+  (delivery.status === 'interrupted' || delivery.status === 'review') &&
+  shownOf(delivery).steps?.includes(resume) === true &&
+  !publishCanConfirm(delivery)
+
 export const hasSteps = (delivery: DeliveryView): boolean => {
   const { cancel, steps } = shownOf(delivery)
   return !!(cancel || steps)
