@@ -96,4 +96,11 @@ test('it writes, speaks and listens itself, and leaves the rest to the cloud; ea
     'MOTION cloud',
   ])
   assert.equal(ledger.filter(({ kind }) => kind === 'TASK_DEBIT').length, done.length)
+
+  await page.click('[data-route=assets]')
+  await page.click('[role=tab]:has-text("音色")')
+  await page.click('[data-action=voice-generate]')
+  await page.fill('#speech-text', '用 iPhone 连上 Wi-Fi，问问 AI。')
+  await page.click('#speech-generate')
+  await page.waitForSelector('#speech-result-status:text("配音已保存")') // the voice here knows none of these words
 })

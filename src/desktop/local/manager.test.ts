@@ -59,7 +59,7 @@ async function open(t: test.TestContext, machine: Partial<System> = {}) {
       else make(file, kind, request.workerOutput, JSON.stringify({ cues }))
       return { outcome: 'done' }
     },
-    async speakable(text) {
+    speakable(text) {
       if (/[A-Z]/.test(text)) throw new Error('这段文案里有读不出的文字')
       return text
     },
@@ -110,10 +110,14 @@ test('a narration is spoken and timed on this machine, at the prices of the clou
   assert.equal(played.works, 2)
 })
 
-test('what cannot be spoken is refused before it costs anything', async t => {
-  const { engine, insight, played } = await open(t)
-  await assert.rejects(speech(engine, { ...WISH, text: 'AI 时代' }), { message: '这段文案里有读不出的文字' })
-  assert.deepEqual([played.works, Object.keys((await insight()).operations)], [0, []])
+test('a text with words that the voice here does not know is spoken in the cloud', async t => {
+  const { engine, played, debits } = await open(t)
+  const { duration } = await speech(engine, { ...WISH, text: 'Wi-Fi 时代' })
+  assert.ok(duration)
+  assert.deepEqual(
+    [played.works, engine.state.tasks[0]!.payload.executionMode, (await debits()).length],
+    [0, 'cloud', 1],
+  )
 })
 
 test('a machine in the way is tried again; what cannot be done costs nothing and leaves room for another try', async t => {

@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import {
+  cloud,
   type HardwareReport,
   LOCAL_CAPABILITIES,
   type LocalSnapshot,
@@ -10,7 +11,7 @@ import type { Account } from '../account/account.ts'
 import { hash } from '../base/digest.ts'
 import type { LocalExecution, StandardTalk } from '../models/local-execution.ts'
 import type { Answer, Given, ModelRoute } from '../models/routes.ts'
-import { type ChargedRecord, type ExecutionScope, frozen } from '../models/scope.ts'
+import { type ChargedPayload, type ChargedRecord, type ExecutionScope, frozen } from '../models/scope.ts'
 import { spokenText } from '../narration/speech/speech-pronunciation.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { type LocalCharging, localCharging } from './charge.ts'
@@ -141,11 +142,26 @@ export class LocalManager implements LocalExecution {
     const capability = this.#capabilityOf(operation, payload)
     const kind = this.#engine.kinds[operation as Task['operation']]
     const mayRunHere = capability ? LOCAL_CAPABILITIES.has(capability) : !!kind && 'drivesOthers' in kind
-    if (!mayRunHere) return { executionMode: 'cloud', billingMode: 'cloud_metered', routingVersion: 1 }
+    if (!mayRunHere) return inCloud
     const now = this.routingSnapshot()
     if (now.hardwareState === 'checking') throw notChecked('设备检查尚未完成，请稍后重试')
     const { executionMode, billingMode } = capability ? now.capabilityRoutes[capability] : now
+    if (operation === 'speech' && executionMode === 'local' && !this.#canSpeak(payload)) return inCloud
     return { executionMode, billingMode, routingVersion: 1 }
+  }
+
+  /** The voice here would leave out what it doesn't know. */
+  #canSpeak(speech: Spoken): boolean {
+    try {
+      this.#speakable(speech)
+      return true
+    } catch {
+      return false
+    }
+  }
+
+  #speakable({ text = '', pronunciationVersion }: Spoken): void {
+    this.#runtime.speakable(spokenText(text, pronunciationVersion))
   }
 
   async assertGenerationReady(): Promise<void> {
@@ -204,7 +220,7 @@ export class LocalManager implements LocalExecution {
     if (hardwareState !== 'supported')
       throw Object.assign(new Error('当前设备无法继续原创作任务，请保留任务记录'), { code: 'LOCAL_HARDWARE_REQUIRED' })
     if (this.#readiness() !== 'ready') throw notReady('创作资源尚未就绪，请先完成安装或修复后继续')
-    if (operation === 'speech') await this.#runtime.speakable(spokenText(payload.text!, payload.pronunciationVersion))
+    if (operation === 'speech') this.#speakable(payload)
   }
 
   async request<R extends ModelRoute>(task: ChargedRecord, route: R, given: Given<R>): Promise<Answer<R>> {
@@ -270,6 +286,10 @@ export class LocalManager implements LocalExecution {
     await this.#pack.close()
   }
 }
+
+type Spoken = Pick<ChargedPayload, 'text' | 'pronunciationVersion'>
+
+const inCloud: ExecutionRoute = { ...cloud, routingVersion: 1 }
 
 const BEGIN: Record<string, (pack: Pack) => void> = {
   /** With the panel that asks for it. What the user has paused stays paused. */

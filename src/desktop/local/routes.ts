@@ -35,7 +35,7 @@ export function localRoutes({ engine, runtime, jobs, chat, models, isReady }: He
     return jobs.submit(task, 'tts', {
       referenceAudio: reference.file,
       referenceTextCacheFile: await wordsOf(engine, task, reference, models().asr?.name),
-      text: await runtime.speakable(input),
+      text: runtime.speakable(input),
       durationFactor: duration_factor,
       output: join(folder, 'speech.raw.wav'),
       finalOutput: join(folder, 'speech.wav'),

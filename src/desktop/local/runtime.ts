@@ -132,7 +132,7 @@ export class LocalRuntime implements Runtime {
     return { outcome: 'again', reason: '本地模型处理未完成，请在运行诊断中查看原任务', log }
   }
 
-  speakable(text: string): Promise<string> {
+  speakable(text: string): string {
     return speakable(text, this.#options.models().tts!.folder)
   }
 

@@ -48,8 +48,8 @@ export interface Runtime {
   /** Starts a model once, to see that it can; fails with a `localFailure` that the user can read. */
   check(kind: SlotKind, signal?: AbortSignal): Promise<void>
   /** A text as the voice can speak it, with its numbers written out. Fails, with the user's message, when a part of it
-   * would be left out: to be asked before anything is paid. */
-  speakable(text: string): Promise<string>
+   * would be left out. */
+  speakable(text: string): string
   /** Ends the language model's server. */
   stop(): Promise<void>
   /** Gives the card back once nothing waits, if the test is still true then. */
