@@ -104,7 +104,7 @@ function knownPictures(segments: Segment[]): Picture[] {
 
 /** What only leads into a clause, or counts it. */
 const LEADS =
-  /^(其实|所以|但是|而且|那么|然后|接着|首先|其次|最后|另外|还有|第[一二三四五六]步?|[0-9]+[、.]|来|好)+(?=.{4})/
+  /^(其实|所以|但是|而且|那么|然后|接着|首先|其次|最后|另外|还有|第[一二三四五六](?![次天年月周个名位批眼口])步?|[0-9]+[、.]|来|好)+(?=.{4})/
 const ONLY_COUNTS = /^(第[一二三四五六]步?|首先|其次|然后|最后|另外|还有|其实|所以|但是|来|好|对)$/
 const MOST = 16 // type sizes of a heading or a point
 
@@ -139,7 +139,9 @@ function clausesOf(script: string, segments: Segment[]): Clause[] {
   return (script.match(CLAUSE) ?? []).flatMap(clause => {
     const segment = owners[Math.min(at, owners.length - 1)]!
     at += spoken(cleanText(clause)).length
-    const text = clause.replace(/^[\s“"]+|[\s，,。！？!?；;：:”"]+$/g, '')
+    const bare = clause.replace(/^\s+|[\s，,。！？!?；;：:]+(?=[”"]?\s*$)|\s+$/g, '')
+    const quoted = /^[^“”]*(?:“[^“”]*”[^“”]*)*$/.test(bare) // and not cut in the middle
+    const text = quoted ? bare : bare.replace(/[“”]/g, '')
     return spoken(text) ? [{ text, segment, ends: /[。！？!?\n]/.test(clause) }] : []
   })
 }
@@ -149,72 +151,122 @@ const UNIT =
   '%|％|℃|°C|元|块钱?|秒|分钟|小时|天|周|个月|年|岁|倍|万|亿|折|个|次|斤|克|米|公里|升|毫升|GB|TB|MB|mAh|W|Hz|kg|cm|mm'
 /** What is counted, and the figure with which a clause ends. */
 const FIGURE = new RegExp(
-  `^(.*?)(?:是|为|到|约|只要|只需|大约)?\\s*(${NUMBER}\\s*(?:${UNIT})(?:起|左右|以上|以下|以内)?)$`,
+  `^(.*?)(?:是|为|到|约|只要|只需|大约|一共|总共)?\\s*(${NUMBER}\\s*(?:${UNIT})(?:起|左右|以上|以下|以内)?)$`,
 )
 
 const TURNS = /^(?:不是|别|不要)(.+)$/
 const STEPS = /^(?:第[一二三四五六]|首先|先|然后|接着|最后)/
 
-/** The picture of one sentence, or of so much of it as a picture has time for. */
-function pictureOf(clauses: Clause[], texts: string[], place: 'opens' | 'closes' | 'between'): Omit<Picture, 'last'>[] {
+const MOST_POINTS = 4
+const MOST_OF_A_TITLE = 18 // characters
+
+/** Points that a picture has no room for join its last one, as far as that can be read. */
+function withinRoom(points: Point[]): Point[] {
+  const shown = points.slice(0, MOST_POINTS)
+  const last = shown.at(-1)!
+  const all = [last, ...points.slice(MOST_POINTS)].map(({ text }) => text).join('、')
+  return widthOf(all) <= MOST ? [...shown.slice(0, -1), { ...last, text: all }] : shown
+}
+
+/** What makes one expect a list: 记住一个比例 */
+const ANNOUNCES = /[一二两三四五六几\d][个点步样种件招条]/
+
+/** Is everything in a sentence one of the same kind? 一勺料酒，两勺生抽，三勺白糖 */
+function isList(points: Point[]): boolean {
+  const widths = points.map(({ text }) => widthOf(text))
+  return points.length > 2 && Math.max(...widths) <= 7 && Math.max(...widths) - Math.min(...widths) <= 2
+}
+
+const HEDGES = /差不多|大概|大约|将近/g
+
+/** A figure that comes soon, what it counts, and what else the sentence says. */
+function figureIn(points: Point[]): Pick<Picture, 'heading' | 'points'> | undefined {
+  const at = points.findIndex(({ text }) => FIGURE.test(text))
+  const point = points[at]
+  if (!point || at > 1) return
+  const [, before = '', figure = ''] = FIGURE.exec(point.text)!
+  const what = before.replace(HEDGES, '').trim()
+  const others = (used: Point[]) => points.filter(other => !used.includes(other)).slice(0, 2)
+  // 30 分钟充到 60%: the first figure belongs to the second one.
+  if (/\d/.test(what)) {
+    const heading = (points[at - 1] ?? point).text
+    return { heading, points: [{ ...point, text: figure }, ...others([points[at - 1] ?? point])] }
+  }
+  // 省了 30%: what stands before the figure is too little for a heading.
+  if (at && what.length < 4)
+    return { heading: points[0]!.text, points: [{ ...point, text: what + figure }, ...others([points[0]!, point])] }
+  if (what.length < 2) return
+  return { heading: what, points: [{ ...point, text: figure }, ...others([point])] }
+}
+
+/** The picture of one sentence, or of so much of it as a picture has time for; `before` is what the last one was about. */
+function pictureOf(
+  clauses: Clause[],
+  texts: string[],
+  place: 'opens' | 'closes' | 'between',
+  before?: string,
+): Omit<Picture, 'last'>[] {
   const said = clauses.filter(({ text }) => !ONLY_COUNTS.test(text))
-  const points = said.map(({ text, segment }) => {
+  const points = said.map(({ text, segment }): Point => {
     return { text: core(text), segment, words: shared(spoken(cleanText(text)), texts[segment]!) }
   })
+  // The first picture has to win whoever scrolls by: it says as much of the first sentence as a title holds.
+  while (place === 'opens' && points.length > 1 && points[0]!.text.length + points[1]!.text.length < MOST_OF_A_TITLE) {
+    const [one, two] = points.splice(0, 2) as [Point, Point]
+    points.unshift({ ...one, text: `${one.text}，${two.text}` })
+  }
   const [lead, ...rest] = points
   if (!lead) return []
   const first = clauses[0]!.segment
   const heading = lead.text
+  const others = withinRoom(rest.length ? rest : [lead])
   // Whoever fills the frame says one thing after the other.
   if (place !== 'between')
-    return [
-      {
-        heading,
-        type: place === 'opens' ? 'statement' : 'closing',
-        points: rest.length ? rest.slice(0, 4) : [lead],
-        first,
-      },
-    ]
-  const counted = points.findIndex(({ text }) => FIGURE.test(text))
-  if (counted >= 0) {
-    const [, what = '', figure = ''] = FIGURE.exec(points[counted]!.text)!
-    // 要熬 8 小时: what stands before the figure is too little for a heading. 30 分钟充到 60%: it belongs to it.
-    const hasTwo = /\d/.test(what)
-    const before = what.trim().length > 2 && !hasTwo ? undefined : points[counted - 1]
-    const heading = before?.text ?? what.trim()
-    const others = points.filter((point, i) => (i !== counted || (hasTwo && before)) && point !== before)
-    if (heading)
-      return [{ heading, type: 'price', points: [{ ...points[counted]!, text: figure }, ...others.slice(0, 2)], first }]
-  }
+    return [{ heading, type: place === 'opens' ? 'statement' : 'closing', points: others, first }]
+  if (before && ANNOUNCES.test(before) && isList(points))
+    return [{ heading: before, type: 'network', points: withinRoom(points), first }]
+  const figure = figureIn(points)
+  if (figure) return [{ ...figure, type: 'price', first }]
   if (points.length === 2 && TURNS.test(said[0]!.text) && /^(而是|是|要)/.test(said[1]!.text))
-    return [{ heading: '', type: 'comparison', points, first }]
+    return [{ heading: before?.split('，')[0] ?? heading, type: 'comparison', points, first }]
   const type = said.some(({ text }) => STEPS.test(text)) && rest.length > 1 ? 'process' : 'network'
-  return [{ heading, type, points: rest.length ? rest.slice(0, 4) : [lead], first }]
+  return [{ heading, type, points: others, first }]
 }
 
 const ENOUGH = 2.2 // seconds for a picture; a shorter sentence shares that of the next one
 const TOO_LONG = 9
+
+/** The clause that begins the last sentence, or the last two where that one is over too soon. */
+function farewellIn(clauses: Clause[], all: Segment[]): number {
+  const begins = clauses.flatMap((_, i) => (!i || clauses[i - 1]!.ends ? [i] : []))
+  const [before, last] = [begins.at(-2) ?? 0, begins.at(-1)!]
+  const startOf = (i: number) => all[clauses[i]!.segment]!.start
+  return all.at(-1)!.end - startOf(last) < ENOUGH && startOf(last) - startOf(before) < 3.5 ? before : last
+}
 
 /** Pictures of sentences that the model has never seen. */
 function newPictures(segments: Segment[], all: Segment[], clauses: Clause[]): Picture[] {
   const [from, to] = [segments[0]!.index, segments.at(-1)!.index]
   const texts = all.map(({ text }) => spoken(text))
   const own = clauses.filter(({ segment }) => from <= segment && segment <= to)
-  const farewell = own.slice(0, -1).findLastIndex(({ ends }) => ends) + 1 // the last sentence
+  const farewell = farewellIn(own, all)
   const parts: Clause[][] = []
   for (const [i, clause] of own.entries()) {
     const part = parts.at(-1)
     const before = own[i - 1]
     const lasts = part ? all[clause.segment]!.start - all[part[0]!.segment]!.start : 0
-    const begins = i === farewell || /^(第[一二三四五六]|首先)/.test(clause.text)
-    const isOver = before?.ends ? lasts >= (begins ? SHORTEST : ENOUGH) : lasts > TOO_LONG
+    const begins = i === farewell || /^(第[一二三四五六](?![次眼口])|首先)/.test(clause.text)
+    const isOver = i > farewell ? false : before?.ends ? lasts >= (begins ? SHORTEST : ENOUGH) : lasts > TOO_LONG
     if (!part || (isOver && clause.segment > before!.segment)) parts.push([clause])
     else part.push(clause)
   }
+  let before: string | undefined
   return parts.flatMap((part, i) => {
     const last = (parts[i + 1] ? parts[i + 1]![0]!.segment : to + 1) - 1
     const place = part[0]!.segment === 0 ? 'opens' : last === all.length - 1 ? 'closes' : 'between'
-    return pictureOf(part, texts, place).map(picture => ({ ...picture, last: Math.max(picture.first, last) }))
+    const pictures = pictureOf(part, texts, place, before)
+    before = pictures.at(-1)?.heading
+    return pictures.map(picture => ({ ...picture, last: Math.max(picture.first, last) }))
   })
 }
 
@@ -268,11 +320,11 @@ function placeMaterials(pictures: Picture[], segments: Segment[], materials: Mat
   return places
 }
 
-/** A figure and two sides need the frame; otherwise the presenter comes back to it after every such picture. */
+/** A figure, two sides and a long list need the frame; otherwise the presenter comes back to it after every such picture. */
 function standingIn(pictures: Picture[]): ('full' | 'circle')[] {
   const standing: ('full' | 'circle')[] = []
-  for (const { type } of pictures) {
-    const needsFrame = type === 'price' || type === 'comparison'
+  for (const { type, points } of pictures) {
+    const needsFrame = type === 'price' || type === 'comparison' || points.length > 3
     const speaks = type === 'statement' || type === 'closing'
     standing.push(speaks || (!needsFrame && standing.at(-1) === 'circle') ? 'full' : 'circle')
   }
@@ -286,8 +338,11 @@ interface Asked {
 }
 
 function planStoryboard({ script, segments, materials }: Asked): object {
+  // The last one stays until the video is over.
+  const lastsFor = ({ first, last }: Picture) =>
+    segments[last]!.end - segments[first]!.start + (last === segments.length - 1 ? 0.3 : 0)
   const pictures = picturesOf(segments, script).filter(
-    ({ first, last, points }) => points.length && segments[last]!.end - segments[first]!.start >= SHORTEST,
+    picture => picture.points.length && lastsFor(picture) >= SHORTEST,
   )
   const places = placeMaterials(pictures, segments, materials)
   const standing = standingIn(pictures)
@@ -317,7 +372,7 @@ function planStoryboard({ script, segments, materials }: Asked): object {
         items: points.map(point => point.text),
         layout,
         animation,
-        presenter: standing[i],
+        presenter: material ? 'circle' : standing[i],
         materialId: material?.id ?? '',
         sourceStart: 0,
       }

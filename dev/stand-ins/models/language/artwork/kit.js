@@ -28,7 +28,10 @@ const canvas = (into, { w, h }) =>
 
 // Chinese letters are as wide as they are high.
 const em = text =>
-  [...text].reduce((sum, letter) => sum + (letter > '\u2010' ? 1 : /[\d%A-Z¥]/.test(letter) ? 0.68 : 0.58), 0)
+  [...text].reduce(
+    (sum, letter) => sum + (letter > '\u2010' || letter === '%' ? 1 : /[\dA-Z¥]/.test(letter) ? 0.68 : 0.58),
+    0,
+  )
 const HIGH = 1.16
 
 const piecesOf = text => {
@@ -54,8 +57,10 @@ const linesOf = (text, { w, h }, most) => {
     const smallest = Math.min(...set.map(({ size }) => size))
     const covers = set.reduce((sum, line) => sum + em(line.text) * line.size ** 2, 0)
     const lonely = lines.length > 1 && lines.some(line => em(line) < 1.6)
-    const worth = (smallest < least ? 0.01 : 1) * (lonely ? 0.2 : 1) * covers * 0.75 ** torn
-    if (worth > best.worth) best = { worth, set }
+    const lengths = lines.map(em)
+    const balance = 0.6 + (0.4 * Math.min(...lengths)) / Math.max(...lengths)
+    const worth = (smallest < least ? 0.01 : 1) * (lonely ? 0.2 : 1) * covers * balance * 0.75 ** torn
+    if (worth > best.worth) best = { worth, covers, set }
   }
   const lineOf = (from, to) => {
     const line = parts
@@ -71,7 +76,10 @@ const linesOf = (text, { w, h }, most) => {
         divide(at, [...lines, lineOf(from, at)], torn + parts[at - 1].cost)
   }
   divide(0, [], 0)
-  return best.set.map(({ text, size }) => ({ text, size: Math.max(least, size) }))
+  return Object.assign(
+    best.set.map(({ text, size }) => ({ text, size: Math.max(least, size) })),
+    { covers: best.covers },
+  )
 }
 
 const write = (into, text, place, { most = 30 * u, down = 0.5, align = 0 } = {}) => {
@@ -118,20 +126,21 @@ const open = ({ id, start, end, presenter, heading, items, itemStarts, kind }) =
     const wish = Math.max(itemStarts[i], start + soonest, i ? told[i - 1] + 0.4 : 0)
     told.push(Math.min(wish, Math.max(end - 1.6 - 0.4 * (items.length - 1 - i), start + 0.4)))
   })
-  const alone = round && !kind && told[0] - 0.35 - start >= 1.5
+  const alone = round && !kind && items[0] !== heading && told[0] - 0.35 - start >= 1.5
   const begins = alone ? told[0] - 0.35 : start + 0.05
   if (round && !alone) told[0] = Math.min(told[0], start + 0.5) // nobody looks at an empty place
   tl.set(box, { opacity: 1 }, start)
   tl.set(box, { opacity: 0 }, end)
 
-  const upper = (wide ? 0.21 : 0.19) * H
+  const once = round && items.length === 1 && items[0] === heading // it needs no heading
+  const upper = once ? 0.06 * H : (wide ? 0.21 : 0.19) * H
   const foot = (round ? 0.84 : 0.83) * H
   if (round) {
     paint(ground(box, { x: 0, y: 0, w: W, h: H }, 'deep'), 'deep')
     const head = ground(box, { x: 0, y: 0, w: W, h: upper }, 'deep')
     paint(head, 'deep')
     const place = { x: side, y: 0.05 * H, w: W - 2 * side, h: upper - 0.065 * H }
-    write(head, heading, place, { most: 17 * u })
+    if (!once) write(head, heading, place, { most: 17 * u })
     come(head, alone ? begins : start)
     if (alone) {
       // Until the first item is said, the heading has the whole frame.
@@ -152,7 +161,18 @@ const open = ({ id, start, end, presenter, heading, items, itemStarts, kind }) =
       style: `${area({ x: side, y: (h - size * HIGH) / 2, w: em(heading) * size + 2, h: size * HIGH })};font-size:${size}px;line-height:${size * HIGH}px`,
     })
     node.textContent = heading
-    come(strip, start + 0.1)
+    const band = { x: 0, y: 0.585 * H, w: W, h: 0.235 * H }
+    const alone = told[0] - start >= 2.2 && items[0] !== heading
+    if (alone) {
+      // Until the first item is said, the heading is large.
+      const place = { x: side, y: 0, w: (wide ? 0.62 : 1) * W - 2 * side, h: band.h }
+      const cover = ground(box, band, 'loud')
+      paint(cover, 'loud')
+      write(cover, heading, place, { most: 24 * u })
+      come(cover, start + 0.1)
+      go(cover, told[0] - 0.4)
+    }
+    come(strip, alone ? told[0] - 0.1 : start + 0.1)
     go(strip, end - 0.3)
   }
   const layer = add(box, 'div', { style: area({ x: 0, y: 0, w: W, h: H }) })
@@ -211,10 +231,14 @@ const tell = ({ start, items, told, end, round, layer }, place, { mark, space = 
     paint(node, 'loud')
     const left = row.x ? 3 * u : side
     const size = mark ? Math.min(h * space, 0.2 * w, 22 * u) : 0
-    const beside =
-      round && row.y + row.h > 0.64 * H ? Math.min(row.x + w, 0.67 * W) : row.x + w - (row.x ? side : 3 * u)
     const from = left + size + (mark ? 3 * u : 0)
-    write(node, item, { x: from, y: 1.2 * u, w: beside - row.x - from, h: row.h - 2.4 * u }, { most })
+    const open = { x: from, y: 1.2 * u, w: w - (row.x ? side : 3 * u) - from, h: row.h - 2.4 * u }
+    // The round window leaves the part beside it, and the part above it: the words take the better one.
+    const beside = { ...open, w: Math.min(open.w, 0.67 * W - row.x - from) }
+    const above = { ...open, h: 0.64 * H - row.y - open.y }
+    const clear = !round || row.y + row.h <= 0.64 * H ? [open] : [beside, above].filter(({ h }) => h > 12 * u)
+    const sizes = clear.map(place => linesOf(item.replace(/[，。；]$/, ''), place, most).covers)
+    write(node, item, clear[sizes.indexOf(Math.max(...sizes))], { most })
     if (mark) mark(canvas(node, row), { x: left + size / 2, y: row.h / 2, r: size / 2 }, told[i], i)
     come(node, told[i])
     if (i < items.length - 1) tl.to(node, { ...GROUNDS.calm, duration: 0.3 }, told[i + 1])
