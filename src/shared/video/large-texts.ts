@@ -1,5 +1,7 @@
+import { PAUSE } from './line-breaks.ts'
 import { withPauses } from './pauses.ts'
 import type { RenderPlan } from './render-plan.ts'
+import { cleanText } from './subtitle-text.ts'
 import { fromCues } from './subtitle-track.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
 import { saysTheSame } from './typesetting.ts'
@@ -44,7 +46,7 @@ export const sentencesAreLarge = ({ visualElements }: RenderPlan): boolean =>
   visualElements.presenter === 'circle' &&
   visualElements.information.includes('subtitles')
 
-const letters = (text: string) => text.replace(/[\p{P}\p{S}\s]/gu, '')
+const letters = (text: string) => cleanText(text).replace(/[\p{P}\p{S}\s]/gu, '')
 
 /** All subtitles of a video as they are drawn. */
 export const drawnSubtitles = ({ subtitleCues, cues }: RenderPlan): SubtitleCue[] =>
@@ -63,7 +65,21 @@ export function shownSubtitles(plan: RenderPlan): SubtitleCue[] {
     const isAlone = !covered.some(scene => scene.start < end && scene.end > start)
     if (allLarge && isAlone && end - start >= SENTENCE) return false
     if (!spoken.includes(letters(text))) return true
-    const middle = (start + end) / 2
-    return !large.some(other => other.start <= middle && middle < other.end && saysTheSame(other.text, text))
+    return !clausesOf({ text, start, end }).every(clause =>
+      large.some(({ start, end, text }) => start <= clause.at && clause.at < end && saysTheSame(text, clause.text)),
+    )
   })
+}
+
+/** The parts of a subtitle, each with the moment in the middle of it. What only counts them says nothing. */
+function clausesOf({ text, start, end }: LargeText): { text: string; at: number }[] {
+  const parts = text.split(PAUSE)
+  let before = 0
+  const clauses = parts.map(part => {
+    const at = start + ((end - start) * (before + part.length / 2)) / (text.length - parts.length + 1)
+    before += part.length
+    return { text: part, at }
+  })
+  const telling = clauses.filter(({ text }) => !/^第?.$/.test(text))
+  return telling.length ? telling : clauses
 }

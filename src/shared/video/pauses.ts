@@ -6,14 +6,17 @@ const MARK = /[，,、；;：:]/
 
 /**
  * Subtitles have no marks. Where the script has one within them, they are drawn with a gap, at which their lines break
- * first. What the user has written stays as it is.
+ * first; its decimals, which are read as 点, are drawn as figures. What the user has written stays as it is.
  */
 export function withPauses(cues: SubtitleCue[], spoken: readonly { text: string }[]): SubtitleCue[] {
-  const pauses = new Set<number>() // by the letters before them
+  const pauses = new Set<number>() // by the letters before them, as are the next ones
+  const points = new Set<number>()
   let said = ''
   const raw = [...spoken.map(({ text }) => text).join('')]
   for (const [i, char] of raw.entries()) {
-    said += glyph(char, raw[i - 1], raw[i + 1]).trim()
+    const shown = glyph(char, raw[i - 1], raw[i + 1]).trim()
+    if (shown === '点' && shown !== char) points.add(said.length)
+    said += shown
     if (MARK.test(char) && !/\d/.test(raw[i + 1] ?? '')) pauses.add(said.length)
   }
   let from = 0
@@ -26,7 +29,7 @@ export function withPauses(cues: SubtitleCue[], spoken: readonly { text: string 
     let next = at
     for (const char of cue.text) {
       if (char.trim() && text && pauses.has(next)) text = text.trimEnd() + PAUSE
-      text += char
+      text += char.trim() && points.has(next) ? '.' : char
       next += char.trim().length
     }
     return { ...cue, text }

@@ -114,7 +114,7 @@ test('where the script has a mark, a subtitle is drawn with a gap, and breaks th
   const drawn = withPauses([...fromCues(cues), { ...fromCues(cues)[0]!, text: '我自己写的' }], cues)
   assert.deepEqual(
     drawn.map(({ text }) => text.replaceAll('\u2002', '_')),
-    ['磨得像面粉_水走不动_越泡越涩', '要 1299点5 元_对吗', '我自己写的'],
+    ['磨得像面粉_水走不动_越泡越涩', '要 1299.5 元_对吗', '我自己写的'],
   )
   const { lines } = captionOf({ ...drawn[0]!, x: 25 }, undefined, 1080, 1920)
   assert.deepEqual(lines, ['磨得像面粉', '水走不动 越泡越涩'.replace(' ', '\u2002')])
