@@ -24,6 +24,7 @@ export interface Grid {
   mayComeNearer: boolean // without the mouth behind the subtitles
   heading?: Place // over the talk, clear of the face; a very large one leaves no room for it
   words: Place
+  lead: Place // of a heading that has nothing below it yet
   cover: Place // of the very first title, which stays whole in covers and in a profile's grid
   window: Box // round
   title: Box // of a stage that the window stands on
@@ -68,8 +69,9 @@ export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
     fills,
     face: head,
     mayComeNearer: mouthOf(head) + (NEARER - 1) * (mouthOf(head) - (head.top + head.height / 2)) < subtitles,
+    lead: places.words,
     ...places,
-    cover: coverPlace(places.words, head, frame, unit, floor),
+    cover: coverPlace(places.lead ?? places.words, head, frame, unit, floor),
     window: roundWindow(frame, subtitles),
     title: { left: side, top: (wide ? 0.06 : 0.05) * height, width: width - 2 * side, height: 0.14 * height },
     body: { left: 0, top: from, width, height: floor - from },
@@ -121,14 +123,30 @@ function kept({ left, top, width, height }: Box, unit: number): Box {
   }
 }
 
-type Places = Pick<Grid, 'heading' | 'words'>
+type Places = Pick<Grid, 'heading' | 'words'> & Partial<Pick<Grid, 'lead'>>
 
+const FOREHEAD = 0.3 // of a head's height, above the brows
+const NEAR = 36 // hundredths of the shorter side: what strips take of a forehead
 const SMALLEST = 6 // hundredths of the shorter side: lower strips can't be read
+
+/** Of the width, beside who sits at the edge of the picture: there is more room than below the face. */
+const BESIDE = 0.55
 
 function aboveAndBelow(head: Box, frame: Size, unit: number, floor: number): Places {
   const { width, height } = frame
   const face = kept(head, unit)
   const upright = height > 1.2 * width
+  const across = Math.max(face.left, width - rightOf(face))
+  if (across >= BESIDE * width) {
+    const edge: Edge = face.left === across ? 'left' : 'right'
+    const column = { edge, left: edge === 'left' ? 0 : width - across, width: across }
+    const from = (upright ? 0.18 : 0.2) * height
+    const to = upright ? Math.max(0.585 * height, Math.min(bottomOf(face), floor)) : floor - 0.5 * unit
+    return {
+      heading: { ...column, top: 0.045 * height, height: 0.12 * height },
+      words: { ...column, top: from, height: to - from },
+    }
+  }
   const place = (top: number, bottom: number): Place => ({
     edge: 'left',
     left: 0,
@@ -144,12 +162,14 @@ function aboveAndBelow(head: Box, frame: Size, unit: number, floor: number): Pla
   const usual = Math.min(above, (upright ? 0.115 : 0.09) * height)
   if (below >= 12 * unit && usual >= 5 * unit)
     return { heading: place(highest, highest + usual), words: place(chin, lowest) }
-  // A low or very large face leaves room on one side only: both stand there.
-  const [top, bottom] = below >= above ? [chin, lowest] : [highest, highest + above]
-  const room = Math.max(12 * unit, bottom - top)
-  const from = below >= above ? lowest - room : highest
+  // A low or very large face leaves room on one side only: both stand there. Near the camera that is the forehead.
+  const forehead = head.top + FOREHEAD * head.height - highest
+  const under = below >= Math.max(above, Math.min(forehead, NEAR * unit))
+  const room = Math.max(12 * unit, under ? below : Math.max(above, Math.min(forehead, NEAR * unit)))
+  const from = under ? lowest - room : highest
   if (0.28 * room < SMALLEST * unit) return { words: place(from, from + room) }
-  return { heading: place(from, from + 0.28 * room), words: place(from + 0.3 * room, from + room) }
+  const lead = place(from, from + room)
+  return { heading: place(from, from + 0.28 * room), words: place(from + 0.3 * room, from + room), lead }
 }
 
 function beside(head: Box, { width, height }: Size, unit: number): Places {
@@ -167,25 +187,34 @@ function beside(head: Box, { width, height }: Size, unit: number): Places {
   return { heading: place(0.06, 0.2), words: place(0.23, 0.79) }
 }
 
-/** Covers are three to four, cut from the middle. A wide frame has room for a title in it below the face. */
+/**
+ * Covers are three to four, cut from the middle. A wide frame has room for a title in it beside who sits at the side, or
+ * below the face.
+ */
 function coverPlace(words: Place, head: Box, frame: Size, unit: number, floor: number): Place {
   const { width, height } = frame
   const across = Math.min(width, 0.75 * height)
   const indent = (width - across) / 2 + 4 * unit
   if (across > width - 1) return words
   const place = { edge: 'left' as const, indent, left: 0, width: width - indent }
-  if (width <= 1.2 * height) return { ...words, ...place }
-  const top = Math.max(0.52 * height, bottomOf(kept(head, unit)))
+  if (width <= 1.2 * height) return words.width < 0.8 * width ? { ...words, indent } : { ...words, ...place } // beside the face, or below it
+  const face = kept(head, unit)
+  const toTheFace = words.edge === 'left' ? face.left : width - rightOf(face)
+  if (toTheFace - indent >= 0.45 * across)
+    return { ...words, indent, left: words.edge === 'left' ? 0 : width - toTheFace, width: toTheFace }
+  const top = Math.max(0.52 * height, bottomOf(face))
   if (floor - top >= 16 * unit) return { ...place, top, height: floor - 0.5 * unit - top }
   // Over the hair of a near head there is room for a line.
   const highest = 0.035 * height
-  const brows = head.top + 0.3 * head.height
+  const brows = head.top + FOREHEAD * head.height
   return brows - highest < 12 * unit ? words : { ...place, top: highest, height: brows - highest }
 }
 
-/** The presenter's round window stands above the subtitles. */
+/** The presenter's round window stands above the subtitles, not so high that artwork wouldn't leave room for it. */
 function roundWindow({ width, height }: Size, subtitles: number): Box {
-  const size = Math.min(0.22 * width, 0.16 * height)
+  const usual = Math.min(0.22 * width, 0.16 * height)
+  const room = subtitles - 0.675 * height
+  const size = room < 0.7 * usual ? usual : Math.min(usual, room)
   const top = Math.max(0.04 * height, Math.min(0.67 * height, subtitles - 0.025 * height - size))
   return { left: 0.94 * width - size, top, width: size, height: size }
 }

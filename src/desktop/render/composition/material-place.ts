@@ -25,6 +25,8 @@ interface MaterialTexts {
 const roomy = (notes: Message['items'], height: number, { unit }: Grid): Message['items'] =>
   height >= 8.5 * unit * notes.length ? notes : []
 
+const NOTE = 13 // hundredths of the shorter side, for a line that is read at a glance
+
 /** So much of a picture must be left for it to fill its place. */
 const LEFT = 0.74
 
@@ -58,14 +60,16 @@ function fill(
   if (Math.min(shape / ratio, ratio / shape) > LEFT) return { room: whole, crop: true, cells: [] }
   if (!heading) return { room: whole, crop: Math.min(shape / ratio, ratio / shape) > 0.5, cells: [] }
   const cells = [ground(whole)]
-  const notes =
-    shape < ratio ? roomy(all, 0.55 * (area.height - area.width * shape), grid) : roomy(all, 0.55 * area.height, grid)
   if (shape < ratio) {
-    const height = area.width * shape
-    const rest = area.height - height
-    const above = notes.length ? Math.max(0.42 * rest, 0.13 * grid.frame.height) : 0
+    const natural = area.width * shape
+    const forHeading = Math.max(0.42 * (area.height - natural), 0.13 * grid.frame.height)
+    // What is said about a picture may take a little of it.
+    const left = area.height - forHeading - NOTE * grid.unit * all.length
+    const notes = left >= LEFT * natural ? all : []
+    const height = notes.length ? Math.min(natural, left) : natural
+    const above = notes.length ? forHeading : 0
     const room = { ...area, top: area.top + above, height }
-    const below = { ...area, top: bottomOf(room), height: rest - above }
+    const below = { ...area, top: bottomOf(room), height: area.height - height - above }
     if (!notes.length) return { room, crop: true, cells: [...cells, textCell(grid, below, heading, 34, start)] }
     return {
       room,
@@ -77,6 +81,7 @@ function fill(
       ],
     }
   }
+  const notes = roomy(all, 0.55 * area.height, grid)
   // A tall picture in a low room is cut to its middle rather than shown as a stamp.
   const width = Math.min(0.66 * area.width, Math.max(whole.height / shape, ratio < 0.5 ? 1.25 * whole.height : 0))
   const room = { ...whole, width }
@@ -143,11 +148,11 @@ function card(
 }
 
 /** Over the presenter, below the face or beside it. */
-function panel(picture: Partial<Size> | undefined, { words, heading, frame, unit, side, shape }: Grid): MaterialPlace {
+function panel(picture: Partial<Size> | undefined, { words, heading, unit, side, shape }: Grid): MaterialPlace {
   const area =
     shape === 'wide'
       ? inset(words, 2 * unit, 0)
-      : { left: side, top: words.top, width: frame.width - 2 * side, height: words.height }
+      : { ...words, left: words.edge === 'left' ? side : words.left, width: words.width - side }
   return { room: hug(area, picture), crop: false, cells: [], words: heading }
 }
 

@@ -45,6 +45,9 @@ export function drawTalkScene(
     drawStrips(stage, { id: name, kind: `story-${type}`, text, place, most: 30, start, end, motion, stays, ...more })
   if (message.kind === 'words') return strip(id, heading, grid.heading ?? grid.words, { top: true })
 
+  if (opens && !heading && !figure && message.items.length === 1)
+    return strip(`${id}-lead`, message.items[0]!.text, grid.cover, { opens })
+
   // A heading stands large until there is something to say below it.
   const first = Math.max(start, Math.min(message.items[0]!.at, end - READ))
   const told = opens ? Math.max(first, READ) : first
@@ -52,7 +55,7 @@ export function drawTalkScene(
   const items = message.items.map(({ text, at }, k) => ({ text, at: Math.max(k ? at : first, alone ? told : start) }))
   const title = [
     ...(alone
-      ? [strip(`${id}-lead`, heading, opens ? grid.cover : grid.words, { end: told, opens, stays: false })]
+      ? [strip(`${id}-lead`, heading, opens ? grid.cover : grid.lead, { end: told, opens, stays: false })]
       : []),
     ...(heading && grid.heading
       ? [strip(`${id}-heading`, heading, grid.heading, { start: alone ? told : start, top: true, most: 11 })]
