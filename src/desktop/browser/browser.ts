@@ -21,8 +21,9 @@ const FLAGS = [
   '--disable-sync',
   '--disable-background-networking',
   '--disable-component-update',
-  // No translation bar, and every navigation makes a new document.
-  '--disable-features=Translate,BackForwardCache',
+  // No translation bar, every navigation makes a new document, and no two pages of the browser's own run beside each
+  // window for an address that nobody types.
+  '--disable-features=Translate,BackForwardCache,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
 ]
 
 const FIRST_ANSWER = 60_000 // milliseconds; a cold start on a slow disk takes ten seconds
