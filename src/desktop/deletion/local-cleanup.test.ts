@@ -208,7 +208,7 @@ test('a deletion that was cut off is finished at the next start, and takes nothi
   const elsewhere = mkdtempSync(join(tmpdir(), 'elsewhere-')) // renders have moved to another disk
   t.after(() => rmSync(elsewhere, { recursive: true }))
   mkdirSync(join(elsewhere, 'talk'))
-  symlinkSync(elsewhere, join(root, 'renders'))
+  symlinkSync(elsewhere, join(root, 'renders'), 'junction')
 
   const next = new Engine(root)
   await resumeCleanup(next)

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { test } from 'node:test'
 import { presets } from '../../shared/video/subtitle-styles.ts'
 import { preferences } from './preferences.ts'
@@ -20,7 +20,7 @@ test('settings are checked before they are kept, part by part', t => {
   assert.deepEqual(saved.favoriteVoices, ['a', 'b'])
   assert.equal(saved.captionTemplates[0]?.name, '我的')
   store.saveStorage({ root: '/data/../videos/' })
-  assert.equal(preferences(folder).get().storage.root, '/videos')
+  assert.equal(preferences(folder).get().storage.root, resolve('/videos'))
 
   for (const [captionTemplates, message] of [
     [[{ ...template, id: 'custom-A' }], '字幕模板名称无效'],
@@ -34,7 +34,7 @@ test('settings are checked before they are kept, part by part', t => {
   const stored = JSON.parse(readFileSync(file, 'utf8'))
   writeFileSync(file, JSON.stringify({ ...stored, library: { favoriteVoices: 1 } }))
   const reread = preferences(folder)
-  assert.equal(reread.get().storage.root, '/videos')
+  assert.equal(reread.get().storage.root, resolve('/videos'))
   reread.save('local')
   assert.match(readFileSync(`${file}.damaged`, 'utf8'), /"favoriteVoices":1/)
 

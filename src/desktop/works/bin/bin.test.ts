@@ -77,7 +77,7 @@ test('the bin takes finished works of the project, and gives back the very file'
   assert.equal(visibleWorks(store, PROJECT, 'me').length, 1)
 
   rmSync(file('a.mp4'))
-  symlinkSync(file('elsewhere'), file('a.mp4'))
+  symlinkSync(file('elsewhere'), file('a.mp4'), 'junction')
   assert.throws(() => bin(id), { message: '仅可移入普通媒体文件' })
   assert.deepEqual(listBin(store, PROJECT), [])
   session.owner = 'you'

@@ -23,7 +23,7 @@ test("a project's folder is named once, inside its account's, and never leads el
   writeFileSync(join(folder, 'outside.mp4'), 'x')
   assert.throws(() => storage.register('c', join(folder, 'outside.mp4')), { message: '只能登记星鹿工程内的文件' })
   addProject(store, 'd', 'you', 'd')
-  symlinkSync(folder, join(storage.accountRoot(), 'd--d'))
+  symlinkSync(folder, join(storage.accountRoot(), 'd--d'), 'junction')
   assert.throws(() => storage.projectDirectory('d'), { message: '工程存储位置发生变化，请恢复原目录' })
 })
 

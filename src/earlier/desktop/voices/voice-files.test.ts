@@ -81,7 +81,7 @@ test('a preview is played only as the file that was installed', async t => {
   await assert.rejects(preview(), /试听清单无效/)
   list()
   renameSync(join(root, file), join(root, 'elsewhere'))
-  symlinkSync(join(root, 'elsewhere'), join(root, file))
+  symlinkSync(join(root, 'elsewhere'), join(root, file), 'junction')
   await assert.rejects(preview(), /丢失或已变更/)
 
   const unsafe = ['../x', 'user-1', 'a\n', '']
