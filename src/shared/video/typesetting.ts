@@ -45,19 +45,25 @@ export function poster(text: string, width: number, height: number, most: number
   for (let count = 1; count <= Math.min(MOST_LINES, pieces.length); count++) {
     const { lines, torn } = breakInto(runs, count, 0.5)
     const largest = Math.min(most, width / widthOf(lines.at(-1)!))
-    const sizes = lines.map(line => Math.min(largest, width / widthOf(line)))
+    const natural = lines.map(line => Math.min(largest, width / widthOf(line)))
+    const sizes = natural.map(size => Math.min(size, MOST_APART * Math.min(...natural)))
     const fit = Math.min(1, height / sizes.reduce((sum, size) => sum + size * LINE_HEIGHT, 0))
     const covered = lines.reduce((sum, line, i) => sum + widthOf(line) * (sizes[i]! * fit) ** 2, 0)
     const evenness = Math.min(...sizes) / Math.max(...sizes)
     const legible = Math.min(1, (5 * fit * Math.min(...sizes)) / most)
-    const worth = covered * (0.7 + 0.3 * evenness) * legible ** 2 * WHOLE ** torn
+    const worth = covered * (0.7 + 0.3 * evenness) * legible ** 2 * WHOLE ** (torn + runsOn(lines))
     if (worth > 1.04 * best.worth) best = { worth, lines, sizes: sizes.map(size => size * fit) }
   }
   const { lines, sizes } = best
   return lines.map((line, i) => ({ text: line, size: sizes[i]!, loud: i === lines.length - 1 }))
 }
 
+const MOST_APART = 2.2 // times as large as the smallest line
 const WHOLE = 0.8 // what a text is worth for each point that its breaks cost
+
+/** Of several lines, those that go on beyond a mark: whoever reads them pauses in the middle. */
+const runsOn = (lines: string[]): number =>
+  lines.length > 1 ? lines.filter(line => /[，；：。！？]./u.test(line)).length : 0
 
 /** A text in so many lines, about equally long; it has fewer where that would tear a word. */
 export function evenLines(text: string, count: number): string[] {

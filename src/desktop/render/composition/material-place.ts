@@ -103,7 +103,7 @@ function card(
   grid: Grid,
 ): MaterialPlace {
   const { frame, floor, unit, side, shape } = grid
-  const notes = roomy(all, (shape === 'wide' ? 0.58 : 0.21) * frame.height, grid)
+  const notes = roomy(all, { wide: 0.58, upright: 0.21, square: 0.16 }[shape] * frame.height, grid)
   const whole = { left: 0, top: 0, ...frame }
   if (shape === 'wide') {
     const left = { left: 0, top: 0, width: 0.6 * frame.width, height: floor }

@@ -22,7 +22,7 @@ export function startThread<D extends { program: string }>(
   signal: AbortSignal,
 ): ProgramThread {
   const source = `const __name = named => named; (${script})(require('worker_threads'), require('child_process'))`
-  const thread = new Worker(source, { eval: true, workerData: data })
+  const thread = new Worker(source, { eval: true, workerData: data, execArgv: [] }) // it needs none of our loaders
   const stop = () => thread.postMessage('stop')
   const ended = once(thread, 'exit').then(([code]) => {
     signal.removeEventListener('abort', stop)

@@ -59,7 +59,8 @@ const linesOf = (text, { w, h }, most) => {
     const lonely = lines.length > 1 && lines.some(line => em(line) < 1.6)
     const lengths = lines.map(em)
     const balance = 0.6 + (0.4 * Math.min(...lengths)) / Math.max(...lengths)
-    const worth = (smallest < least ? 0.01 : 1) * (lonely ? 0.2 : 1) * covers * balance * 0.75 ** torn
+    const runsOn = lines.length > 1 ? lines.filter(line => /[，；：]./.test(line)).length : 0
+    const worth = (smallest < least ? 0.01 : 1) * (lonely ? 0.2 : 1) * covers * balance * 0.75 ** (torn + runsOn)
     if (worth > best.worth) best = { worth, covers, set }
   }
   const lineOf = (from, to) => {
@@ -235,8 +236,8 @@ const tell = ({ start, items, told, end, round, layer }, place, { mark, space = 
     const open = { x: from, y: 1.2 * u, w: w - (row.x ? side : 3 * u) - from, h: row.h - 2.4 * u }
     // The round window leaves the part beside it, and the part above it: the words take the better one.
     const beside = { ...open, w: Math.min(open.w, 0.67 * W - row.x - from) }
-    const above = { ...open, h: 0.64 * H - row.y - open.y }
-    const clear = !round || row.y + row.h <= 0.64 * H ? [open] : [beside, above].filter(({ h }) => h > 12 * u)
+    const above = { ...open, h: 0.62 * H - row.y - open.y }
+    const clear = !round || row.y + row.h <= 0.64 * H ? [open] : above.h > 12 * u ? [beside, above] : [beside]
     const sizes = clear.map(place => linesOf(item.replace(/[，。；]$/, ''), place, most).covers)
     write(node, item, clear[sizes.indexOf(Math.max(...sizes))], { most })
     if (mark) mark(canvas(node, row), { x: left + size / 2, y: row.h / 2, r: size / 2 }, told[i], i)
