@@ -1,8 +1,10 @@
 // The back end as a process of its own, and a user who walks the paid road in it: script, speech, talking video,
 // composition, saved work. Asked again after a restart, the user goes on as the page would let them.
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { openBackEnd } from '../../src/desktop/application.ts'
+import { isFinal, type Ledger } from '../../src/desktop/publishing/credits/ledger.ts'
 import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
 import { persistSavedWork } from '../../src/shared/creation/saved-work.ts'
 import type { PublishingOperation } from '../../src/shared/publishing/operations.ts'
@@ -158,6 +160,14 @@ async function prepareModels() {
 
 async function signIn() {
   await host.accountLogin({ username: DEMO_USER.email, password: DEMO_USER.password, confirm: true } as never)
+}
+
+/** What an answer was lost of is told once more within half a minute. */
+function feesToTell(): boolean {
+  const ledger = join(folder!, 'Publishing', 'publishing', 'publish-billing.json')
+  if (!existsSync(ledger)) return false
+  const { items } = JSON.parse(readFileSync(ledger, 'utf8')) as Ledger
+  return Object.values(items).some(item => item.desired && !isFinal(item))
 }
 
 const look = () => ({
@@ -411,6 +421,11 @@ try {
     )
   for (let round = 0; round < 60 && (await open()).length; round++) await setTimeout(200)
   const unsettled = (await open()).map(({ operation, billing }) => `${operation}: ${billing?.message ?? ''}`)
+  for (let round = 0; round < 200 && feesToTell(); round++) {
+    if (!backEnd.account.token) await signIn().catch(() => {})
+    await host.publishingSnapshot('p').catch(() => {})
+    await setTimeout(200)
+  }
   tell({ finished: true, unsettled })
 } catch (error) {
   tell({ failed: (error as Error).message, stack: (error as Error).stack?.split('\n').slice(1, 4).join(' ') })
