@@ -35,5 +35,4 @@ export const bilibiliForm: PageFlow<ArchivePageState> = {
   hasText: (state, { draft }) => hasWords(state, draft),
   issues: (run, state) => [...settingsIssues(run, state), ...coverIssues(run, state)],
   click: (run, page) => call(page, 'clickPublish', expectedVideo(run)),
-  isPublished: ({ successFor }, { id }) => successFor === id,
 }

@@ -48,8 +48,6 @@ export interface ArchivePageState extends UploadPageState {
   /** Exactly one video, and it is up. */
   uploadReady: boolean
   blockingDialog: boolean
-  /** The delivery whose post the page says is there. */
-  successFor: string
   cover: CoverState
   settings: ShownSettings
 }

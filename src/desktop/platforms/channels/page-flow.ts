@@ -44,6 +44,5 @@ export const channelsForm: PageFlow<ChannelsPageState> = {
     const { draft } = run.delivery
     return call(page, 'clickPublish', { video: expectedVideo(run), draft, cover: savedCover(run) })
   },
-  isPublished: ({ successFor }, { id }) => successFor === id,
   list: ownList,
 }

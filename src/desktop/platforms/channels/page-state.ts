@@ -15,8 +15,6 @@ export interface ChannelsPageState extends UploadPageState {
   /** The platform has the video, and its form goes on with that. */
   uploaded: boolean
   cover: CoverState
-  /** The delivery whose post the page has confirmed since it was clicked. */
-  successFor: string
 }
 
 export interface CoverState {

@@ -44,5 +44,5 @@ export const douyinForm: PageFlow<DouyinPageState> = {
   },
   click: (run, page) => call(page, 'clickPublish', expectedVideo(run)),
   // A notice that stood there before the click is about an earlier post.
-  isPublished: (state, { id }, before) => state.successFor === id || (!!before && !before.success && state.success),
+  showsSuccess: ({ success }, before) => success && !before.success,
 }

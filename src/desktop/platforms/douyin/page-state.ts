@@ -1,3 +1,4 @@
+import type { UploadPageState } from '../engine/page-publisher.ts'
 import type { SettingState } from './settings.ts'
 
 export type CoverKind = 'portrait' | 'landscape'
@@ -11,10 +12,8 @@ export interface CoverState {
 }
 
 /** 抖音's upload page as a look at it found it. */
-export interface DouyinPageState {
+export interface DouyinPageState extends UploadPageState {
   topics: string[]
-  login: boolean
-  verificationRequired: boolean
   smsVerificationRequired: boolean
   titleCount: number
   descriptionCount: number
@@ -22,10 +21,7 @@ export interface DouyinPageState {
   imageCount: number
   title: string
   description: string
-  publishReady: boolean
   success: boolean
-  /** The delivery whose post the watch has seen succeed. */
-  successFor: string
   settings: Record<string, SettingState>
   covers: Record<CoverKind, CoverState>
   coverDialog: boolean
@@ -34,5 +30,4 @@ export interface DouyinPageState {
   coverDialogConfirm: boolean
   coverPrompt: boolean
   coverPromptSkip: boolean
-  remoteError: string
 }

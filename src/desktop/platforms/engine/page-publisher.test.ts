@@ -53,14 +53,19 @@ function openForm(values: Parameters<typeof aDelivery>[0] = {}) {
       const { fails } = seen
       seen.fails = undefined
       if (fails) throw fails
-      return { login: false, verificationRequired: false, remoteError: '', publishReady: !!seen.receipts.video }
+      return {
+        login: false,
+        verificationRequired: false,
+        remoteError: '',
+        publishReady: !!seen.receipts.video,
+        successFor: seen.clicks ? delivery.id : '',
+      }
     },
     videoInput: (state: UploadPageState) => (state.publishReady ? undefined : 'input'),
     isForm: (state: UploadPageState) => state.publishReady,
     hasText: () => true,
     issues: () => [],
     click: async () => void seen.clicks++,
-    isPublished: () => seen.clicks > 0,
   } as unknown as PageFlow<UploadPageState>
   return { delivery, seen, publish: () => publishByPage(run, flow, { anew: false }) }
 }

@@ -28,6 +28,8 @@ export interface UploadPageState extends VerificationState {
   uploading?: boolean
   /** One of the page's own scripts is missing. */
   loadFailed?: boolean
+  /** The delivery whose post the page says is there. */
+  successFor: string
 }
 
 /** What is the platform's own on this way. */
@@ -55,8 +57,8 @@ export interface PageFlow<State extends UploadPageState> {
   issues(run: PublishRun, state: State): string[]
   /** Makes sure of the video, watches for the outcome and clicks, in one go. What it throws says that nothing was clicked. */
   click(run: PublishRun, page: PublishPage): Promise<unknown>
-  /** The page says that this post is there. `before` is how it looked before the click. */
-  isPublished(state: State, delivery: Delivery, before?: State): boolean
+  /** Another sign that the post is there. `before` is how the page looked before the click. */
+  showsSuccess?(state: State, before: State): boolean
   /** Where the platform's own list tells of a post that its page has said nothing of. */
   list?: OwnList
 }
@@ -286,7 +288,8 @@ async function submit<State extends UploadPageState>(run: PublishRun, flow: Page
     every: flow.form.every,
     look: async () => {
       const state = await flow.probe(run)
-      return { answer: flow.isPublished(state, run.delivery, before) || undefined, page: state }
+      const isThere = state.successFor === run.delivery.id || flow.showsSuccess?.(state, before)
+      return { answer: isThere || undefined, page: state }
     },
   })
   if (published || (!isSettled(run) && (await flow.list?.holds(run)))) {
@@ -304,7 +307,7 @@ export async function checkByPage<State extends UploadPageState>(
   if (delivery.status === 'published') return { published: true }
   if (delivery.status !== 'unknown' || !(page?.open || flow.list)) return { published: false, reason: 'manual' }
   const state = page?.open ? await flow.probe(run).catch(unread) : undefined
-  const isSeen = state !== undefined && state !== 'unread' && flow.isPublished(state, delivery)
+  const isSeen = state !== undefined && state !== 'unread' && state.successFor === delivery.id
   const found = isSeen || (await flow.list?.holds(run))
   if (!found && state === 'unread') return { published: false, reason: state }
   if (!found || run.stopped || run.delivery.status !== 'unknown') return { published: false, reason: 'pending' }

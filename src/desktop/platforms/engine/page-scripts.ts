@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import type { PlatformId } from '../../../shared/publishing/platforms.ts'
+import type { PlatformSite, PublishRun } from './publish-run.ts'
 import type { PlatformSettings } from './settings.ts'
 
 // The scripts that run in pages of the platforms: a bundle for each, with names of its own.
@@ -30,6 +31,15 @@ interface CallOptions {
 type Script = (argument: any) => unknown
 type Names<Scripts> = { [Name in keyof Scripts]: Scripts[Name] extends Script ? Name & string : never }[keyof Scripts]
 type Called<Script> = Script extends (...args: infer Arguments) => infer Result ? [Arguments, Awaited<Result>] : never
+
+/** Looks at a delivery's page, as long as it stands on the platform's site. `name` is the platform's. */
+export const prober =
+  <State>(name: string, isOurs = ({ origin }: URL, site: PlatformSite) => origin === site.origin) =>
+  ({ page, site }: PublishRun): Promise<State> => {
+    if (!page?.open || !URL.canParse(page.url) || !isOurs(new URL(page.url), site))
+      return Promise.reject(new Error(`${name}窗口尚未准备好`))
+    return page.call<State>('pageProbe', undefined, { readOnly: true })
+  }
 
 /** Calls the scripts of one platform, as its bundle exports them. */
 export const caller =

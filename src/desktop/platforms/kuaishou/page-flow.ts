@@ -48,5 +48,4 @@ export const kuaishouForm: PageFlow<KuaishouPageState> = {
   hasText,
   issues: (run, state) => [...settingsIssues(run.delivery.draft.settings, state), ...coverIssues(run, state)],
   click: (run, page) => call(page, 'clickPublish', expectedVideo(run)),
-  isPublished: ({ successFor }, { id }) => successFor === id,
 }

@@ -29,8 +29,6 @@ export interface KuaishouPageState extends UploadPageState {
   description: string
   fileCount: number
   uploadComplete: boolean
-  /** The delivery whose post the watch has seen succeed. */
-  successFor: string
   /** What lies over the form. */
   card: '' | 'survey' | 'guide'
   settings: Record<SettingName, SettingState>

@@ -1,12 +1,7 @@
-import { caller } from '../engine/page-scripts.ts'
-import type { PublishRun } from '../engine/publish-run.ts'
+import { platformMetadata } from '../../../shared/publishing/platforms.ts'
+import { caller, prober } from '../engine/page-scripts.ts'
 import type * as scripts from './in-page/main.ts'
 import type { NotePageState } from './page-state.ts'
 
 export const call = caller<typeof scripts>()
-
-export async function probe({ page, site }: PublishRun): Promise<NotePageState> {
-  if (!page?.open || !URL.canParse(page.url) || new URL(page.url).origin !== site.origin)
-    throw new Error('小红书窗口尚未准备好')
-  return call(page, 'pageProbe', undefined, { readOnly: true })
-}
+export const probe = prober<NotePageState>(platformMetadata.xiaohongshu.name)

@@ -40,5 +40,4 @@ export const xiaohongshuForm: PageFlow<NotePageState> = {
       : ['请在小红书页面核对可见范围']),
   ],
   click: (run, page) => call(page, 'clickPublish', expectedVideo(run)),
-  isPublished: ({ successFor }, { id }) => successFor === id,
 }

@@ -26,7 +26,5 @@ export interface NotePageState extends UploadPageState, ShownWords {
   fileCount: number
   uploadReady: boolean
   visibility: 'public' | 'private' | 'friends' | ''
-  /** The delivery whose post the page says is there. */
-  successFor: string
   cover: CoverState
 }

@@ -2,6 +2,7 @@ import type { BridgeSubmission } from '../../engine/api-operations.ts'
 import { only } from '../../engine/in-page/elements.ts'
 import { shortCode, shortMessage } from '../../engine/in-page/failures.ts'
 import type { PageObject } from '../../engine/in-page/page-modules.ts'
+import { sendPost } from '../../engine/in-page/submission.ts'
 import { type ChannelsApi, keyOf } from './services.ts'
 
 // The one request, and what came of it.
@@ -11,18 +12,14 @@ interface Attempt {
   attemptId: string
 }
 
-/** The record is there before the request leaves, and is completed when the answer comes. */
-export function sendPost({ posts }: ChannelsApi, post: PageObject, attempt: Attempt): BridgeSubmission {
-  const submission: BridgeSubmission = { sent: true, phase: 'waiting', ...attempt, startedAt: Date.now() }
-  // The page's own function for it sends up to three times.
-  Promise.resolve()
-    .then(() => posts.post(posts.getApiUrl('create'), { data: post }))
-    .then(
-      answer => Object.assign(submission, told(answer)),
-      failure => Object.assign(submission, { phase: 'unknown', error: shortCode(failure?.code) }),
-    )
-  return submission
-}
+// The page's own function for it sends up to three times.
+export const sendOrder = ({ posts }: ChannelsApi, post: PageObject, attempt: Attempt): BridgeSubmission =>
+  sendPost({
+    attempt: { ...attempt, startedAt: Date.now() },
+    send: () => posts.post(posts.getApiUrl('create'), { data: post }),
+    read: told,
+    failed: ({ code }) => ({ error: shortCode(code) }),
+  })
 
 const isAccepted = ({ errCode, data }: PageObject) => errCode === 0 && !data?.baseResp?.errcode
 

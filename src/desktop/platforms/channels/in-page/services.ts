@@ -2,20 +2,19 @@ import type {
   ApiReadiness,
   BridgeSubmission,
   BuildStatus,
-  ChosenFile,
   PageReview,
   PageSession,
-  UploadTaskStatus,
 } from '../../engine/api-operations.ts'
+import { bridge, type Wanted } from '../../engine/in-page/bridge.ts'
 import type { PageObject } from '../../engine/in-page/page-modules.ts'
 import { isAt, platforms } from '../../engine/in-page/platforms.ts'
-import { startUpload, statusOf, type UploadTask, uploadInput } from '../../engine/in-page/uploads.ts'
+import { type Send, type UploadTask, uploadOperations } from '../../engine/in-page/uploads.ts'
 import type { ChannelsOrder, MediaKind, MediaReceipt } from '../api-records.ts'
 import { atForm } from './fields.ts'
 import { sendPicture, sendVideo } from './media.ts'
 import { contentChunks, findForm, findModules, signedIn, userStore } from './page-objects.ts'
 import { assertSays, fillForm, Issue, readForm, type Written } from './post.ts'
-import { findInList, sendPost } from './send.ts'
+import { findInList, sendOrder } from './send.ts'
 
 // 视频号's page posts through a form of its own. These scripts fill that, and send once what it says then. Logins, leave to
 // upload and addresses of media never leave the page.
@@ -44,51 +43,41 @@ declare global {
   var __kestoChannelsApi: ChannelsApi | undefined
 }
 
-type Operations = typeof operations
-type Operation = { op: keyof Operations } & Partial<PageSession>
-
-export async function apiBridge({ op, ...argument }: Operation): Promise<unknown> {
-  if (!isAt(platforms.channels.hosts.creator) || !atForm()) throw new Error('视频号网页会话不匹配')
-  if (!Object.hasOwn(operations, op)) throw new Error('未知视频号接口操作')
-  if (op === 'init') return operations.init(argument as Parameters<Operations['init']>[0])
-  const api = globalThis.__kestoChannelsApi
-  if (!api || api.jobId !== argument.jobId || api.uid !== argument.uid) throw new Error('视频号接口任务会话已变化')
-  return (operations[op] as (argument: unknown, api: ChannelsApi) => unknown)(argument, api)
+function init({ jobId }: Wanted): ApiReadiness {
+  const [user, chunks] = [userStore(), contentChunks()]
+  if (document.readyState === 'loading' || !user || !chunks) return { ready: false }
+  const person = signedIn(user)
+  if (!person) return { ready: false, login: true }
+  const known = globalThis.__kestoChannelsApi
+  if (known?.jobId === jobId && known.uid === person.uid) return { ready: true, ...person }
+  if (known?.submission) return { ready: false, refusal: '此前视频号提交尚未核对' }
+  const form = findForm()
+  const mayUpload = user.uploadParams?.authKey && user.envInfo?.cdnHost
+  if (!form || !mayUpload) return { ready: false }
+  const found = { jobId, uid: person.uid, user, form, ...findModules(chunks), tasks: {} }
+  globalThis.__kestoChannelsApi = { ...found, building: null, written: null, submission: null }
+  return { ready: true, ...person }
 }
 
+const sendFile =
+  (api: ChannelsApi, kind: MediaKind): Send =>
+  async (file, progress, task): Promise<MediaReceipt> => {
+    await assertPerson(api)
+    await api.user.getUploadParams()
+    const media = await (kind === 'video' ? sendVideo : sendPicture)(api, file, progress, task)
+    Object.assign(task, { media })
+    if (kind === 'video') api.videoKey = keyOf(media.url)
+    return { uuid: media.md5sum, size: file.size }
+  }
+
 const operations = {
-  init({ jobId }: { jobId: string }): ApiReadiness {
-    const [user, chunks] = [userStore(), contentChunks()]
-    if (document.readyState === 'loading' || !user || !chunks) return { ready: false }
-    const person = signedIn(user)
-    if (!person) return { ready: false, login: true }
-    const known = globalThis.__kestoChannelsApi
-    if (known?.jobId === jobId && known.uid === person.uid) return { ready: true, ...person }
-    if (known?.submission) return { ready: false, refusal: '此前视频号提交尚未核对' }
-    const form = findForm()
-    const mayUpload = user.uploadParams?.authKey && user.envInfo?.cdnHost
-    if (!form || !mayUpload) return { ready: false }
-    const found = { jobId, uid: person.uid, user, form, ...findModules(chunks), tasks: {} }
-    globalThis.__kestoChannelsApi = { ...found, building: null, written: null, submission: null }
-    return { ready: true, ...person }
-  },
-
-  file: ({ kind }: { kind: MediaKind }) => ({ selector: uploadInput(inputOf(kind)) }),
-
-  upload({ kind, name, size, mtime }: { kind: MediaKind } & ChosenFile, api: ChannelsApi): UploadTaskStatus {
-    if (api.submission) throw new Error('视频号已提交，不能更换媒体')
-    const chosen = { input: `#${inputOf(kind)}`, file: { name, size, mtime }, mismatch: '视频号上传文件凭证不匹配' }
-    return startUpload(api.tasks, kind, chosen, async (file, progress, task): Promise<MediaReceipt> => {
-      await assertPerson(api)
-      await api.user.getUploadParams()
-      const media = await (kind === 'video' ? sendVideo : sendPicture)(api, file, progress, task)
-      Object.assign(task, { media })
-      if (kind === 'video') api.videoKey = keyOf(media.url)
-      return { uuid: media.md5sum, size }
-    })
-  },
-
-  uploadStatus: ({ kind }: { kind: MediaKind }, api: ChannelsApi) => statusOf(api.tasks[kind]),
+  ...uploadOperations({
+    prefix: 'kesto-channels-api-',
+    kinds: ['video', 'portrait', 'landscape'],
+    mismatch: '视频号上传文件凭证不匹配',
+    closed: '视频号已提交，不能更换媒体',
+    send: sendFile,
+  }),
 
   /** Goes on by itself: the platform may want to see a person first. */
   build(order: ChannelsOrder, api: ChannelsApi): BuildStatus {
@@ -130,7 +119,7 @@ const operations = {
       throw new Error('视频号发布载荷不匹配')
     const change = await changeIn(api, written)
     if (change) throw new Error(change)
-    api.submission ??= sendPost(api, { ...written.post, clientid: written.order.clientId }, { videoUuid, attemptId })
+    api.submission ??= sendOrder(api, { ...written.post, clientid: written.order.clientId }, { videoUuid, attemptId })
     return api.submission
   },
 
@@ -152,10 +141,14 @@ interface Order {
   reviewToken?: string
 }
 
-function inputOf(kind: MediaKind): string {
-  if (!['video', 'portrait', 'landscape'].includes(kind)) throw new Error('文件类别无效')
-  return `kesto-channels-api-${kind}`
-}
+export const apiBridge = bridge({
+  isHere: () => isAt(platforms.channels.hosts.creator) && atForm(),
+  elsewhere: '视频号网页会话不匹配',
+  init,
+  found: () => globalThis.__kestoChannelsApi,
+  changed: '视频号接口任务会话已变化',
+  operations,
+})
 
 async function assertPerson({ user, uid }: ChannelsApi): Promise<void> {
   await user.getAuthData()

@@ -1,14 +1,10 @@
-import type {
-  ApiReadiness,
-  BridgeSubmission,
-  ChosenFile,
-  PageSession,
-  UploadTaskStatus,
-} from '../../engine/api-operations.ts'
+import type { ApiReadiness, BridgeSubmission, PageSession } from '../../engine/api-operations.ts'
+import { bridge, type Wanted } from '../../engine/in-page/bridge.ts'
 import { answerIn, shortCode, shortMessage } from '../../engine/in-page/failures.ts'
 import { loaderOf, moduleWith, type PageObject } from '../../engine/in-page/page-modules.ts'
 import { isAt, platforms } from '../../engine/in-page/platforms.ts'
-import { startUpload, statusOf, type UploadTask, uploadInput } from '../../engine/in-page/uploads.ts'
+import { sendPost } from '../../engine/in-page/submission.ts'
+import { type Send, type UploadTask, uploadOperations } from '../../engine/in-page/uploads.ts'
 import type { BuiltPost, DouyinPost, MediaKind } from '../api-records.ts'
 import { apiDraftIssues } from '../draft.ts'
 import { postFields } from './post.ts'
@@ -34,48 +30,36 @@ const CHANGED = '抖音网页SDK结构已变化'
 const APP = 'douyin_creator_content'
 const USER = '/web/api/media/user/info/'
 
-export type DouyinOperations = typeof operations
-type Operation = { op: keyof DouyinOperations } & Partial<PageSession>
-
-export async function apiBridge({ op, ...argument }: Operation): Promise<unknown> {
-  const here = isAt(platforms.douyin.hosts.creator) && location.pathname.startsWith('/creator-micro/content/')
-  if (!here) throw new Error('抖音网页会话不匹配')
-  if (!Object.hasOwn(operations, op)) throw new Error('未知接口操作')
-  if (op === 'init') return operations.init(argument as Parameters<DouyinOperations['init']>[0])
-  const api = globalThis.__kestoDouyinApi
-  if (!api || api.jobId !== argument.jobId || api.uid !== argument.uid) throw new Error('抖音接口任务会话已变化')
-  return (operations[op] as (argument: unknown, api: DouyinApi) => unknown)(argument, api)
+async function init({ jobId }: Wanted): Promise<ApiReadiness> {
+  const chunks = document.readyState !== 'loading' && document.querySelector('input[type=file]') && pageChunks()
+  if (!chunks) return { ready: false }
+  const services = findServices(chunks)
+  const seen = await signedIn(services.client)
+  if (!seen) return { ready: false, login: true }
+  const known = globalThis.__kestoDouyinApi
+  if (known?.jobId !== jobId || known.uid !== seen) {
+    if (known?.submission) return { ready: false, refusal: '此前发布结果尚未核对' }
+    globalThis.__kestoDouyinApi = { jobId, uid: seen, ...services, tasks: {}, payload: null, submission: null }
+  }
+  return { ready: true, uid: seen }
 }
 
+const sendFile =
+  ({ Uploader, uid }: DouyinApi, kind: MediaKind): Send =>
+  async (file, progress, task) => {
+    const uploader = new Uploader(kind === 'video' ? 'video' : 'image', {}, uid)
+    task.cancel = () => uploader.cancel()
+    const answer = await uploader.upload(file, progress)
+    return kind === 'video' ? videoReceipt(answer) : imageReceipt(answer)
+  }
+
 const operations = {
-  async init({ jobId }: { jobId: string }): Promise<ApiReadiness> {
-    const chunks = document.readyState !== 'loading' && document.querySelector('input[type=file]') && pageChunks()
-    if (!chunks) return { ready: false }
-    const services = findServices(chunks)
-    const seen = await signedIn(services.client)
-    if (!seen) return { ready: false, login: true }
-    const known = globalThis.__kestoDouyinApi
-    if (known?.jobId !== jobId || known.uid !== seen) {
-      if (known?.submission) return { ready: false, refusal: '此前发布结果尚未核对' }
-      globalThis.__kestoDouyinApi = { jobId, uid: seen, ...services, tasks: {}, payload: null, submission: null }
-    }
-    return { ready: true, uid: seen }
-  },
-
-  file: ({ kind }: { kind: MediaKind }) => ({ selector: uploadInput(inputOf(kind)) }),
-
-  upload: ({ kind, ...file }: { kind: MediaKind } & ChosenFile, api: DouyinApi): UploadTaskStatus => {
-    const { name, size, mtime } = file
-    const chosen = { input: `#${inputOf(kind)}`, file: { name, size, mtime }, mismatch: '抖音上传文件凭证不匹配' }
-    return startUpload(api.tasks, kind, chosen, async (file, progress, task) => {
-      const uploader = new api.Uploader(kind === 'video' ? 'video' : 'image', {}, api.uid)
-      task.cancel = () => uploader.cancel()
-      const answer = await uploader.upload(file, progress)
-      return kind === 'video' ? videoReceipt(answer) : imageReceipt(answer)
-    })
-  },
-
-  uploadStatus: ({ kind }: { kind: MediaKind }, api: DouyinApi) => statusOf(api.tasks[kind]),
+  ...uploadOperations({
+    prefix: 'kesto-api-',
+    kinds: ['video', 'portrait', 'landscape'],
+    mismatch: '抖音上传文件凭证不匹配',
+    send: sendFile,
+  }),
 
   async build(post: DouyinPost, api: DouyinApi): Promise<BuiltPost> {
     const [issue] = apiDraftIssues(post.draft)
@@ -106,6 +90,15 @@ const operations = {
   },
 }
 
+export const apiBridge = bridge({
+  isHere: () => isAt(platforms.douyin.hosts.creator) && location.pathname.startsWith('/creator-micro/content/'),
+  elsewhere: '抖音网页会话不匹配',
+  init,
+  found: () => globalThis.__kestoDouyinApi,
+  changed: '抖音接口任务会话已变化',
+  operations,
+})
+
 /** The page is a shell that holds the application for content, which has its modules behind a list of its own. */
 function pageChunks(): unknown[] | undefined {
   const app = (globalThis as PageObject).Garfish?.apps?.[APP]
@@ -128,11 +121,6 @@ async function signedIn(client: PageObject): Promise<string | undefined> {
   return status_code === 0 && user?.uid ? String(user.uid) : undefined
 }
 
-function inputOf(kind: MediaKind): string {
-  if (!['video', 'portrait', 'landscape'].includes(kind)) throw new Error('文件类别无效')
-  return `kesto-api-${kind}`
-}
-
 function videoReceipt({ vid, duration, width, height, coverUri, uri }: PageObject) {
   if (!vid || !duration || !width || !height) throw new Error('incomplete receipt')
   return { vid: String(vid), duration, width, height, coverUri, uri }
@@ -143,33 +131,30 @@ function imageReceipt({ uri, imageUri, imageWidth, width, imageHeight, height }:
   return { uri: uri || imageUri, width: imageWidth ?? width, height: imageHeight ?? height }
 }
 
-/** The record is there before the request leaves, and is completed when the answer comes. */
 function send(client: PageObject, payload: Record<string, unknown>, attemptId: string): BridgeSubmission {
-  const submission: BridgeSubmission = { sent: true, phase: 'waiting', attemptId }
   const given = Object.entries(payload).filter(([, value]) => value !== undefined && value !== null)
   const body = new URLSearchParams(given.map(([name, value]) => [name, String(value)])).toString()
   const options = { retries: 0, needSign: true, withSecondVerify: true, params: { read_aid: 2906 } }
-  const answered = (answer: PageObject) => {
-    const id = answer?.aweme?.aweme_id ?? answer?.aweme_id
-    Object.assign(submission, {
-      phase: answer?.status_code === 0 && id ? 'published' : 'unknown',
-      code: answer?.status_code,
-      message: shortMessage(answer?.status_msg ?? answer?.message),
-      ...(id && { awemeId: String(id) }),
-    })
-  }
-  const failed = (failure: PageObject) => {
-    const { status_code, status_msg } = answerIn(failure)
-    Object.assign(submission, {
-      phase: 'unknown',
-      error: shortCode(failure?.code ?? status_code),
-      message: shortMessage(failure?.message || status_msg || '发布请求未收到明确回执'),
-      responseCode: status_code,
-      httpStatus: failure?.response?.status,
-    })
-  }
-  Promise.resolve()
-    .then(() => client.post('/web/api/media/aweme/create/', body, options))
-    .then(answered, failed)
-  return submission
+  return sendPost({
+    attempt: { attemptId },
+    send: () => client.post('/web/api/media/aweme/create/', body, options),
+    read({ aweme, aweme_id, status_code, status_msg, message }) {
+      const id = aweme?.aweme_id ?? aweme_id
+      return {
+        phase: status_code === 0 && id ? 'published' : 'unknown',
+        code: status_code,
+        message: shortMessage(status_msg ?? message),
+        ...(id && { awemeId: String(id) }),
+      }
+    },
+    failed(failure) {
+      const { status_code, status_msg } = answerIn(failure)
+      return {
+        error: shortCode(failure.code ?? status_code),
+        message: shortMessage(failure.message || status_msg || '发布请求未收到明确回执'),
+        responseCode: status_code,
+        httpStatus: failure.response?.status,
+      }
+    },
+  })
 }

@@ -2,18 +2,18 @@ import type {
   ApiReadiness,
   BridgeSubmission,
   BuildStatus,
-  ChosenFile,
   PageReview,
   PageSession,
   RefusedSend,
-  UploadTaskStatus,
 } from '../api-operations.ts'
+import { bridge, type Wanted } from './bridge.ts'
 import { only } from './elements.ts'
 import { shortCode, shortMessage } from './failures.ts'
 import type { FilledPage } from './manual-publication.ts'
 import type { PageObject } from './page-modules.ts'
 import { isAt } from './platforms.ts'
-import { type Send, startUpload, statusOf, type UploadTask, uploadInput } from './uploads.ts'
+import { sendPost } from './submission.ts'
+import { type Send, type UploadTask, uploadOperations } from './uploads.ts'
 
 // 小红书 and 哔哩哔哩 keep a post in the form that their page shows. Scripts fill it through the page's own parts, the user
 // may look at it, and the page itself sends exactly that, once. Uploads and the finished post never leave the page.
@@ -131,19 +131,13 @@ export function creatorApi<Order, Cover>(page: CreatorPage<Order, Cover>) {
   }
 
   const operations = {
-    file({ kind }: { kind: string }, api: CreatorApi) {
-      if (api.submission) throw new Error('已经提交，不能更换媒体')
-      return { selector: uploadInput(`kesto-creator-${kind}`) }
-    },
-
-    upload({ kind, ...file }: { kind: 'video' | 'cover' } & ChosenFile, api: CreatorApi): UploadTaskStatus {
-      const { name, size, mtime } = file
-      const chosen = { input: `#kesto-creator-${kind}`, file: { name, size, mtime }, mismatch: '上传文件凭证不匹配' }
-      const send = { video: sendVideo, cover: sendCover }[kind]
-      return startUpload(api.tasks, kind, chosen, send(api))
-    },
-
-    uploadStatus: ({ kind }: { kind: string }, api: CreatorApi) => statusOf(api.tasks[kind]),
+    ...uploadOperations({
+      prefix: 'kesto-creator-',
+      kinds: ['video', 'cover'],
+      mismatch: '上传文件凭证不匹配',
+      closed: '已经提交，不能更换媒体',
+      send: (api: CreatorApi, kind: 'video' | 'cover') => (kind === 'video' ? sendVideo(api) : sendCover(api)),
+    }),
 
     build(order: Order, api: CreatorApi): BuildStatus {
       if (api.submission) throw new Error('已经提交，不能改变发布载荷')
@@ -176,32 +170,24 @@ export function creatorApi<Order, Cover>(page: CreatorPage<Order, Cover>) {
     result: (_: object, api: CreatorApi) => api.submission ?? null,
   }
 
-  /** The record is there before the request leaves, and is completed when the answer comes. */
-  function send(post: PageObject, attemptId: string): BridgeSubmission {
-    const submission: BridgeSubmission = { sent: true, phase: 'waiting', attemptId, startedAt: Date.now() }
-    const answered = (answer: PageObject) => {
-      const read = page.read(answer ?? {})
-      const { code, objectId } = read
-      Object.assign(submission, read, {
-        phase: code === 0 && objectId ? 'published' : 'unknown',
-        message: shortMessage(answer?.message ?? answer?.msg),
-        ...(!!objectId && { objectId: String(objectId) }),
-      })
-    }
-    const failed = (failure: PageObject) =>
-      Object.assign(submission, {
-        phase: 'unknown',
-        error: shortCode(failure?.code),
-        message: shortMessage(failure?.message),
-      })
-    Promise.resolve()
-      .then(() => page.send(post))
-      .then(answered)
-      .catch(failed)
-    return submission
-  }
+  const send = (post: PageObject, attemptId: string): BridgeSubmission =>
+    sendPost({
+      attempt: { attemptId, startedAt: Date.now() },
+      send: () => page.send(post),
+      read(answer) {
+        const read = page.read(answer)
+        const { code, objectId } = read
+        return {
+          ...read,
+          phase: code === 0 && objectId ? 'published' : 'unknown',
+          message: shortMessage(answer.message ?? answer.msg),
+          ...(!!objectId && { objectId: String(objectId) }),
+        }
+      },
+      failed: ({ code, message }) => ({ error: shortCode(code), message: shortMessage(message) }),
+    })
 
-  async function init({ jobId, uid, name }: Partial<Person> & { jobId: string }): Promise<ApiReadiness> {
+  async function init({ jobId, uid, name }: Wanted): Promise<ApiReadiness> {
     const stage = document.readyState === 'loading' ? 'document_loading' : page.missing()
     if (stage) return { ready: false, stage }
     const person = await page.user()
@@ -216,13 +202,12 @@ export function creatorApi<Order, Cover>(page: CreatorPage<Order, Cover>) {
     return { ready: true, uid: person.uid }
   }
 
-  type Operation = { op: 'init' | keyof typeof operations } & Partial<PageSession>
-  return async ({ op, ...argument }: Operation): Promise<unknown> => {
-    if (!isAt(page.host) || location.pathname !== page.path) throw new Error('发布页面已变化')
-    if (op === 'init') return init(argument as Parameters<typeof init>[0])
-    if (!Object.hasOwn(operations, op)) throw new Error('未知发布接口操作')
-    const api = globalThis.__kestoCreatorApi
-    if (!api || api.jobId !== argument.jobId || api.uid !== argument.uid) throw new Error('接口发布任务会话已变化')
-    return (operations[op] as (argument: unknown, api: CreatorApi) => unknown)(argument, api)
-  }
+  return bridge({
+    isHere: () => isAt(page.host) && location.pathname === page.path,
+    elsewhere: '发布页面已变化',
+    init,
+    found: () => globalThis.__kestoCreatorApi,
+    changed: '接口发布任务会话已变化',
+    operations,
+  })
 }

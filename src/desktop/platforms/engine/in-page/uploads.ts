@@ -10,8 +10,8 @@ export interface UploadTask extends UploadTaskStatus {
 
 export type Send = (file: File, progress: (percent: unknown) => void, task: UploadTask) => Promise<unknown>
 
-/** The input into which a file of this kind is put, as a user's choice would be. */
-export function uploadInput(id: string): string {
+/** The input into which a file is put, as a user's choice would be. */
+function uploadInput(id: string): string {
   if (!document.getElementById(id)) {
     const input = Object.assign(document.createElement('input'), { id, type: 'file', hidden: true })
     document.body.append(input)
@@ -23,8 +23,8 @@ export function uploadInput(id: string): string {
  * Starts sending the chosen file. What is on its way or up already is answered as it stands; an upload that failed, or
  * that was of another file, makes room for a new one.
  */
-export function startUpload(
-  tasks: Record<string, UploadTask>,
+function startUpload(
+  tasks: WithTasks['tasks'],
   kind: string,
   { input, file, mismatch }: { input: string; file: ChosenFile; mismatch: string },
   send: Send,
@@ -53,8 +53,43 @@ export function startUpload(
 export const isSame = (one: ChosenFile, other: ChosenFile) =>
   one.name === other.name && one.size === other.size && one.mtime === other.mtime
 
-export function statusOf(task?: UploadTask): UploadTaskStatus | null {
+function statusOf(task?: UploadTask): UploadTaskStatus | null {
   if (!task) return null
   const { phase, progress, result, error, message } = task
   return { phase, progress, result, error, message }
+}
+
+interface Uploading<Api, Kind extends string> {
+  /** Begins the ids of the inputs. */
+  prefix: string
+  kinds: readonly Kind[]
+  mismatch: string
+  /** Why nothing is taken any more once the post has been sent. */
+  closed?: string
+  send(api: Api, kind: Kind): Send
+}
+
+interface WithTasks {
+  tasks: Partial<Record<string, UploadTask>>
+  submission?: unknown
+}
+
+/** The operations that give a page its files: an input for each kind, its upload, and how far that has come. */
+export function uploadOperations<Api extends WithTasks, Kind extends string>(uploading: Uploading<Api, Kind>) {
+  const { prefix, kinds, mismatch, closed, send } = uploading
+  const inputOf = (kind: Kind, { submission }: Api) => {
+    if (closed && submission) throw new Error(closed)
+    if (!kinds.includes(kind)) throw new Error('文件类别无效')
+    return prefix + kind
+  }
+  return {
+    file: ({ kind }: { kind: Kind }, api: Api) => ({ selector: uploadInput(inputOf(kind, api)) }),
+
+    upload({ kind, name, size, mtime }: { kind: Kind } & ChosenFile, api: Api): UploadTaskStatus {
+      const chosen = { input: `#${inputOf(kind, api)}`, file: { name, size, mtime }, mismatch }
+      return startUpload(api.tasks, kind, chosen, send(api, kind))
+    },
+
+    uploadStatus: ({ kind }: { kind: Kind }, api: Api) => statusOf(api.tasks[kind]),
+  }
 }

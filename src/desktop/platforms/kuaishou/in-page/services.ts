@@ -1,14 +1,10 @@
-import type {
-  ApiReadiness,
-  BridgeSubmission,
-  ChosenFile,
-  PageSession,
-  UploadTaskStatus,
-} from '../../engine/api-operations.ts'
+import type { ApiReadiness, BridgeSubmission, PageSession } from '../../engine/api-operations.ts'
+import { bridge, type Wanted } from '../../engine/in-page/bridge.ts'
 import { shortCode, shortMessage } from '../../engine/in-page/failures.ts'
 import type { PageObject } from '../../engine/in-page/page-modules.ts'
 import { isAt, platforms } from '../../engine/in-page/platforms.ts'
-import { type Send, startUpload, statusOf, type UploadTask, uploadInput } from '../../engine/in-page/uploads.ts'
+import { sendPost } from '../../engine/in-page/submission.ts'
+import { type Send, type UploadTask, uploadOperations } from '../../engine/in-page/uploads.ts'
 import type { BuiltPost, MediaKind, PostOrder, VideoReceipt } from '../api-records.ts'
 import { draftIssues, longestCaption, needsForm } from '../draft.ts'
 import { loadFailed } from './form.ts'
@@ -100,24 +96,14 @@ const sendCover =
     return { coverKey: api.coverKey }
   }
 
-const senders = { video: sendVideo, cover: sendCover }
-
-function inputOf(kind: MediaKind): string {
-  if (!Object.hasOwn(senders, kind)) throw new Error('文件类别无效')
-  return `kesto-ks-api-${kind}`
-}
-
 const operations = {
-  file: ({ kind }: { kind: MediaKind }) => ({ selector: uploadInput(inputOf(kind)) }),
-
-  upload({ kind, name, size, mtime }: { kind: MediaKind } & ChosenFile, api: KuaishouApi): UploadTaskStatus {
-    if (api.submission) throw new Error('快手发布请求已发送，不能替换上传文件')
-    const file = { name, size, mtime }
-    const chosen = { input: `#${inputOf(kind)}`, file, mismatch: '快手上传文件凭证不匹配' }
-    return startUpload(api.tasks, kind, chosen, senders[kind](api))
-  },
-
-  uploadStatus: ({ kind }: { kind: MediaKind }, api: KuaishouApi) => statusOf(api.tasks[kind]),
+  ...uploadOperations({
+    prefix: 'kesto-ks-api-',
+    kinds: ['video', 'cover'],
+    mismatch: '快手上传文件凭证不匹配',
+    closed: '快手发布请求已发送，不能替换上传文件',
+    send: (api: KuaishouApi, kind: MediaKind) => (kind === 'video' ? sendVideo(api) : sendCover(api)),
+  }),
 
   async build(order: PostOrder, api: KuaishouApi): Promise<BuiltPost> {
     const { draft, fileId, cover } = order
@@ -147,36 +133,31 @@ const operations = {
   result: (_: object, api: KuaishouApi) => api.submission ?? null,
 }
 
-/** The record is there before the request leaves, and is completed when the answer comes. */
-function send(
+const send = (
   { client, isolationMode }: KuaishouApi,
   payload: Record<string, unknown>,
   attempt: { fileId: string; attemptId: string },
-): BridgeSubmission {
-  const submission: BridgeSubmission = { sent: true, phase: 'waiting', ...attempt, isolationMode }
-  const answered = (answer: PageObject) => {
-    const { data, result, originResult } = answer ?? {}
-    const photoId = data?.photoId ?? data?.photo?.photoId ?? answer?.photoId
-    Object.assign(submission, {
-      phase: Number(result) === 1 ? 'published' : 'unknown',
-      code: Number(result),
-      originResult,
-      message: shortMessage(answer?.error_msg ?? answer?.errorMsg ?? answer?.message ?? answer?.msg),
-      ...(photoId && { photoId: String(photoId) }),
-    })
-  }
-  const failed = (error: PageObject) =>
-    Object.assign(submission, { phase: 'unknown', error: shortCode(error?.code ?? error?.originResult) })
-  Promise.resolve()
-    .then(() => client.publishVideo(payload, isolationMode))
-    .then(answered)
-    .catch(failed)
-  return submission
-}
+): BridgeSubmission =>
+  sendPost({
+    attempt: { ...attempt, isolationMode },
+    send: () => client.publishVideo(payload, isolationMode),
+    read(answer) {
+      const { data, result, originResult, error_msg, errorMsg, message, msg } = answer
+      const photoId = data?.photoId ?? data?.photo?.photoId ?? answer.photoId
+      return {
+        phase: Number(result) === 1 ? 'published' : 'unknown',
+        code: Number(result),
+        originResult,
+        message: shortMessage(error_msg ?? errorMsg ?? message ?? msg),
+        ...(photoId && { photoId: String(photoId) }),
+      }
+    },
+    failed: ({ code, originResult }) => ({ error: shortCode(code ?? originResult) }),
+  })
 
 const refused = (refusal: string): ApiReadiness => ({ ready: false, refusal })
 
-async function init({ jobId }: { jobId: string }): Promise<ApiReadiness> {
+async function init({ jobId }: Wanted): Promise<ApiReadiness> {
   const root = document.querySelector('#root-video-publish, #onvideo_creator_platform')
   if (document.readyState === 'loading' || !root?.querySelector('input[type=file]'))
     return { ready: false, loadFailed: loadFailed() }
@@ -202,15 +183,14 @@ async function init({ jobId }: { jobId: string }): Promise<ApiReadiness> {
   return { ready: true, uid, session: { isolationMode } }
 }
 
-type Operation = { op: 'init' | keyof typeof operations; isolationMode?: boolean } & Partial<PageSession>
-
-export async function apiBridge({ op, ...argument }: Operation): Promise<unknown> {
-  if (!isAt(platforms.kuaishou.hosts.creator) || location.pathname !== '/article/publish/video')
-    throw new Error('快手网页会话不匹配')
-  if (op === 'init') return init(argument as Parameters<typeof init>[0])
-  if (!Object.hasOwn(operations, op)) throw new Error('未知快手接口操作')
-  const api = globalThis.__kestoKuaishouApi
-  if (!api || api.jobId !== argument.jobId || api.uid !== argument.uid) throw new Error('快手接口任务会话已变化')
-  if (argument.isolationMode !== api.isolationMode) throw new Error('快手发布模式已变化，请核对原任务后重新准备')
-  return (operations[op] as (argument: unknown, api: KuaishouApi) => unknown)(argument, api)
-}
+export const apiBridge = bridge({
+  isHere: () => isAt(platforms.kuaishou.hosts.creator) && location.pathname === '/article/publish/video',
+  elsewhere: '快手网页会话不匹配',
+  init,
+  found: () => globalThis.__kestoKuaishouApi,
+  changed: '快手接口任务会话已变化',
+  assertSame(call: { isolationMode?: boolean }, { isolationMode }) {
+    if (call.isolationMode !== isolationMode) throw new Error('快手发布模式已变化，请核对原任务后重新准备')
+  },
+  operations,
+})
