@@ -8,6 +8,7 @@ import { isFinal, type Ledger } from '../../src/desktop/publishing/credits/ledge
 import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
 import { persistSavedWork } from '../../src/shared/creation/saved-work.ts'
 import type { PublishingOperation } from '../../src/shared/publishing/operations.ts'
+import type { PlatformId } from '../../src/shared/publishing/platforms.ts'
 import type { Operation, TaskResult, TaskView } from '../../src/shared/tasks/task.ts'
 import { createDefaultVisualElements } from '../../src/shared/video/visual-elements.ts'
 import { aDraft } from '../../test/platforms/delivery.ts'
@@ -43,6 +44,7 @@ const {
 const notes: Notes = existsSync(file!) ? JSON.parse(readFileSync(file!, 'utf8')) : { done: [] }
 const tell = (event: object) => process.stdout.write(`${JSON.stringify(event)}\n`)
 const own = { projectId: 'p', creationId: 'c' }
+const platform = (process.env.FAULTS_PLATFORM ?? 'douyin') as PlatformId
 /** Talking videos of high quality are made and charged in another way. */
 const isHigh = process.env.FAULTS_QUALITY === 'high'
 
@@ -313,8 +315,8 @@ const steps: Record<Step, () => Promise<void>> = {
     throw new Error('no words')
   },
   async platform() {
-    await host.publishingCall('addPlatformAccount', ['douyin'])
-    await fetch(`${control}/scan`, { method: 'POST', body: JSON.stringify({ platform: 'douyin', uid: '1001' }) })
+    await host.publishingCall('addPlatformAccount', [platform])
+    await fetch(`${control}/scan`, { method: 'POST', body: JSON.stringify({ platform, uid: '1001' }) })
     for (let round = 0; round < 150; round++) {
       if ((await host.publishingSnapshot('p')).platformAccounts.length) return
       await setTimeout(200)
@@ -324,7 +326,15 @@ const steps: Record<Step, () => Promise<void>> = {
   async publish() {
     const publishing = {
       call: (name: PublishingOperation, args: unknown[]) => host.publishingCall(name, args as never),
-      snapshot: (projectId: string) => host.publishingSnapshot(projectId),
+      async snapshot(projectId: string) {
+        // A session that was lost shows nothing. What is on its way ends before there can be another.
+        for (let tries = 0; !backEnd.account.token && tries < 60; tries++)
+          await signIn().catch(error => {
+            tell({ step: 'publish', signIn: error.message })
+            return setTimeout(500)
+          })
+        return host.publishingSnapshot(projectId)
+      },
     }
     for (let round = 0; round < 6; round++)
       try {

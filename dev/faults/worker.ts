@@ -242,16 +242,19 @@ for (const step of STEPS) {
   if (wanted.includes(step)) plan.push({ points, expected: spent })
   if (step === wanted.at(-1)) break
 }
-/** Only the points in a file of results, to try them again. */
-const again =
-  process.env.FAULTS_AGAIN &&
-  readFileSync(process.env.FAULTS_AGAIN, 'utf8')
+const pointsIn = (file: string) =>
+  readFileSync(file, 'utf8')
     .trim()
     .split('\n')
     .map(line => JSON.stringify(JSON.parse(line).point))
+/** Files of results: only the points in one are tried again, those in the other are left out. */
+const { FAULTS_AGAIN, FAULTS_TRIED } = process.env
+const again = FAULTS_AGAIN ? pointsIn(FAULTS_AGAIN) : undefined
+const tried = FAULTS_TRIED ? pointsIn(FAULTS_TRIED) : []
 const mine = plan
   .flatMap(({ points, expected }) => points.map(point => ({ point, expected })))
   .filter(({ point }) => !again || again.includes(JSON.stringify(point)))
+  .filter(({ point }) => !tried.includes(JSON.stringify(point)))
   .filter(({ point }) => share(point) % Number(workers) === Number(index))
   .sort((one, other) => (share(one.point) % 9973) - (share(other.point) % 9973))
 say({ worker: index, points: mine.length })
