@@ -2,7 +2,7 @@ import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { type Browser, chromium, type Page } from 'playwright-core'
-import { findBrowser } from '../src/desktop/browser/find-browser.ts'
+import { findHeadlessBrowser } from '../src/desktop/browser/find-browser.ts'
 import { animationLibrary, posterFont } from '../src/desktop/render/composition/document.ts'
 import { compositionHTML } from '../src/desktop/render/composition/render-composition.ts'
 import { presets } from '../src/shared/video/subtitle-styles.ts'
@@ -11,7 +11,7 @@ import type { Look } from './look-samples.ts'
 
 // The documents of sample plans in a browser, with pictures in place of their media.
 
-export const openBrowser = (): Promise<Browser> => chromium.launch({ executablePath: findBrowser() })
+export const openBrowser = (): Promise<Browser> => chromium.launch({ executablePath: findHeadlessBrowser() })
 
 export async function openLook(page: Page, folder: string, look: Look): Promise<void> {
   const { name, plan, width, height, preset, head, materials = [] } = look

@@ -10,12 +10,14 @@ export async function until<T>(
   holds: () => T | Promise<T>,
   state?: () => unknown,
 ): Promise<NonNullable<T>> {
+  const started = Date.now()
   const deadline = AbortSignal.timeout(PATIENCE)
   const late = once(deadline, 'abort').then(() => undefined)
   for (;;) {
     const found = await Promise.race([holds(), late])
     if (deadline.aborted) throw new Error(`never came: ${what} ${state ? JSON.stringify(state(), null, 1) : ''}`)
     if (found) return found
-    await pause(10)
+    // What is long in coming is asked for less often: a test that asks all the time slows down what it waits for.
+    await pause(Math.min(10 + (Date.now() - started) / 20, 100))
   }
 }

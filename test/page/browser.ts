@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { extname, join } from 'node:path'
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
 import { buildPage } from '../../dev/build/build-page.ts'
-import { findBrowser } from '../../src/desktop/browser/find-browser.ts'
+import { findHeadlessBrowser } from '../../src/desktop/browser/find-browser.ts'
 import { PATIENCE } from '../until.ts'
 import { demoMedia } from './demo-media.ts'
 
@@ -33,7 +33,7 @@ const SHOWN: Record<string, string> = {
 export async function openBrowser(name?: string, port = 0) {
   const folder = await mkdtemp(join(tmpdir(), 'lanyin-page-'))
   await buildPage(folder, name)
-  const browser: Browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] })
+  const browser: Browser = await chromium.launch({ executablePath: findHeadlessBrowser(), args: ['--no-sandbox'] })
   browser.on('context', context => context.setDefaultTimeout(PATIENCE))
   let media: Promise<string> | undefined
   let isOver = false

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { type BrowserContext, chromium, type Page } from 'playwright-core'
-import { findBrowser } from '../../../../src/desktop/browser/find-browser.ts'
+import { findHeadlessBrowser } from '../../../../src/desktop/browser/find-browser.ts'
 import { removeFolder } from '../../../../test/remove-folder.ts'
 import { PATIENCE } from '../../../../test/until.ts'
 import type { StandIns } from '../server/start.ts'
@@ -21,7 +21,7 @@ export async function browserOf(t: TestContext, { browserArguments }: StandIns) 
   return async () => {
     await context?.close()
     context = await chromium.launchPersistentContext(profile, {
-      executablePath: findBrowser(),
+      executablePath: findHeadlessBrowser(),
       args: browserArguments,
       viewport: { width: 1180, height: 820 },
       chromiumSandbox: process.getuid?.() !== 0,
