@@ -1,5 +1,16 @@
 import { rm } from 'node:fs/promises'
+import { setTimeout as pause } from 'node:timers/promises'
 
-/** A browser that has just ended may still write there: this begins anew then, which `rmSync` doesn't. */
-export const removeFolder = (folder: string): Promise<void> =>
-  rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+const TRIES = process.platform === 'win32' ? 5 : 20
+
+/** A browser that has just ended may still write there. On Windows, what the test itself holds open can't go and stays. */
+export async function removeFolder(folder: string): Promise<void> {
+  for (let tries = 1; ; tries++)
+    try {
+      return await rm(folder, { recursive: true, force: true })
+    } catch (error) {
+      if (tries === TRIES && process.platform === 'win32') return
+      if (tries === TRIES) throw error
+      await pause(100 * tries)
+    }
+}

@@ -1,7 +1,7 @@
 // Makes the application as users get it, a folder and a zip for each system in build/package:
 //   npm run package            all of them
 //   npm run package windows-x64
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -30,7 +30,12 @@ if (!Object.values(systems).every(system => existsSync(nodeOf(system)))) {
 }
 for (const name of chosen) {
   if (existsSync(join(root, 'build/ffmpeg', name))) continue
-  execFileSync('bash', [join(root, 'dev/package/ffmpeg.sh'), name], { stdio: 'inherit' })
+  const made = spawnSync('bash', [join(root, 'dev/package/ffmpeg.sh'), name], { stdio: 'inherit' })
+  if (made.status !== 0) {
+    console.error(`${name}: FFmpeg could not be made, for the reason above. Its script needs Debian and its packages.
+Programs that were made elsewhere belong into build/ffmpeg/${name}, beside a folder "licences" with their texts.`)
+    process.exit(1)
+  }
   tell(`${name}: FFmpeg`)
 }
 await buildPage()

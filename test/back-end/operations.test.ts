@@ -43,7 +43,7 @@ test('a library with damaged records opens all the same, and the user is told wh
   const { frontendState } = await again.host.resources(JSON.stringify(FIRST))
   assert.ok(frontendState?.projects.some(({ id }) => id === 'p'))
   assert.deepEqual(
-    told.map(text => /原文件保留在 .*\/(.*)-\d+$/.exec(text)?.[1]),
+    told.map(text => /原文件保留在 .*[\\/](.*)-\d+$/.exec(text)?.[1]),
     ['frontend-state.json.damaged', 'cleanup-pending.json.damaged'],
   )
 })

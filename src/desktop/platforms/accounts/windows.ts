@@ -18,7 +18,6 @@ export interface AccountWindowsOptions {
 
 export type Purpose = 'interactive' | 'check' | 'backend' | 'publishing' | 'rate-check' | 'identity-check'
 
-/** The accounts' browsers. Besides those of its deliveries, an account has one window of its own. */
 /**
  * Where the browser profile of a partition lies. On Windows no path may have more than 260 characters, and what pages keep in
  * a profile lies deep, so new ones have a short name there.
@@ -28,6 +27,7 @@ export function profileFolder(profiles: string, partition: string, platform = pr
   return platform === 'win32' && !existsSync(folder) ? join(profiles, hash(partition).slice(0, 12)) : folder
 }
 
+/** The accounts' browsers. Besides those of its deliveries, an account has one window of its own. */
 export class AccountWindows {
   readonly #accounts: PlatformAccounts
   readonly #options: AccountWindowsOptions
