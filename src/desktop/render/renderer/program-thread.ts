@@ -1,10 +1,18 @@
 import { once } from 'node:events'
 import { Worker } from 'node:worker_threads'
 
-// Frames go to a program, or come from one, in many small bites. A thread of its own handles them, while ours puts
-// frames together. Memory is shared, so that frames aren't copied between the threads.
+// Frames go to a program, or come from one, in many small bites. Other threads handle them, while ours puts frames
+// together. Memory is shared, so that frames aren't copied between the threads.
 
-type Script = (threads: typeof import('node:worker_threads'), processes: typeof import('node:child_process')) => void
+type Script = (
+  threads: typeof import('node:worker_threads'),
+  processes: typeof import('node:child_process'),
+  sockets: typeof import('node:net'),
+) => void
+
+/** Such a script uses nothing from outside. */
+export const sourceOf = (script: Script): string =>
+  `const __name = named => named; (${script})(require('worker_threads'), require('child_process'), require('net'))`
 
 export interface ProgramThread {
   thread: Worker
@@ -21,8 +29,7 @@ export function startThread<D extends { program: string }>(
   data: D,
   signal: AbortSignal,
 ): ProgramThread {
-  const source = `const __name = named => named; (${script})(require('worker_threads'), require('child_process'))`
-  const thread = new Worker(source, { eval: true, workerData: data, execArgv: [] }) // it needs none of our loaders
+  const thread = new Worker(sourceOf(script), { eval: true, workerData: data, execArgv: [] }) // it needs none of our loaders
   const stop = () => thread.postMessage('stop')
   const ended = once(thread, 'exit').then(([code]) => {
     signal.removeEventListener('abort', stop)
