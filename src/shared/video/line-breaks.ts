@@ -28,9 +28,10 @@ const LATIN_END = /[!-~]$/
 const LATIN_START = /^[!-~]/
 
 const PARTICLE = /^(?:[的地得了着过们吗呢吧啊呀嘛个]|的话|之.?)$/
-const PLACE = /^[里上下前后中外内时处]$/ // 合同上, 睡前
+const PLACE = /^(?:[里上下前后中外内时处]|时候)$/ // 合同上, 睡前
 const ENDING = /^[数率量性者员费价款]$/ // 公里数
 const RESULT = /^[到起住掉完好成满开走进出会懂给]$/ // 讲到, 收完
+const BECOMES = /^[干透烂熟碎断破匀]的?$/ // 快收 干的
 const COMPLEMENT = /^[不得]([着了到起住动清完出上下掉开懂见]|回来|过来|起来)/ // 搬不动, 听得懂
 const DEGREE = /^[不没未最很太更挺第各每]$/ // says nothing without what follows
 const LEADS =
@@ -57,7 +58,7 @@ function costAfter(words: string[], n: number, length: number): number {
   if (PARTICLE.test(next) || DEGREE.test(last)) return NEVER
   if (PLACE.test(next) || (last.length > 1 && ENDING.test(next))) return NEVER
   if (last.length === 1 && RESULT.test(next)) return NEVER
-  if (COMPLEMENT.test(next + after)) return NEVER
+  if (COMPLEMENT.test(next + after) || BECOMES.test(next)) return NEVER
   if (last.at(-1) === next[0]) return NEVER // 说说, 看看
   const once = (one: string) => one === '一' || one === '了'
   if (once(next) && after[0] === last.at(-1)) return NEVER // 量 一 量

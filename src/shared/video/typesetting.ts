@@ -51,7 +51,7 @@ export function poster(text: string, width: number, height: number, most: number
     const covered = lines.reduce((sum, line, i) => sum + widthOf(line) * (sizes[i]! * fit) ** 2, 0)
     const evenness = Math.min(...sizes) / Math.max(...sizes)
     const legible = Math.min(1, (5 * fit * Math.min(...sizes)) / most)
-    const worth = covered * (0.7 + 0.3 * evenness) * legible ** 2 * WHOLE ** (torn + runsOn(lines))
+    const worth = covered * (0.7 + 0.3 * evenness) * legible ** 2 * WHOLE ** (torn + awkward(lines))
     if (worth > 1.04 * best.worth) best = { worth, lines, sizes: sizes.map(size => size * fit) }
   }
   const { lines, sizes } = best
@@ -61,9 +61,9 @@ export function poster(text: string, width: number, height: number, most: number
 const MOST_APART = 2.2 // times as large as the smallest line
 const WHOLE = 0.8 // what a text is worth for each point that its breaks cost
 
-/** Of several lines, those that go on beyond a mark: whoever reads them pauses in the middle. */
-const runsOn = (lines: string[]): number =>
-  lines.length > 1 ? lines.filter(line => /[，；：。！？]./u.test(line)).length : 0
+/** Of several lines, those that go on beyond a mark, where a reader pauses, and characters by themselves. */
+const awkward = (lines: string[]): number =>
+  lines.length > 1 ? lines.filter(line => /[，；：。！？]./u.test(line) || widthOf(line) < 1.5).length : 0
 
 /** A text in so many lines, about equally long; it has fewer where that would tear a word. */
 export function evenLines(text: string, count: number): string[] {

@@ -6,7 +6,10 @@ const picture = scene => {
   const [art, words] = split(0.6)
   if (!film) {
     const { width = 4, height = 3 } = scene.size
-    const scale = Math.max(art.w / width, art.h / height)
+    // It fills its place, unless that would cut off what matters, and all of it is nearly as large.
+    const sides = [art.w / width, art.h / height]
+    const left = Math.min(...sides) / Math.max(...sides)
+    const scale = left > 0.55 && left < 0.74 ? Math.min(...sides) : Math.max(...sides)
     const [w, h] = [width * scale, height * scale]
     const frame = ground(layer, art, 'calm')
     frame.style.overflow = 'hidden'
