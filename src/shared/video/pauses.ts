@@ -17,7 +17,7 @@ export function withPauses(cues: SubtitleCue[], spoken: readonly { text: string 
     const shown = glyph(char, raw[i - 1], raw[i + 1]).trim()
     if (shown === '点' && shown !== char) points.add(said.length)
     said += shown
-    if (MARK.test(char) && !/\d/.test(raw[i + 1] ?? '')) pauses.add(said.length)
+    if (MARK.test(char) && !/^\d\d$/.test(raw[i - 1] + raw[i + 1]!)) pauses.add(said.length) // 1,299 is one figure
   }
   let from = 0
   return cues.map(cue => {

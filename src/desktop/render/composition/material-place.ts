@@ -174,7 +174,9 @@ export function placeMaterial(
     const part = { ...whole, height: frame.height - room!.height }
     return fill(part, part, asset, { ...texts, notes: [] }, grid)
   }
-  if (style === 'card') return standing === 'full' ? panel(asset, grid) : card(asset, texts, grid)
+  if (style === 'card' && standing === 'full') return panel(asset, grid)
+  const isTall = asset?.width && asset.height && asset.height > 1.3 * asset.width // as a print it would be a stamp
+  if (style === 'card' && !isTall) return card(asset, texts, grid)
   if (standing === 'circle' && style === 'split') {
     const left = { ...whole, width: 0.5 * frame.width }
     const right = { left: left.width, top: 0, width: frame.width - left.width, height: floor }

@@ -35,6 +35,8 @@ export class Studio {
   readonly #easels: RenderPage[]
   readonly #changes: Promise<Buffer>[] = []
   readonly #surfaces: Surface[] = []
+  readonly #images = new Map<number, Promise<Record<string, string>>>() // by artwork
+  readonly #kept = new Map<number, Promise<unknown>>()
   #shown = -1
   #passed = () => {}
 
@@ -71,6 +73,7 @@ export class Studio {
     const written: Promise<string>[] = []
     const draw = async (turn: number) => {
       const text = await written[turn]!
+      await this.#keep(wanted[turn]!.artwork).catch(faulty)
       const drawn = this.#easels[turn % EASELS]!.run(picture => window.easel.draw(picture), text)
       settle[turn]!(drawn.then(bytesOf, unreadable))
     }
@@ -96,10 +99,19 @@ export class Studio {
     if (!run) {
       run = await page.frame(artwork)
       frames.set(artwork, run)
-      const images = await run(readImages)
-      for (const easel of this.#easels) await easel.run(pictures => window.easel.keep(pictures), images)
+      if (!this.#images.has(artwork)) this.#images.set(artwork, run(readImages))
     }
     return run(writeArtwork, width, height, style).catch(unreadable)
+  }
+
+  /** Large pictures take a while, for which no artwork can be blamed. Every easel gets them once. */
+  #keep(artwork: number): Promise<unknown> {
+    const keep = async () => {
+      const images = await this.#images.get(artwork)!
+      await Promise.all(this.#easels.map(easel => easel.run(pictures => window.easel.keep(pictures), images)))
+    }
+    if (!this.#kept.has(artwork)) this.#kept.set(artwork, keep())
+    return this.#kept.get(artwork)!
   }
 
   /** What the next of the wanted frames shows, until as many more have been asked for as there are easels. */

@@ -58,9 +58,9 @@ const linesOf = (text, { w, h }, most) => {
     const covers = set.reduce((sum, line) => sum + em(line.text) * line.size ** 2, 0)
     const lonely = lines.length > 1 && lines.some(line => em(line) < 1.6)
     const lengths = lines.map(em)
-    const balance = 0.6 + (0.4 * Math.min(...lengths)) / Math.max(...lengths)
+    const balance = 0.4 + (0.6 * Math.min(...lengths)) / Math.max(...lengths)
     const runsOn = lines.length > 1 ? lines.filter(line => /[，；：]./.test(line)).length : 0
-    const worth = (smallest < least ? 0.01 : 1) * (lonely ? 0.2 : 1) * covers * balance * 0.75 ** (torn + runsOn)
+    const worth = (smallest < least ? 0.01 : 1) * (lonely ? 0.2 : 1) * covers * balance * 0.65 ** (torn + runsOn)
     if (worth > best.worth) best = { worth, covers, set }
   }
   const lineOf = (from, to) => {
