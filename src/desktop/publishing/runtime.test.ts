@@ -100,9 +100,9 @@ test('only whoever is signed in is served, and what fails at their start is trie
   assert.equal(starts, 2)
 
   await fault({ endpoint: '/api/auth/me', how: { delay: 300 } })
-  const late = call('cancelAllPublishes', 'p')
+  const late = assert.rejects(call('cancelAllPublishes', 'p'), { message: '账号已变化，请在当前账号重新操作' })
   await account.login(DEMO_USER.email, DEMO_USER.password, true)
-  await assert.rejects(late, { message: '账号已变化，请在当前账号重新操作' })
+  await late
 
   await account.logout()
   const { works, publishQueue, trash } = await runtime.snapshot('p')
