@@ -1,3 +1,4 @@
+import { type CoverCheck, savedPreview } from '../engine/cover-check.ts'
 import { chosenCover } from '../engine/draft-covers.ts'
 import { givePicture } from '../engine/files.ts'
 import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
@@ -5,23 +6,13 @@ import { waitFor } from '../engine/waiting.ts'
 import { call, probe } from './page-calls.ts'
 import type { ArchivePageState } from './page-state.ts'
 
-// The page says nothing of a cover but the picture that it shows. Ours counts as taken when that picture changed after our
-// file was saved in the editor, and as still taken while it stays.
-
-interface CoverCheck {
-  session: string
-  coverId: string
-  preview: string
-}
-
 const UNSAVED = 'B站主封面尚未确认，请保存封面后继续'
 const requestedCover = (run: PublishRun) => chosenCover(run.delivery.draft, 'landscape')
 
 export function isCoverTaken(run: PublishRun, { cover }: ArchivePageState): boolean {
   const coverId = requestedCover(run)
-  const check = run.delivery.bilibiliCoverCheck as CoverCheck | null | undefined
-  const same = check?.session === run.page?.id && check?.coverId === coverId && check?.preview === cover.preview
-  return !coverId || (same && !cover.editor)
+  const saved = savedPreview(run, run.delivery.bilibiliCoverCheck, coverId)
+  return !coverId || (!!saved && saved === cover.preview && !cover.editor)
 }
 
 export const coverIssues = (run: PublishRun, state: ArchivePageState): string[] =>

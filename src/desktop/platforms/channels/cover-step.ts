@@ -1,4 +1,5 @@
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import { type CoverCheck, savedPreview } from '../engine/cover-check.ts'
 import { chosenCover } from '../engine/draft-covers.ts'
 import { givePicture } from '../engine/files.ts'
 import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
@@ -7,14 +8,6 @@ import type { CoverLayer } from './in-page/covers.ts'
 import { call, probe } from './page-calls.ts'
 import type { ChannelsPageState } from './page-state.ts'
 
-// The user's own cover. The page says nothing of it but the picture that it shows: one that changed after ours was saved.
-
-interface CoverCheck {
-  session: string
-  coverId: string
-  preview: string
-}
-
 const EVERY = 350
 const LIMIT = 120_000
 const SAVE = 80 * EVERY
@@ -22,10 +15,8 @@ const SAVE = 80 * EVERY
 const coverOf = ({ draft }: Delivery) => chosenCover(draft, 'portrait')
 
 /** The cover as it was saved in this window; empty when there is none of ours. */
-export function savedCover({ delivery, page }: PublishRun): string {
-  const check = delivery.channelsCoverCheck as CoverCheck | undefined
-  return check?.session === page?.id && check?.coverId === coverOf(delivery) ? check!.preview : ''
-}
+export const savedCover = (run: PublishRun): string =>
+  savedPreview(run, run.delivery.channelsCoverCheck, coverOf(run.delivery))
 
 export const coverIssues = (run: PublishRun, { cover }: ChannelsPageState): string[] =>
   !coverOf(run.delivery) || (savedCover(run) && savedCover(run) === cover.preview)

@@ -1,4 +1,5 @@
 import { basename } from 'node:path'
+import { type CoverCheck, savedPreview } from '../engine/cover-check.ts'
 import { chosenCover, shapeOf } from '../engine/draft-covers.ts'
 import { givePicture } from '../engine/files.ts'
 import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
@@ -6,24 +7,13 @@ import { waitFor } from '../engine/waiting.ts'
 import { call, probe } from './page-calls.ts'
 import type { KuaishouPageState } from './page-state.ts'
 
-// The page says nothing of a cover but the picture that it shows. Ours counts as taken when that picture changed after
-// the dialog had shown ours, and as still taken while it stays.
-
-interface CoverCheck {
-  session: string
-  coverId: string
-  preview: string
-  filename: string
-}
-
 const wantedCover = (run: PublishRun): string => chosenCover(run.delivery.draft, shapeOf(run.work()))
 
 export function coverIssues(run: PublishRun, { cover, coverDialog }: KuaishouPageState): string[] {
   const coverId = wantedCover(run)
   if (!coverId) return []
-  const check = run.delivery.kuaishouCoverCheck as CoverCheck | undefined
-  const holds = check?.session === run.page?.id && check?.coverId === coverId && check.preview === cover.preview
-  return holds && !coverDialog ? [] : ['封面未能确认，请在快手窗口保存封面后继续']
+  const saved = savedPreview(run, run.delivery.kuaishouCoverCheck, coverId)
+  return saved && saved === cover.preview && !coverDialog ? [] : ['封面未能确认，请在快手窗口保存封面后继续']
 }
 
 const OPENING = { every: 350, limit: 14_000 }
@@ -41,8 +31,8 @@ export async function applyCover(run: PublishRun, page: PublishPage): Promise<st
   await givePicture(run, page, '[data-kesto-ks-cover-input]', file)
   const preview = await saveCover(run, page, state.cover.preview)
   if (!preview) return ['封面尚未完成保存，请在快手窗口确认后继续']
-  const check: CoverCheck = { session: page.id, coverId, preview, filename: basename(file) }
-  run.update({ kuaishouCoverCheck: check })
+  const check: CoverCheck = { session: page.id, coverId, preview }
+  run.update({ kuaishouCoverCheck: { ...check, filename: basename(file) } })
   return []
 }
 

@@ -1,4 +1,5 @@
 import { statSync } from 'node:fs'
+import { type CoverCheck, savedPreview } from '../engine/cover-check.ts'
 import { chosenCover, shapeOf } from '../engine/draft-covers.ts'
 import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
 import { pause, waitFor } from '../engine/waiting.ts'
@@ -6,24 +7,14 @@ import type { CoverControl } from './in-page/cover.ts'
 import { call, probe } from './page-calls.ts'
 import type { NotePageState } from './page-state.ts'
 
-// The page says nothing of a cover but the picture that it shows. Ours counts as taken when that picture changed after our
-// file was saved in the editor, and as still taken while it stays.
-
-interface CoverCheck {
-  session: string
-  coverId: string
-  preview: string
-}
-
 const EVERY = 350
 const requestedCover = (run: PublishRun) => chosenCover(run.delivery.draft, shapeOf(run.work()))
 const hasPicture = ({ cover }: NotePageState) => !['', 'none'].includes(cover.preview)
 
 export function isCoverTaken(run: PublishRun, state: NotePageState): boolean {
   const coverId = requestedCover(run)
-  const check = run.delivery.xhsCoverCheck as CoverCheck | null | undefined
-  const same = check?.session === run.page?.id && check?.coverId === coverId && check?.preview === state.cover.preview
-  return !coverId || (same && !state.cover.editor && hasPicture(state))
+  const isSame = savedPreview(run, run.delivery.xhsCoverCheck, coverId) === state.cover.preview
+  return !coverId || (isSame && !state.cover.editor && hasPicture(state))
 }
 
 export async function applyCover(run: PublishRun, page: PublishPage): Promise<string[]> {
