@@ -19,6 +19,8 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     ['写清', '要决定什么'],
     ['红烧肉', '怎么做不腻'],
     ['只要¥199', '就能带走'],
+    ['公里数', '拍一张'],
+    ['最后量一量', '距离'],
   ]
   const linesOf = (text: string) => poster(text, 950, 460, 324).map(line => line.text)
   assert.deepEqual(
@@ -26,4 +28,5 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     texts,
   )
   assert.deepEqual(linesOf('第二、三、七天'), ['第二、三', '七天'])
+  assert.deepEqual(linesOf('大理玩三天，人均300元'), ['大理玩三天', '人均300元'])
 })

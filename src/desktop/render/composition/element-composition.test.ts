@@ -76,6 +76,7 @@ test('strips keep clear of the face wherever it is, of the subtitles and of each
     { x: 0.25, y: 0.4, width: 0.2, height: 0.3 }, // at the side
     { x: 0.75, y: 0.4, width: 0.2, height: 0.3 },
     { x: 0.5, y: 0.3, width: 0.12, height: 0.12 }, // far away
+    { x: 0.88, y: 0.45, width: 0.3, height: 0.35 }, // cut off by the edge
   ]
   for (const [width, height] of FRAMES)
     for (const face of faces) {
@@ -184,6 +185,16 @@ test('a subtitle stays away while a large text says the same, unless the user ha
     return compose({ cues, subtitleCues, scenes: [planned] }).blocks.some(({ kind }) => kind === 'caption')
   }
   assert.deepEqual(['水温降到九十二度', '水温降到92度，对'].map(shown), [false, true])
+  const two = scene(2, { presenter: 'full', items: ['水温 92.5℃', '磨粗一格'], itemStarts: [2.5, 4.5] })
+  const said = [{ start: 2, end: 6, text: '水温 92.5℃，磨粗一格', sentenceIndex: 0 }]
+  const { blocks } = compose({ cues: said, scenes: [two] })
+  assert.ok(!blocks.some(({ kind }) => kind === 'caption'), 'each half is read large while it is said')
+})
+
+test('the first picture of a video has its title, also when that is all that its scene says', () => {
+  const title = { type: 'statement', presenter: 'full' as const, heading: '别用开水', items: ['别用开水'] }
+  const { blocks } = compose({ scenes: [scene(0.1, { ...title, itemStarts: [0.6] })] })
+  assert.equal(blocks.find(({ id }) => id.startsWith('graphic-0'))!.start, 0)
 })
 
 test('where nothing new is shown, the picture cuts nearer to the face', () => {
