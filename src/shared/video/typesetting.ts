@@ -58,12 +58,18 @@ export function poster(text: string, width: number, height: number, most: number
   return lines.map((line, i) => ({ text: line, size: sizes[i]!, loud: i === lines.length - 1 }))
 }
 
+const PAST_A_MARK = 0.4 // what it costs a line to go on beyond one
 const MOST_APART = 2.2 // times as large as the smallest line
 const WHOLE = 0.8 // what a text is worth for each point that its breaks cost
 
-/** Of several lines, those that go on beyond a mark, where a reader pauses, and characters by themselves. */
-const awkward = (lines: string[]): number =>
-  lines.length > 1 ? lines.filter(line => /[，；：。！？]./u.test(line) || widthOf(line) < 1.5).length : 0
+/** What lines cost that go on beyond a mark, where a reader pauses, or look forgotten above much longer ones. */
+function awkward(lines: string[]): number {
+  if (lines.length === 1) return 0
+  const widths = lines.map(widthOf)
+  const least = Math.max(1.5, Math.max(...widths) / 2.5)
+  const isLost = (i: number) => widths[i]! < (i < lines.length - 1 ? least : 1.5)
+  return lines.reduce((sum, line, i) => sum + (/[，；：。！？]./u.test(line) ? 1 : 0) + (isLost(i) ? 2 : 0), 0)
+}
 
 /** A text in so many lines, about equally long; it has fewer where that would tear a word. */
 export function evenLines(text: string, count: number): string[] {
@@ -84,12 +90,14 @@ function runsOf(text: string) {
   }
   const widthBetween = (from: number, to: number) =>
     (widths[from * pieces.length + to - 1] ??= widthOf(lineOf(from, to)))
-  return { pieces, lineOf, widthBetween }
+  const marks = [0] // in the pieces before each one
+  for (const { text } of pieces) marks.push(marks.at(-1)! + Number(/[，；：。！？]\s*$/.test(text)))
+  return { pieces, lineOf, widthBetween, marks }
 }
 
 /** With a slope later lines get fewer words and so larger type, because what is new comes last. */
 function breakInto(
-  { pieces, lineOf, widthBetween }: ReturnType<typeof runsOf>,
+  { pieces, lineOf, widthBetween, marks }: ReturnType<typeof runsOf>,
   count: number,
   slope: number,
 ): { lines: string[]; torn: number } {
@@ -99,7 +107,8 @@ function breakInto(
     const apart = pieces[to - 1]!.cost * Math.min(1, 5 / average) // in long lines a break hurts less
     const width = widthBetween(from, to)
     const alone = width < 1.5 && average > 2 ? 1 : 0 // a character by itself looks forgotten
-    return ((width - wanted) / wanted) ** 2 + apart + alone
+    const beyond = PAST_A_MARK * (marks[to - 1]! - marks[from]!)
+    return ((width - wanted) / wanted) ** 2 + apart + alone + beyond
   }
   // ways[to]: the cheapest way to set the first `to` pieces in as many lines as there have been rounds.
   let ways: ({ cost: number; ends: number[] } | undefined)[] = [{ cost: 0, ends: [] }]

@@ -41,6 +41,7 @@ export interface Step {
 export interface Count {
   target: string
   value: number
+  from?: number
   decimals: number
   unit: string
   at: number
@@ -153,9 +154,9 @@ export const literal = (value: unknown): string =>
     .replaceAll('\u2028', '\\u2028')
     .replaceAll('\u2029', '\\u2029')
 
-const COUNTING = `for(const{target,value,decimals,unit,at,duration}of COUNTS){
-const figures=document.querySelectorAll(target),shown={set value(now){for(const figure of figures)figure.textContent=now.toFixed(decimals)+unit},get value(){return 0}};
-tl.fromTo(shown,{value:0},{value,duration,ease:'power1.out'},at)}
+const COUNTING = `for(const{target,value,from=0,decimals,unit,at,duration}of COUNTS){
+const figures=document.querySelectorAll(target),shown={set value(now){for(const figure of figures)figure.textContent=now.toFixed(decimals)+unit},get value(){return from}};
+tl.fromTo(shown,{value:from},{value,duration,ease:'power1.out'},at)}
 `
 
 /** The timeline makes its first steps at once: one that rests at its beginning has made none. */

@@ -194,7 +194,7 @@ test('a subtitle stays away while a large text says the same, unless the user ha
 test('the first picture of a video has its title, also when that is all that its scene says', () => {
   const title = { type: 'statement', presenter: 'full' as const, heading: '别用开水', items: ['别用开水'] }
   const { blocks } = compose({ scenes: [scene(0.1, { ...title, itemStarts: [0.6] })] })
-  assert.equal(blocks.find(({ id }) => id.startsWith('graphic-0'))!.start, 0)
+  assert.ok(blocks.some(({ kind, start }) => kind.includes('story-statement') && start === 0))
 })
 
 test('where nothing new is shown, the picture cuts nearer to the face', () => {
@@ -218,6 +218,8 @@ test('a figure counts up with the decimals and the unit that it is written with'
     { target: '#graphic-0>.line', value: 3.5, decimals: 1, unit: '倍', at: 1.225, duration: 1 },
   ])
   assert.deepEqual(compose({ graphics: [graphic] }).counts, [])
+  const change = scene(0, { type: 'price', heading: '从23℃调到26℃', items: ['26℃', '每天少用3度电'] })
+  assert.equal(compose({ scenes: [change] }, counting).counts![0]!.from, 23)
 })
 
 test('a gallery turns through as many pictures as there is time for', () => {

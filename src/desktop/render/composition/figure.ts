@@ -90,7 +90,7 @@ export function drawFigure(
       { id, kind: `cells ${kind}`, track: 3, start, end: until, attributes, content: [twin('calm'), twin('loud')] },
     ],
     steps,
-    counts: counts ? countsOf(figure, both('.figure span'), rises, Math.min(1, until - rises)) : [],
+    counts: counts ? countsOf(message, both('.figure span'), rises, Math.min(1, until - rises)) : [],
   }
 }
 
@@ -107,12 +107,19 @@ function aboutFigure({ heading, items }: Message, start: number, until: number):
   return all.filter(({ at }, k) => (all[k + 1]?.at ?? until) - at >= READ || k === all.length - 1)
 }
 
-/** A figure rises to its value where that motion is among the choices. */
-export function countsOf(figure: string, target: string, at: number, duration: number): Count[] {
-  const [, digits, unit] = /^(\d+(?:\.\d+)?)(.*)$/.exec(figure) ?? []
-  return digits
-    ? [{ target, value: Number(digits), decimals: digits.split('.')[1]?.length ?? 0, unit: unit!, at, duration }]
-    : []
+/** A figure rises to its value where that motion is among the choices: from the one that the heading names before it. */
+export function countsOf(
+  { figure = '', heading }: Pick<Message, 'figure' | 'heading'>,
+  target: string,
+  at: number,
+  duration: number,
+): Count[] {
+  const [, digits, unit = ''] = /^(\d+(?:\.\d+)?)(.*)$/.exec(figure) ?? []
+  if (!digits) return []
+  const value = Number(digits)
+  const [, named] = (unit && /(\d+(?:\.\d+)?)\s*$/.exec(heading.split(unit)[0]!)) || []
+  const from = heading.includes(unit) && Number(named) !== value ? Number(named ?? 0) : 0
+  return [{ target, value, ...(from && { from }), decimals: digits.split('.')[1]?.length ?? 0, unit, at, duration }]
 }
 
 export const css = `

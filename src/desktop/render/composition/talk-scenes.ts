@@ -76,6 +76,6 @@ export function drawTalkScene(
     ...title,
     strip(id, figure, upper!, { start: from, most: 40 }),
     ...inTurn(items.slice(1), `${id}-about`, lower!, { top: true, quiet: true }),
-    { blocks: [], steps: [], counts: counts ? countsOf(figure, `#${id}>.line`, at, Math.min(1, end - at)) : [] },
+    { blocks: [], steps: [], counts: counts ? countsOf(message, `#${id}>.line`, at, Math.min(1, end - at)) : [] },
   ])
 }

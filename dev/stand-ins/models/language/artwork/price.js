@@ -32,11 +32,13 @@ const price = scene => {
   node.textContent = figure
   const [, before, digits, after] = /^([^\d]*)(\d+)([^\d].*|)$/.exec(figure) || []
   if (digits && !/[:：.]/.test(figure)) {
-    const count = { now: 0 }
+    // 从 23℃ 调到 26℃: it starts at the figure that is said first.
+    const [, first = 0] = after.trim() ? scene.heading.split(after.trim())[0].match(/(\d+)$/) || [] : []
+    const count = { now: scene.heading.includes(after.trim()) && first !== digits ? Number(first) : 0 }
     const show = () => {
       node.textContent = before + Math.round(count.now) + after
     }
-    tl.fromTo(count, { now: 0 }, { now: Number(digits), duration: 0.9, ease: 'power3.out', onUpdate: show }, told[0])
+    tl.fromTo(count, { ...count }, { now: Number(digits), duration: 0.9, ease: 'power3.out', onUpdate: show }, told[0])
   }
   tl.to(node, { scale: 1.04, transformOrigin: '0 50%', duration: end - told[0] - 1, ease: 'none' }, told[0] + 0.95)
   const list = beside ? { x: place.w, y, w: W - place.w, h } : { x: 0, y: y + place.h, w: W, h: h - place.h }
