@@ -164,12 +164,12 @@ async function signIn() {
   await host.accountLogin({ username: DEMO_USER.email, password: DEMO_USER.password, confirm: true } as never)
 }
 
-/** What an answer was lost of is told once more within half a minute. */
+/** Of a publication that has ended; what could not be told at once is told within half a minute. */
 function feesToTell(): boolean {
   const ledger = join(folder!, 'Publishing', 'publishing', 'publish-billing.json')
   if (!existsSync(ledger)) return false
   const { items } = JSON.parse(readFileSync(ledger, 'utf8')) as Ledger
-  return Object.values(items).some(item => item.desired && !isFinal(item))
+  return Object.values(items).some(item => !isFinal(item) && item.status !== 'released')
 }
 
 const look = () => ({

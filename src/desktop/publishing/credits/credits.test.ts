@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { openWorkshop } from '../../../../dev/stand-ins/account/workshop.ts'
@@ -124,6 +124,20 @@ test('a full disk after the hold gives the credits back; a damaged ledger stops 
   publishing.change = change
   writeFileSync(join(folder, 'publishing', 'publish-billing.json'), '{"version":1}')
   assert.throws(start, /发布计费记录损坏，请保留数据并联系支持/)
+})
+
+test('a fee that a full disk kept from the ledger is told as soon as there is room', async t => {
+  const { publishing, credits, entries, paid, folder } = await open(t)
+  const [delivery] = await credits.enqueueBatch(entries, { billingQuote })
+  const ledger = join(folder, 'publishing', 'publish-billing.json')
+  rmSync(ledger)
+  mkdirSync(join(ledger, 'in the way'), { recursive: true })
+  publishing.update(delivery!.id, { status: 'published' })
+  await credits.flush()
+  assert.deepEqual(await paid(), [['held', -2]])
+  rmSync(ledger, { recursive: true })
+  await credits.flush()
+  assert.deepEqual(await paid(), [['settled', -2]])
 })
 
 test('what is held is given back, though this device has forgotten its name, or the deliveries are gone', async t => {

@@ -48,6 +48,8 @@ export class PublishCredits {
   readonly #file: JsonFile<Ledger>
   readonly #inTurn = turns<'ledger'>()
   #flushing = false
+  /** The disk was full: what the server has to hear is still to be read from the deliveries. */
+  #isBehind = false
   #later?: NodeJS.Timeout
   #pause = SOON
 
@@ -222,7 +224,7 @@ export class PublishCredits {
     if (delivery.billing?.version !== 1 || !item) return
     const intent = intentOf(delivery, item)
     if (!intent || isFinal(item) || (intent.action === 'release' && item.status === 'released')) return
-    this.#try(() => this.#change(delivery.id, { desired: nextIntent(item, intent) })) // the delivery tells it again
+    if (!this.#try(() => this.#change(delivery.id, { desired: nextIntent(item, intent) }))) this.#isBehind = true
     if (this.#flushing) return
     this.#flushing = true
     setImmediate(() => {
@@ -235,7 +237,13 @@ export class PublishCredits {
   flush(): Promise<void> {
     return this.#inTurn('ledger', async () => {
       const scope = this.#scope()
-      await this.#flush(scope, this.#items(scope))
+      const wasBehind = this.#isBehind
+      this.#isBehind = false
+      if (!wasBehind) await this.#flush(scope, this.#items(scope))
+      else
+        await this.#recover(scope).catch(() => {
+          this.#isBehind = true
+        })
       this.#tellLater(scope)
     })
   }
@@ -243,7 +251,7 @@ export class PublishCredits {
   /** What got no answer is told again, without anybody doing anything. */
   #tellLater(scope: Scope): void {
     clearTimeout(this.#later)
-    const isLeft = this.#items(scope).some(item => item.desired && !isFinal(item))
+    const isLeft = this.#isBehind || this.#items(scope).some(item => item.desired && !isFinal(item))
     this.#pause = isLeft ? Math.min(this.#pause * 2, LATEST) : SOON
     if (isLeft) this.#later = setTimeout(() => this.flush().catch(() => {}), this.#pause).unref()
   }
@@ -320,11 +328,13 @@ export class PublishCredits {
     }
   }
 
-  #try(write: () => void): void {
+  /** False when the disk is full: what the ledger misses is found out again from the deliveries. */
+  #try(write: () => void): boolean {
     try {
       write()
+      return true
     } catch {
-      // The disk is full: what the ledger misses is found out again from the deliveries.
+      return false
     }
   }
 }
