@@ -164,7 +164,9 @@ test('a login that is given up leaves no account; the next one goes on with it',
   assert.equal(accounts.service.account(left).pending, true)
 })
 
-test('the browsers end with an application that is killed in the middle of a login', async t => {
+const skip = process.platform === 'win32' && 'asks for the arguments of what runs, which Windows does not list'
+
+test('the browsers end with an application that is killed in the middle of a login', { skip }, async t => {
   const { folder, settingsFile, end } = await openPlatforms()
   t.after(end)
   const child = spawn(process.execPath, ['--import', 'tsx', 'test/platforms/one-login.ts', folder, settingsFile], {
