@@ -158,7 +158,7 @@ const TURNS = /^(?:不是|别|不要)(.+)$/
 const STEPS = /^(?:第[一二三四五六]|首先|先|然后|接着|最后)/
 
 const MOST_POINTS = 4
-const MOST_OF_A_TITLE = 18 // characters
+const MOST_OF_A_TITLE = 16 // characters
 
 /** Points that a picture has no room for join its last one, as far as that can be read. */
 function withinRoom(points: Point[]): Point[] {

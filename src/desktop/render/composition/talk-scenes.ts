@@ -52,7 +52,9 @@ export function drawTalkScene(
   const first = Math.max(start, Math.min(message.items[0]!.at, end - READ))
   const told = opens ? Math.max(first, READ) : first
   const alone = heading && told - start >= READ - 0.01 && end - told >= READ - 0.01
-  const items = message.items.map(({ text, at }, k) => ({ text, at: Math.max(k ? at : first, alone ? told : start) }))
+  const named = message.items.map(({ text, at }, k) => ({ text, at: Math.max(k ? at : first, alone ? told : start) }))
+  // A very large face leaves no room for a heading: it is said first, in the place of all that follows.
+  const items = heading && !alone && !grid.heading && !figure ? [{ text: heading, at: start }, ...named] : named
   const title = [
     ...(alone
       ? [strip(`${id}-lead`, heading, opens ? grid.cover : grid.lead, { end: told, opens, stays: false })]
