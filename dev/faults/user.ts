@@ -164,7 +164,7 @@ async function signIn() {
   await host.accountLogin({ username: DEMO_USER.email, password: DEMO_USER.password, confirm: true } as never)
 }
 
-/** Of a publication that has ended; what could not be told at once is told within half a minute. */
+/** Of a publication that has ended; what could not be told at once is told later, after longer and longer pauses. */
 function feesToTell(): boolean {
   const ledger = join(folder!, 'Publishing', 'publishing', 'publish-billing.json')
   if (!existsSync(ledger)) return false
@@ -431,7 +431,7 @@ try {
     )
   for (let round = 0; round < 60 && (await open()).length; round++) await setTimeout(200)
   const unsettled = (await open()).map(({ operation, billing }) => `${operation}: ${billing?.message ?? ''}`)
-  for (let round = 0; round < 200 && feesToTell(); round++) {
+  for (let round = 0; round < 500 && feesToTell(); round++) {
     if (!backEnd.account.token) await signIn().catch(() => {})
     await host.publishingSnapshot('p').catch(() => {})
     await setTimeout(200)
