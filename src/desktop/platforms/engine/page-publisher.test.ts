@@ -14,7 +14,8 @@ const HOUR = 3_600_000
 /** A form that is there as soon as its page has a video, and says what it is told. */
 function openForm(values: Parameters<typeof aDelivery>[0] = {}) {
   const file = import.meta.filename
-  const seen = { videos: 0, clicks: 0, receipts: {} as FileReceipts, paused: () => {}, fails: undefined as unknown }
+  const happens = { paused: () => {}, filledIn: () => {} } // what a test lets happen then
+  const seen = { videos: 0, clicks: 0, receipts: {} as FileReceipts, fails: undefined as unknown, ...happens }
   const delivery = aDelivery({ source: stampOf(file), ...values })
   const page = {
     id: 'window',
@@ -47,7 +48,13 @@ function openForm(values: Parameters<typeof aDelivery>[0] = {}) {
     },
   } as unknown as PublishRun
   const flow = {
-    ...{ label: '平台', uploadPage: '/upload', form: { limit: 180_000, every: 1000 }, steps: [] },
+    ...{ label: '平台', uploadPage: '/upload', form: { limit: 180_000, every: 1000 } },
+    steps: [
+      async () => {
+        seen.filledIn()
+        return []
+      },
+    ],
     messages: { late: '请检查上传', published: '已发布' },
     async probe() {
       const { fails } = seen
@@ -82,17 +89,19 @@ test('a page that went on after the click is asked again', async () => {
 })
 
 test('a page that was loaded anew gets the video again, and the user looks before it is sent', async () => {
-  const { delivery, seen, publish } = openForm()
-  seen.paused = () => {
-    if (seen.videos === 1) seen.receipts = {}
+  for (const moment of ['paused', 'filledIn'] as const) {
+    const { delivery, seen, publish } = openForm()
+    seen[moment] = () => {
+      if (seen.videos === 1) seen.receipts = {}
+    }
+    await publish()
+    assert.deepEqual([delivery.status, delivery.message], ['review', '平台页面已重新加载，请继续准备'])
+    await publish()
+    assert.deepEqual([delivery.preparedForReview, seen.videos, seen.clicks], [true, 2, 0], delivery.message)
+    Object.assign(delivery, approvePublishReview(delivery, { confirm: true, platformReviewed: true }))
+    await publish()
+    assert.deepEqual([delivery.status, seen.videos, seen.clicks], ['published', 2, 1], delivery.message)
   }
-  await publish()
-  assert.deepEqual([delivery.status, delivery.message], ['review', '平台页面已重新加载，请继续准备'])
-  await publish()
-  assert.deepEqual([delivery.preparedForReview, seen.videos, seen.clicks], [true, 2, 0], delivery.message)
-  Object.assign(delivery, approvePublishReview(delivery, { confirm: true, platformReviewed: true }))
-  await publish()
-  assert.deepEqual([delivery.status, seen.videos, seen.clicks], ['published', 2, 1], delivery.message)
 })
 
 test('a work whose time went by while somebody looked at it is not posted', async t => {

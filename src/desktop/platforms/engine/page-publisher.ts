@@ -159,6 +159,7 @@ async function personStop(run: PublishRun, login: string): Promise<string | unde
   return issue
 }
 
+const RELOADED = '平台页面已重新加载，请继续准备'
 /** Cards that come back however often they are closed. */
 const MOST_TRIES = 3
 const UPLOAD_LIMIT = 15 * 60_000
@@ -206,7 +207,7 @@ async function fillForm<State extends UploadPageState>(
       await over!.close(page)
       continue
     }
-    if (uploaded && (await hasLostVideo(run, page))) return stop('平台页面已重新加载，请继续准备')
+    if (uploaded && (await hasLostVideo(run, page))) return stop(RELOADED)
     const input = uploaded ? undefined : flow.videoInput(state)
     if (input) {
       const issue = await personStop(run, messages.login)
@@ -228,7 +229,8 @@ async function fillForm<State extends UploadPageState>(
     const issues = await fillIn(run, flow, page)
     const filled = await flow.probe(run)
     issues.push(...(await videoIssue(run, page, label)), ...flow.issues(run, filled))
-    if (issues.length) return stop([...new Set(issues)].join('；'))
+    // A page that loads anew while it is filled in holds nothing of what was asked for.
+    if (issues.length) return stop((await hasLostVideo(run, page)) ? RELOADED : [...new Set(issues)].join('；'))
     if (filled.publishReady) return true
   }
   return stop(messages.late)
