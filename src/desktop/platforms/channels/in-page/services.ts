@@ -148,6 +148,7 @@ export const apiBridge = bridge({
   found: () => globalThis.__kestoChannelsApi,
   changed: '视频号接口任务会话已变化',
   operations,
+  unknown: '未知视频号接口操作',
 })
 
 async function assertPerson({ user, uid }: ChannelsApi): Promise<void> {

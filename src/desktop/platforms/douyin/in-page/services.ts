@@ -97,6 +97,7 @@ export const apiBridge = bridge({
   found: () => globalThis.__kestoDouyinApi,
   changed: '抖音接口任务会话已变化',
   operations,
+  unknown: '未知接口操作',
 })
 
 /** The page is a shell that holds the application for content, which has its modules behind a list of its own. */

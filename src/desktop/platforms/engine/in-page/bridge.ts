@@ -14,6 +14,8 @@ interface Bridge<Api extends PageSession> {
   /** Throws when a call is meant for something else, though for the same delivery. */
   assertSame?(call: object, api: Api): void
   operations: Record<string, (argument: never, api: Api) => unknown>
+  /** Says that there is no operation of the name. */
+  unknown: string
 }
 
 export interface Wanted {
@@ -23,13 +25,13 @@ export interface Wanted {
 }
 
 export const bridge =
-  <Api extends PageSession>({ isHere, elsewhere, init, found, changed, assertSame, operations }: Bridge<Api>) =>
+  <Api extends PageSession>(page: Bridge<Api>) =>
   async ({ op, ...call }: Wanted & { op: string }): Promise<unknown> => {
-    if (!isHere()) throw new Error(elsewhere)
-    if (op === 'init') return init(call)
-    if (!Object.hasOwn(operations, op)) throw new Error('未知接口操作')
-    const api = found()
-    if (!api || api.jobId !== call.jobId || api.uid !== call.uid) throw new Error(changed)
-    assertSame?.(call, api)
-    return operations[op]!(call as never, api)
+    if (!page.isHere()) throw new Error(page.elsewhere)
+    if (op === 'init') return page.init(call)
+    if (!Object.hasOwn(page.operations, op)) throw new Error(page.unknown)
+    const api = page.found()
+    if (!api || api.jobId !== call.jobId || api.uid !== call.uid) throw new Error(page.changed)
+    page.assertSame?.(call, api)
+    return page.operations[op]!(call as never, api)
   }

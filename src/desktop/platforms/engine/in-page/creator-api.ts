@@ -209,5 +209,6 @@ export function creatorApi<Order, Cover>(page: CreatorPage<Order, Cover>) {
     found: () => globalThis.__kestoCreatorApi,
     changed: '接口发布任务会话已变化',
     operations,
+    unknown: '未知发布接口操作',
   })
 }

@@ -193,4 +193,5 @@ export const apiBridge = bridge({
     if (call.isolationMode !== isolationMode) throw new Error('快手发布模式已变化，请核对原任务后重新准备')
   },
   operations,
+  unknown: '未知快手接口操作',
 })
