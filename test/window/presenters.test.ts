@@ -61,7 +61,9 @@ test("a video of the user's own becomes a presenter, and the presenter speaks in
   await page.click('dialog .primary')
   await page.fill('textarea.script', '主花一支就够，剩下的交给叶材。')
   for (const action of ['voice', 'main', 'style-next', 'finish', 'save-work']) await press(page, action)
-  await page.waitForFunction(() => document.querySelector('video')!.duration > 1)
+  await page.waitForFunction(
+    () => document.querySelectorAll('.works li').length === 1 && document.querySelector('video')!.duration > 1,
+  )
   const [[talk], [look]] = [await made('talk'), await made('character-analysis')]
   assert.equal(talk!.payload.characterId, look!.payload.characterId, 'the imported presenter was looked at and filmed')
 
@@ -75,7 +77,7 @@ test("a video of the user's own becomes a presenter, and the presenter speaks in
   await page.click('dialog .primary')
   await page.waitForSelector('[data-creator=choose-appearance]:has-text("客人")')
   await press(page, 'creation-list')
-  await page.click('[data-creator=creation-open]:has-text("已完成")')
+  await page.click('[data-creator=creation-open]:has-text("已保存")')
   await page.waitForSelector('[data-creator=works]')
   await page.click('[data-route=assets]')
   await card(page, '客人').waitFor()
