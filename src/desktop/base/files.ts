@@ -2,6 +2,7 @@ import {
   closeSync,
   constants,
   copyFileSync,
+  existsSync,
   fsyncSync,
   linkSync,
   openSync,
@@ -9,12 +10,12 @@ import {
   rmSync as rmAtOnceSync,
   writeSync,
 } from 'node:fs'
-import { open, rename as renameAtOnce, rm as rmAtOnce } from 'node:fs/promises'
+import { copyFile as copyAtOnce, mkdir, open, rename as renameAtOnce, rm as rmAtOnce } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 
-// On Windows a file that anybody reads, a virus scanner for one, can't be renamed or removed for a moment. Everything
-// that is renamed or removed goes through here and is tried again for some seconds.
+// On Windows a file that anybody reads, a virus scanner for one, can't be replaced, renamed or removed for a moment.
+// Whatever is goes through here and is tried again for some seconds.
 
 const HELD = new Set(['EPERM', 'EBUSY', 'EACCES', 'ENOTEMPTY'])
 const PAUSE = 100 // milliseconds
@@ -55,6 +56,9 @@ const tolerate = ({ force }: Removal, error: unknown): void => {
 
 export const rename = (from: string, to: string): Promise<void> => patiently(() => renameAtOnce(from, to))
 export const renameSync = (from: string, to: string): void => patientlySync(() => renameAtOnceSync(from, to))
+
+/** Writes over what is there. */
+export const copyFile = (from: string, to: string): Promise<void> => patiently(() => copyAtOnce(from, to))
 
 export const rm = (path: string, removal: Removal = {}): Promise<void> =>
   patiently(() => rmAtOnce(path, removal)).catch(error => tolerate(removal, error))
@@ -100,6 +104,11 @@ export function replaceFileSync(file: string, content: string | Uint8Array): voi
     throw error
   }
   flushFolder(dirname(file))
+}
+
+/** Makes a folder where there is none: Windows refuses to make a drive's own, though it needn't. */
+export async function makeFolder(folder: string): Promise<void> {
+  if (!existsSync(folder)) await mkdir(folder, { recursive: true })
 }
 
 const CANT_FLUSH = new Set(['EINVAL', 'ENOTSUP', 'EOPNOTSUPP', 'EBADF', 'EISDIR'])

@@ -1,7 +1,7 @@
-import { copyFile } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import { start } from '../autopilot/autopilot.ts'
 import { control, submit } from '../autopilot/batch.ts'
+import { copyFile } from '../base/files.ts'
 import { safeName } from '../base/safe-name.ts'
 import { taskViews } from '../library/resources.ts'
 import { speech } from '../narration/speech/speech.ts'

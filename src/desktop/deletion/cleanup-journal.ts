@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, lstatSync, readdirSync, readFileSync, rmdirSync, rmSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync, readFileSync, rmSync as rmAtOnceSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { DeletionResult } from '../../shared/contract.ts'
 import type { StoredState } from '../../shared/page-state.ts'
-import { replaceFileSync } from '../base/files.ts'
+import { replaceFileSync, rmSync } from '../base/files.ts'
 import { pageStateFile, writePageState } from '../library/page-state.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { type FileRecord, recordOf } from './cleanup-files.ts'
@@ -92,7 +92,7 @@ function mayRemove(library: string, path: string): boolean {
 function remove(library: string, file: FileRecord): boolean {
   if (!mayRemove(library, file.path) || !isDeepStrictEqual(look(file.path), file)) return true
   try {
-    rmSync(file.path)
+    rmAtOnceSync(file.path)
     return true
   } catch {
     return false

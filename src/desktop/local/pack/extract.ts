@@ -1,8 +1,8 @@
 import { createWriteStream } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { type Entry, openPromise } from 'yauzl'
+import { makeFolder } from '../../base/files.ts'
 import { placeBelow } from './places.ts'
 
 const EXPECTED = /^(Resources|Runtime)\/|^resource-manifest\.json$/
@@ -19,7 +19,7 @@ export async function extract(archive: string, root: string, signal: AbortSignal
     if (!EXPECTED.test(entry.fileName)) throw new Error(`资源包内容无效：${name}`)
     const place = placeBelow(root, name)
     const isFolder = name !== entry.fileName
-    await mkdir(isFolder ? place : dirname(place), { recursive: true })
+    await makeFolder(isFolder ? place : dirname(place))
     if (!isFolder) await pipeline(await zip.openReadStreamPromise(entry), createWriteStream(place), { signal })
   }
 }

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, rmdir } from 'node:fs/promises'
+import { readdir, rmdir } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { AccountError } from '../../account/account-error.ts'
-import { rename, rm } from '../../base/files.ts'
+import { makeFolder, rename, rm } from '../../base/files.ts'
 import { freeSpace } from '../device.ts'
 import type { BundlePackage, PackOptions, PackProgram, System } from '../types.ts'
 import { assertRoom, roomFor } from './disk-plan.ts'
@@ -68,7 +68,7 @@ async function installOne(folder: PackFolder, options: PackOptions, bundled: Bun
   tell('installing')
   if (bundled.type === 'file') {
     const place = placeBelow(folder.root, bundled.target)
-    await mkdir(dirname(place), { recursive: true })
+    await makeFolder(dirname(place))
     await rename(half, place)
     folder.remember({ path: place, size, sha256 })
     return

@@ -1,6 +1,16 @@
 import assert from 'node:assert/strict'
 import { randomBytes } from 'node:crypto'
-import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import fs, {
+  cpSync,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import test, { type TestContext } from 'node:test'
@@ -197,6 +207,22 @@ test('only what is damaged is fetched anew, and a folder tells itself what it ho
 
   machine.catalogue.version = '4' // an update of the application
   assert.equal(machine.start().readiness(), 'needed')
+})
+
+test("a drive's own folder can hold the pack, though Windows refuses to make it", async t => {
+  const pack = openPack(t).start()
+  const drive = folderOf(t)
+  const { mkdir } = fs.promises
+  const set = (make: typeof mkdir) => {
+    fs.promises.mkdir = make
+    syncBuiltinESMExports()
+  }
+  t.after(() => set(mkdir))
+  set(((path: string, options: object) =>
+    path === drive ? Promise.reject(new Error('EPERM')) : mkdir(path, options)) as typeof mkdir)
+  await pack.setRoot(drive)
+  pack.prepare()
+  assert.match(await settled(pack), /^ready/)
 })
 
 test('where an engine does not start, the cloud serves until the user has it checked again', async t => {

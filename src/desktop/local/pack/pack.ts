@@ -1,8 +1,9 @@
-import { mkdir, mkdtemp, rmdir } from 'node:fs/promises'
+import { mkdtemp, rmdir } from 'node:fs/promises'
 import { isAbsolute, join, relative, resolve } from 'node:path'
 import type { BillingCapability } from '../../../shared/account/billing.ts'
 import { DISK_FULL, isDiskFull } from '../../../shared/errors/disk-full.ts'
 import type { HardwareReport } from '../../../shared/tasks/routing.ts'
+import { makeFolder } from '../../base/files.ts'
 import { JsonFile } from '../../base/json-file.ts'
 import type { InstalledModels, Pack, PackOptions, PackReadiness, PackSnapshot } from '../types.ts'
 import { capabilitiesOf, modelsOf } from './catalogue.ts'
@@ -186,7 +187,7 @@ export class ModelPack implements Pack {
     if (!relative(this.#folder.root, root)) return
     placeBelow(root, 'probe')
     try {
-      await mkdir(root, { recursive: true })
+      await makeFolder(root)
       await rmdir(await mkdtemp(join(root, 'probe-')))
     } catch (cause) {
       throw new Error('无法写入该目录，请选择其它目录', { cause })

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { chmodSync, copyFileSync, lstatSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, copyFileSync, lstatSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { MediaMetadata } from '../../../shared/library/media.ts'
 import type { CoverAspect } from '../../../shared/publishing/draft.ts'
 import type { CropArea } from '../../../shared/publishing/operations.ts'
 import { type FileStamp, fileStamp, sameFile } from '../../base/file-stamp.ts'
-import { placeFile } from '../../base/files.ts'
+import { placeFile, rmSync } from '../../base/files.ts'
 import { ffmpeg } from '../../base/media.ts'
 import { execute, probe, shownAt } from '../media.ts'
 import { assertPicture, assertPixels, assertSize, CoverError, coverFilter, cropFilter } from './cover-picture.ts'
@@ -241,7 +241,7 @@ function workingFolder(covers: string) {
     if (identity(path) !== own) throw new CoverError('封面目录已变化，处理已停止；请重新打开工程后重试')
   }
   const remove = () => {
-    if (identity(path) === own) rmSync(path, { recursive: true, force: true, maxRetries: 5 })
+    if (identity(path) === own) rmSync(path, { recursive: true, force: true })
   }
   return { path, check, remove }
 }

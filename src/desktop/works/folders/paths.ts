@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, realpathSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, realpathSync, statSync, writeFileSync } from 'node:fs'
 import { isAbsolute, join, relative, sep } from 'node:path'
 import { hash } from '../../base/digest.ts'
 import { rmSync } from '../../base/files.ts'
@@ -31,7 +31,7 @@ export const accountSegment = (owner: string): string => `账号-${hash(owner).s
 /** The real path of a folder that can be written to; it is made when it is missing. */
 export function writableFolder(folder: unknown): string {
   if (typeof folder !== 'string' || !isAbsolute(folder)) throw new Error('请选择本地存储文件夹')
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  if (!existsSync(folder)) mkdirSync(folder, { recursive: true, mode: 0o700 }) // Windows refuses to make a drive's own
   const path = realpathSync(folder)
   if (!statSync(path).isDirectory()) throw new Error('存储位置不是文件夹')
   const trial = join(path, `.kesto-write-${randomUUID()}`)
