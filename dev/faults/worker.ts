@@ -14,12 +14,12 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { lastingPort } from '../../src/desktop/base/ports.ts'
 import type { Delivery } from '../../src/shared/publishing/delivery.ts'
 import type { Task } from '../../src/shared/tasks/task.ts'
 import type { Insight } from '../stand-ins/account/control.ts'
 import { startServices } from '../stand-ins/account/start.ts'
 import { askControl } from '../stand-ins/account/workshop.ts'
-import { freePort } from '../stand-ins/local-models/runtime.ts'
 import { startPackStore } from '../stand-ins/local-models/store.ts'
 import { pictures } from '../stand-ins/models/talk.ts'
 import { startPlatforms } from '../stand-ins/platforms/server/start.ts'
@@ -44,7 +44,7 @@ mkdirSync(profile, { recursive: true })
 const { FAULTS_PACKS } = process.env
 const packs = FAULTS_PACKS ? await startPackStore(FAULTS_PACKS) : undefined
 const machine = join(home, 'machine.json')
-if (packs) writeFileSync(machine, JSON.stringify({ ...packs, port: await freePort() }))
+if (packs) writeFileSync(machine, JSON.stringify({ ...packs, port: await lastingPort() }))
 const services = await startServices({ faults: true, packages: packs?.packages })
 const platforms = await startPlatforms()
 const proxy = new Between(services.origin)

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { lastingPort } from '../../src/desktop/base/ports.ts'
 import { type Services, type ServicesOptions, startServices } from './account/start.ts'
 import { DEMO_USER, type Mail } from './account/store.ts'
 import { rememberIn } from './models/memory.ts'
@@ -14,7 +15,7 @@ export async function startAtHome(folder: string, given: ServicesOptions = {}): 
   rememberIn(join(folder, 'models')) // so that jobs outlive the application
   const file = join(folder, 'store.json')
   const home = join(folder, 'port')
-  const port = existsSync(home) ? Number(readFileSync(home, 'utf8')) : 0
+  const port = existsSync(home) ? Number(readFileSync(home, 'utf8')) : await lastingPort()
   const onMail = ({ to, subject, text }: Mail) => console.log(`邮件 ${to}：${subject} ${text}`)
   const started = await startServices({ ...given, file, port, onMail }).catch(() =>
     startServices({ ...given, file, onMail }),

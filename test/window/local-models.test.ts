@@ -8,9 +8,9 @@ import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { askControl } from '../../dev/stand-ins/account/workshop.ts'
 import { ANSWER } from '../../dev/stand-ins/local-models/chat.ts'
 import { simulatedMachine } from '../../dev/stand-ins/local-models/machine.ts'
-import { freePort } from '../../dev/stand-ins/local-models/runtime.ts'
 import { startPackStore } from '../../dev/stand-ins/local-models/store.ts'
 import { pictures } from '../../dev/stand-ins/models/talk.ts'
+import { lastingPort } from '../../src/desktop/base/ports.ts'
 import { dataFolder, startApplication } from './application.ts'
 
 // A machine that can run models: it gets its pack, and then writes, speaks and listens itself.
@@ -24,7 +24,7 @@ async function open(t: TestContext) {
   t.after(() => packs.stop())
   const { origin, stop } = await startServices({ faults: true, packages: packs.packages })
   t.after(stop)
-  const machine = simulatedMachine(packs, await freePort())
+  const machine = simulatedMachine(packs, await lastingPort())
   const elsewhere = join(folder, '别处')
   const dialogs = { openFolder: async () => elsewhere }
   const start = async () => (await startApplication({ folder, server: origin, machine, dialogs }))!
@@ -41,7 +41,7 @@ const isReady = (page: Page) => page.waitForSelector('#status:has-text("创作�
 
 test('a suitable machine gets its models, whatever comes in between', async t => {
   const { page, ended, packs, start, elsewhere } = await open(t)
-  packs.pace = 100 // milliseconds for 64 KB
+  packs.pace = 60_000 // milliseconds for 64 KB: it is not done before it is paused
   await signIn(page)
   await page.click('.cover [data-pack=pause]')
   await page.waitForSelector('.cover :text("已暂停")')

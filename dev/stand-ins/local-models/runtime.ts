@@ -1,6 +1,3 @@
-import { once } from 'node:events'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { LocalRuntime } from '../../../src/desktop/local/runtime.ts'
 import type { InstalledModels } from '../../../src/desktop/local/types.ts'
@@ -14,14 +11,6 @@ export const modelsIn = (folder: string): InstalledModels => ({
   tts: { name: 'small-voice', folder: join(folder, 'voice'), files: [] },
   asr: { name: 'small-ear', folder: join(folder, 'ear'), files: [] },
 })
-
-export async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const { port } = server.address() as AddressInfo
-  server.close()
-  return port
-}
 
 /** A runtime for the small models, calculated by the processor. */
 export const smallRuntime = (folder: string, port: number): LocalRuntime =>

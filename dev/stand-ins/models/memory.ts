@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 // What the models know beyond this process, so that an application that is opened again finds its open jobs.
@@ -14,8 +14,12 @@ export function rememberIn(path: string): void {
 /** Names come with requests: none of them leaves the folder. */
 const place = (name: string) => join(folder!, name.replace(/[^\w.-]/g, '_'))
 
+/** Whole or not at all: the services may be killed at any moment. */
 export function keep(name: string, content: string | Uint8Array): void {
-  if (folder) writeFileSync(place(name), content)
+  if (!folder) return
+  const file = place(name)
+  writeFileSync(`${file}.tmp`, content)
+  renameSync(`${file}.tmp`, file)
 }
 
 export function recollect(name: string): Buffer | undefined {

@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import type { Pushes, PushName } from '../../shared/contract.ts'
 import { replaceFileSync } from '../base/files.ts'
+import { lastingPort } from '../base/ports.ts'
 import { MainWindow, type MainWindowOptions } from '../window/main-window.ts'
 import { HostBridge, type HostBridgeOptions } from './host-bridge.ts'
 import { createServer } from './server.ts'
@@ -103,9 +104,9 @@ export class MainPage {
 async function listen(server: Server, file: string): Promise<void> {
   const kept = Number(read(file))
   try {
-    await once(server.listen(kept, '127.0.0.1'), 'listening')
+    await once(server.listen(kept || (await lastingPort()), '127.0.0.1'), 'listening')
   } catch {
-    await once(server.listen(0, '127.0.0.1'), 'listening')
+    await once(server.listen(await lastingPort(), '127.0.0.1'), 'listening')
   }
   server.on('error', error => console.error(error)) // one connection failed; the others go on
   const { port } = server.address() as AddressInfo

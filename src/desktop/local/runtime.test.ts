@@ -9,7 +9,9 @@ import { after, test as always, before } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { ANSWER } from '../../../dev/stand-ins/local-models/chat.ts'
 import { makeModels } from '../../../dev/stand-ins/local-models/make.ts'
-import { enginesRunHere, freePort, smallRuntime } from '../../../dev/stand-ins/local-models/runtime.ts'
+import { enginesRunHere, smallRuntime } from '../../../dev/stand-ins/local-models/runtime.ts'
+import { until } from '../../../test/until.ts'
+import { lastingPort } from '../base/ports.ts'
 import { shipped } from '../base/resources.ts'
 import type { AsrJobRequest, RecognitionCues, TalkJobRequest, TtsJobRequest, WorkerKind } from './types.ts'
 import { markedResult } from './workers/mark.ts'
@@ -18,7 +20,7 @@ const test = enginesRunHere ? always : always.skip
 const folder = mkdtempSync(join(tmpdir(), '本机 模型-')) // as users have them
 const path = (...names: string[]) => join(folder, ...names)
 const presenter = shipped('characters', 'ruoxi.mp4')
-const port = await freePort()
+const port = await lastingPort()
 const runtime = smallRuntime(folder, port)
 
 before(async () => {
@@ -73,13 +75,6 @@ const work = (kind: WorkerKind, file: string, signal?: AbortSignal) =>
 async function made(kind: WorkerKind, file: string): Promise<string> {
   assert.deepEqual(await work(kind, file), { outcome: 'done' })
   return (await markedResult(kind, file))!
-}
-
-async function until(true_: () => boolean | Promise<boolean>, what: string): Promise<void> {
-  for (let tries = 0; !(await true_()); tries++) {
-    assert.ok(tries < 600, what)
-    await pause(50)
-  }
 }
 
 test('the model answers as the protocol says, one question after the other', () =>
@@ -144,7 +139,7 @@ test('only the worker itself says that work is impossible; a killed one leaves n
   const file = request('killed.json', talk('killed', 'short.wav'))
   const stop = new AbortController()
   const running = work('talk', file, stop.signal)
-  await until(() => existsSync(talk('killed').progress), 'it makes frames')
+  await until('frames', () => existsSync(talk('killed').progress))
   stop.abort(new Error('called off'))
   await assert.rejects(running, /called off/)
   assert.equal(await markedResult('talk', file), undefined)
@@ -169,7 +164,7 @@ test('an application that is killed leaves nobody behind, and the next one start
     file,
   ])
   await once(owner, 'message')
-  await until(() => existsSync(talk('orphan').progress), 'the worker is busy')
+  await until('a busy worker', () => existsSync(talk('orphan').progress))
   owner.kill('SIGKILL')
   assert.ok(await runtime.run('qwen', isUp))
   const last = readFileSync(talk('orphan').progress, 'utf8')
@@ -212,5 +207,5 @@ test('work for the card goes one by one, without the model on it; the model retu
   assert.ok(runtime.serverId, 'another question may follow')
   t.mock.timers.tick(60_000)
   t.mock.timers.reset()
-  await until(() => !runtime.serverId, 'the card is free')
+  await until('the card is free', () => !runtime.serverId)
 })
