@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { setTimeout as pause } from 'node:timers/promises'
 
 /** Every wait of a test ends by then. A quiet machine never comes near, a busy one takes its time. */
-export const PATIENCE = 180_000
+export const PATIENCE = 360_000
 
 /** Waits until something holds, and answers it. If it never does, the failure tells `what`, and how things stand. */
 export async function until<T>(

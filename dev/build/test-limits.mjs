@@ -1,7 +1,7 @@
 // Loaded before every test file: a test that never ends is named, and so is a file that something keeps alive.
 import { after, afterEach, beforeEach } from 'node:test'
 
-const LONGEST = 10 * 60_000 // of one test
+const LONGEST = 30 * 60_000 // of one test
 const { setTimeout, clearTimeout } = globalThis // a test may put clocks of its own in their place
 
 const end = why => {

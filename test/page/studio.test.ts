@@ -143,7 +143,7 @@ test('a presenter shows what a video would look like, and no work comes of it', 
   assert.equal(await page.inputValue('#vc-script'), '自己写的一句话')
   const before = await page.evaluate(() => store.jobs().length)
   await press('生成演示视频')
-  await page.waitForSelector('dialog .stage video', { timeout: 60_000 })
+  await page.waitForSelector('dialog .stage video')
   await page.click('dialog [data-vc-close]:text-is("继续创作")')
   await press('查看演示')
   await page.click('dialog [data-vc-close]:text-is("继续创作")')

@@ -111,7 +111,7 @@ test('the answer is lost at each step', async t => {
 test('another device takes the account over while the model writes', async t => {
   const workshop = await openWorkshop(t, { write: writeKind })
   const { engine, account } = workshop
-  await workshop.fault({ endpoint: call, how: { delay: 2000 } })
+  await workshop.fault({ endpoint: call, how: { delay: 5000 } })
   const writing = write(engine, REQUEST)
   await until('the call', async () => (await workshop.insight()).calls.some(({ endpoint }) => endpoint === call))
   const other = await fetch(`${workshop.origin}/api/auth/login`, {

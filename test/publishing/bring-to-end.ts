@@ -3,6 +3,7 @@ import type { Post } from '../../dev/stand-ins/platforms/scenario.ts'
 import type { Delivery } from '../../src/shared/publishing/delivery.ts'
 import type { PublishingOperation } from '../../src/shared/publishing/operations.ts'
 import type { PublishingSnapshot } from '../../src/shared/publishing/snapshot.ts'
+import { PATIENCE } from '../until.ts'
 
 interface Publishing {
   call(name: PublishingOperation, args: unknown[]): Promise<unknown>
@@ -26,7 +27,7 @@ export const asUser =
 export async function bringToEnd(
   publishing: Publishing,
   isPosted: (delivery: Delivery) => Promise<boolean>,
-  { patience = 20_000, pause = 5 } = {},
+  { patience = PATIENCE, pause = 5 } = {},
 ): Promise<void> {
   const call = asUser(publishing)
   const next: Partial<Record<Delivery['status'], (delivery: Delivery) => Promise<unknown>>> = {

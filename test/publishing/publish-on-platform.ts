@@ -58,7 +58,7 @@ const isPosted = async (delivery: Delivery) => {
   const { posts } = (await (await fetch(control)).json()) as { posts: Post[] }
   return posts.some(post => isPostOf(post, delivery))
 }
-await bringToEnd(publishing, isPosted, { patience: 300_000, pause: 500 })
+await bringToEnd(publishing, isPosted, { pause: 500 })
 await close()
 process.stdout.write(String(used()))
 process.exit(0)

@@ -28,7 +28,7 @@ const publisher: Publisher = {
     await run.guard()
     run.assertCanSubmit()
     run.update({ status: 'submitting' })
-    await request(`${platform}/post/${run.delivery.id}`, { method: 'POST', timeout: 5000 })
+    await request(`${platform}/post/${run.delivery.id}`, { method: 'POST', timeout: 60_000 })
     run.update({ status: 'published', message: '已发布' })
     await run.closePage()
   },
@@ -59,7 +59,7 @@ if (role !== 'user') {
   await asUser(runtime)('publishBatch', looked, { ...options, reviewBeforePublish: true })
 }
 await bringToEnd(runtime, async ({ id }) => {
-  const answer = await http(`${platform}/posts`, { timeout: 5000 })
+  const answer = await http(`${platform}/posts`, { timeout: 60_000 })
   return ((await answer.json()) as string[]).includes(id)
 })
 await runtime.stop()

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { type AddressInfo, connect, createServer } from 'node:net'
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
 import { type TestContext, test } from 'node:test'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
 import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
@@ -10,7 +10,9 @@ import { dataFolder, type Running, startApplication } from './application.ts'
 async function network(t: TestContext, origin: string) {
   const { port } = new URL(origin)
   const state = { hangs: false, origin: '' }
+  const clients = new Set<Socket>()
   const way = createServer(client => {
+    clients.add(client)
     const server = connect(Number(port), '127.0.0.1')
     client.on('data', data => state.hangs || server.write(data))
     server.on('data', data => client.write(data))
@@ -23,7 +25,10 @@ async function network(t: TestContext, origin: string) {
         })
   }).listen(0, '127.0.0.1')
   await once(way, 'listening')
-  t.after(() => way.close())
+  t.after(() => {
+    way.close()
+    for (const client of clients) client.destroy()
+  })
   state.origin = `http://127.0.0.1:${(way.address() as AddressInfo).port}`
   return state
 }
@@ -37,6 +42,9 @@ const signIn = async ({ page }: Running) => {
 const signedIn = ({ page }: Running) => page.locator('#header-account').getByText(DEMO_USER.nickname).waitFor()
 
 test('an account server that hangs holds nobody up, and one that ends the session says so', async t => {
+  // No question is ever given up here: whoever waits for its answer waits for good.
+  const { timeout } = AbortSignal
+  t.mock.method(AbortSignal, 'timeout', (time: number) => timeout.call(AbortSignal, time * 100))
   const services = await startServices()
   t.after(services.stop)
   const server = await network(t, services.origin)
@@ -47,7 +55,6 @@ test('an account server that hangs holds nobody up, and one that ends the sessio
 
   server.hangs = true
   const { page } = first
-  const started = Date.now()
   await page.click('[data-creator=creation-new]')
   await page.fill('textarea.script', '主花一支就够')
   await page.click('[data-route=tasks]')
@@ -63,7 +70,6 @@ test('an account server that hangs holds nobody up, and one that ends the sessio
   const second = (await startApplication({ folder, server: server.origin }))!
   await signedIn(second)
   await second.page.click('[data-creator=creation-open]')
-  assert.ok(Date.now() - started < 30_000, 'before the first question has been given up')
 
   server.hangs = false
   const { status } = await fetch(`${services.origin}/api/auth/login`, {

@@ -10,8 +10,6 @@ import { launch, type Process } from './process.ts'
 
 pictures.small = true
 
-const soon = { timeout: 300_000 }
-
 test('three videos are ordered with one click; killed in the middle, they are finished and paid once', async t => {
   let running: Process | undefined
   t.after(() => running?.kill()) // before its folder goes
@@ -38,7 +36,6 @@ test('three videos are ordered with one click; killed in the middle, they are fi
         return own.length === count
       },
       [operation, status, count] as const,
-      soon,
     )
   // In the middle of the first talking video, and again of the second one's composition.
   for (const [operation, count] of [

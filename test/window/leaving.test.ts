@@ -13,8 +13,7 @@ import { launch, type Process } from './process.ts'
 // The user leaves while a video is made, and the services of the development end with the application.
 
 const SCRIPT = '主花一支就够，剩下的交给叶材。颜色不超过三种，看起来就不便宜。'.repeat(6)
-const soon = { timeout: 120_000 }
-const press = (page: Page, action: string) => page.click(`[data-creator=${action}]:enabled >> nth=-1`, soon)
+const press = (page: Page, action: string) => page.click(`[data-creator=${action}]:enabled >> nth=-1`)
 
 async function serve(folder: string) {
   const env = { ...process.env, LANYIN_SMALL_PICTURES: '1' }
@@ -43,19 +42,19 @@ test('a talking video goes on after a restart of everything, and is paid once', 
   await page.fill('textarea.script', SCRIPT)
   await press(page, 'voice')
   const talk = page.locator('.dock .primary:has-text("生成口播视频"):enabled')
-  await talk.waitFor(soon)
+  await talk.waitFor()
   const price = Number(/(\d+)积分/.exec((await talk.textContent())!)![1])
   await talk.click()
   const isHalfMade = () =>
     window.vocaretLive.resources.tasks.filter(({ operation, remoteId }) => operation === 'talk' && remoteId).length > 1
-  await page.waitForFunction(isHalfMade, undefined, soon)
+  await page.waitForFunction(isHalfMade)
 
   await running.kill()
   await services.kill()
   services = await serve(home)
   ;({ page } = running = await launch(folder, services.origin))
   await press(page, 'creation-open')
-  await page.waitForSelector('[data-creator=style-next]:enabled', soon)
+  await page.waitForSelector('[data-creator=style-next]:enabled')
   const talks = await page.evaluate(() =>
     window.vocaretLive.resources.tasks.filter(({ operation, internal }) => operation === 'talk' && !internal),
   )

@@ -94,6 +94,7 @@ test('music is brought in and made, gets another name, and goes under a video or
   assert.equal(await page.inputValue('#music-name'), '花市清晨', 'what was typed stays')
   await row('花市清晨').getByLabel('播放').click()
   await row('店里常放的那首').getByLabel('播放').click()
+  await row('店里常放的那首').getByLabel('暂停').waitFor()
   const playing = () =>
     page.evaluate(() => [...document.querySelectorAll('audio')].filter(({ paused }) => !paused).length)
   await page.waitForFunction(() => [...document.querySelectorAll('audio')].some(({ currentTime }) => currentTime > 0.1))

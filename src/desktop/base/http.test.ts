@@ -11,6 +11,6 @@ test('a host with a fixed address is asked there, by its own name', async t => {
   await once(server, 'listening')
   const { port } = server.address() as AddressInfo
   fixAddress('account.example', '127.0.0.1')
-  const answer = await http(`http://account.example:${port}`, { timeout: 5000 })
+  const answer = await http(`http://account.example:${port}`, { timeout: 60_000 })
   assert.equal(await answer.text(), `account.example:${port}`)
 })

@@ -40,5 +40,9 @@ test('without an account a program of the developer forwards the calls', async t
     ['/music/tasks', { message: '模型请求路径无效' }],
   ]
   for (const [path, error] of failures)
-    await assert.rejects(developerTransport({ path, method: 'GET', type, timeout: 2000 }), error, path)
+    await assert.rejects(
+      developerTransport({ path, method: 'GET', type, timeout: path.endsWith('slow') ? 500 : 60_000 }),
+      error,
+      path,
+    )
 })

@@ -99,7 +99,7 @@ test('only whoever is signed in is served, and what fails at their start is trie
   await Promise.all([runtime.snapshot('p'), runtime.snapshot('p'), call('cancelAllPublishes', 'p')])
   assert.equal(starts, 2)
 
-  await fault({ endpoint: '/api/auth/me', how: { delay: 300 } })
+  await fault({ endpoint: '/api/auth/me', how: { delay: 3000 } })
   const late = assert.rejects(call('cancelAllPublishes', 'p'), { message: '账号已变化，请在当前账号重新操作' })
   await account.login(DEMO_USER.email, DEMO_USER.password, true)
   await late

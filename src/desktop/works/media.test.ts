@@ -31,10 +31,11 @@ test('a media program says how far it is and why it failed, and ends with all it
   await until('the child runs', () => existsSync(log))
   stop.abort()
   await assert.rejects(run, { message: '任务已取消' })
-  await pause(50)
-  const written = readFileSync(log, 'utf8').length
-  await pause(200)
-  assert.equal(readFileSync(log, 'utf8').length, written)
+  await until('the end of the child', async () => {
+    const written = readFileSync(log, 'utf8').length
+    await pause(200)
+    return readFileSync(log, 'utf8').length === written
+  })
   const slow = execute(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], { timeout: 100 })
   await assert.rejects(slow, { message: '媒体处理失败：进程异常退出或超时' })
 })

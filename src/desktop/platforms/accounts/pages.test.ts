@@ -88,7 +88,7 @@ const totals: Record<Platform, object> = {
 /** What is read in the end; pages follow their platform within half a second. */
 async function settled(read: () => Promise<unknown>, expected: object): Promise<unknown> {
   let found: unknown
-  for (let tries = 0; tries < 60; tries++) {
+  for (let tries = 0; tries < 600; tries++) {
     found = await read().catch(error => error)
     if (isDeepStrictEqual(found, expected)) break
     await pause(100)

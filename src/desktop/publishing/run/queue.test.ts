@@ -8,6 +8,8 @@ import type { Publisher, PublishRun } from '../../platforms/engine/publish-run.t
 import { PublishQueue } from './queue.ts'
 import { Recovery } from './recovery.ts'
 
+const FOREVER = 3_600_000_000 // an hour, as fast as the clock goes here
+
 const check: Publisher['check'] = async () => ({ published: false, reason: 'pending' })
 
 /** Publishes in the plainest way; `before` may hold it up. */
@@ -95,7 +97,7 @@ test('after a stop with three waiting, each that the user continues gets its tur
 test('a cancelled delivery sends nothing more, and its window closes', async () => {
   const { host, statuses, windows } = fakeHost(
     [{}, {}],
-    publisher(run => run.wait(run.delivery.id === '1' ? 3_600_000 : 1)),
+    publisher(run => run.wait(run.delivery.id === '1' ? FOREVER : 1)),
   )
   const queue = new PublishQueue(host)
   queue.open()
@@ -107,7 +109,7 @@ test('a cancelled delivery sends nothing more, and its window closes', async () 
 })
 
 test('the end closes every window, also with a full disk and a window that will not go', async () => {
-  const held = publisher(run => run.wait(3_600_000))
+  const held = publisher(run => run.wait(FOREVER))
   const { host, windows, state } = fakeHost([{}, { accountId: 'other' }, { accountId: 'third' }], held)
   const queue = new PublishQueue(host)
   queue.open()
@@ -124,7 +126,7 @@ test('the end closes every window, also with a full disk and a window that will 
 test('nothing is done in a window whose login, account or text is another one', async () => {
   const { host, deliveries, windows, state } = fakeHost(
     [{}],
-    publisher(run => run.wait(3_600_000)),
+    publisher(run => run.wait(FOREVER)),
   )
   const queue = new PublishQueue(host)
   queue.open()
