@@ -6,12 +6,17 @@ import { findHeadlessBrowser } from '../src/desktop/browser/find-browser.ts'
 import { animationLibrary, posterFont } from '../src/desktop/render/composition/document.ts'
 import { compositionHTML } from '../src/desktop/render/composition/render-composition.ts'
 import { presets } from '../src/shared/video/subtitle-styles.ts'
+import { PATIENCE } from '../test/until.ts'
 import { MATERIALS, talkPicture } from './look-media.ts'
 import type { Look } from './look-samples.ts'
 
 // The documents of sample plans in a browser, with pictures in place of their media.
 
-export const openBrowser = (): Promise<Browser> => chromium.launch({ executablePath: findHeadlessBrowser() })
+export async function openBrowser(): Promise<Browser> {
+  const browser = await chromium.launch({ executablePath: findHeadlessBrowser(), timeout: PATIENCE })
+  browser.on('context', context => context.setDefaultTimeout(PATIENCE))
+  return browser
+}
 
 export async function openLook(page: Page, folder: string, look: Look): Promise<void> {
   const { name, plan, width, height, preset, head, materials = [] } = look

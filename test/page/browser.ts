@@ -33,7 +33,11 @@ const SHOWN: Record<string, string> = {
 export async function openBrowser(name?: string, port = 0) {
   const folder = await mkdtemp(join(tmpdir(), 'lanyin-page-'))
   await buildPage(folder, name)
-  const browser: Browser = await chromium.launch({ executablePath: findHeadlessBrowser(), args: ['--no-sandbox'] })
+  const browser: Browser = await chromium.launch({
+    executablePath: findHeadlessBrowser(),
+    args: ['--no-sandbox'],
+    timeout: PATIENCE,
+  })
   browser.on('context', context => context.setDefaultTimeout(PATIENCE))
   let media: Promise<string> | undefined
   let isOver = false

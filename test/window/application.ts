@@ -1,12 +1,13 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmdirSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { chromium, type Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { type Application, type StartOptions, start } from '../../src/desktop/main.ts'
 import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
 import { builtPage } from '../built-page.ts'
 import { removeFolder } from '../remove-folder.ts'
-import { PATIENCE, until } from '../until.ts'
+import { until } from '../until.ts'
+import { drivenPage, forgetPort } from './drive.ts'
 
 // The whole application in this process, with its real window unseen and in the hands of the test.
 
@@ -47,18 +48,16 @@ export async function startApplication({
   dialogs,
 }: Given): Promise<Running | undefined> {
   await builtPage()
+  forgetPort(folder)
   const answers = Object.assign(Object.create(unexpected), dialogs) as Dialogs
   const application = await start({
     ...{ folder, server, platforms, machine, dialogs: answers, headless: true, debuggingPort: 0 },
     product: { paymentGateway, supportEmail: 'support@lanyin.example' },
   })
   if (!application) return undefined
-  const [port] = readFileSync(join(folder, 'Browser', 'DevToolsActivePort'), 'utf8').split('\n')
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-  const [page] = browser.contexts()[0]!.pages()
-  page!.setDefaultTimeout(PATIENCE)
-  page!.on('dialog', () => {}) // the application answers for itself
-  const running = { ...application, page: page! }
+  const page = await drivenPage(folder)
+  page.on('dialog', () => {}) // the application answers for itself
+  const running = { ...application, page }
   started.push(running)
   return running
 }

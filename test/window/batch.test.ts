@@ -28,32 +28,39 @@ test('three videos are ordered with one click; killed in the middle, they are fi
   await page.selectOption('dialog [aria-label=创作数量]', '3', { force: true })
   await page.click('dialog footer .primary:enabled')
 
-  const reached = (operation: Operation, status: TaskStatus, count: number) =>
+  const reached = (operation: Operation, status: TaskStatus, count = 1) =>
     page.waitForFunction(
       ([operation, status, count]) => {
         const { tasks } = window.vocaretLive.resources
         const own = tasks.filter(task => task.operation === operation && task.status === status && !task.internal)
-        return own.length === count
+        return own.length >= count
       },
       [operation, status, count] as const,
     )
-  // In the middle of the first talking video, and again of the second one's composition.
-  for (const [operation, count] of [
-    ['talk', 0],
-    ['render', 1],
-  ] as const) {
-    await reached(operation, 'succeeded', count)
-    await reached(operation, 'running', 1)
-    await running.kill()
+  /** Waits for each step by itself: each may take its time. */
+  const made = async (video: number) => {
+    for (const operation of ['speech', 'talk', 'render'] as const) await reached(operation, 'succeeded', video)
+  }
+  const again = async () => {
+    await running!.kill()
     ;({ page } = running = await launch(folder, origin))
   }
-  await reached('autopilot-batch', 'succeeded', 1)
+  // In the middle of the first talking video, and again of the second one's composition.
+  await reached('talk', 'running')
+  await again()
+  await made(1)
+  await reached('talk', 'succeeded', 2)
+  await reached('render', 'running')
+  await again()
+  await made(2)
+  await made(3)
+  await reached('autopilot-batch', 'succeeded')
   await page.waitForFunction(() => document.querySelectorAll('.creations li').length === 3)
-  const made = await page.evaluate(() =>
+  const done = await page.evaluate(() =>
     window.vocaretLive.resources.tasks.filter(({ internal }) => !internal).map(({ operation }) => operation),
   )
   const counted = Object.fromEntries(
-    ['write', 'speech', 'talk', 'render'].map(one => [one, made.filter(done => done === one).length]),
+    ['write', 'speech', 'talk', 'render'].map(one => [one, done.filter(other => other === one).length]),
   )
   assert.deepEqual(counted, { write: 3, speech: 3, talk: 3, render: 3 })
   const { ledger } = await askControl(origin, 'insight')

@@ -1,17 +1,16 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readFileSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { chromium } from 'playwright-core'
 import { makeFolder } from '../../dev/package/folder.ts'
 import { systems } from '../../dev/package/systems.ts'
 import { findBrowser } from '../../src/desktop/browser/find-browser.ts'
 import { builtPage } from '../built-page.ts'
 import { removeFolder } from '../remove-folder.ts'
-import { until } from '../until.ts'
+import { drivenPage } from './drive.ts'
 
 const skip = process.platform === 'linux' && process.arch === 'x64' ? false : 'packs the folder for Linux'
 const which = (program: string) => execFileSync('which', [program], { encoding: 'utf8' }).trim()
@@ -40,10 +39,7 @@ test('the folder that users get starts on a machine that has nothing but a brows
     stdio: 'inherit',
   })
   const ended = once(application, 'exit')
-  const port = join(profile, 'Browser/DevToolsActivePort')
-  await until('the window opens', () => existsSync(port) && readFileSync(port, 'utf8').includes('\n'))
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${readFileSync(port, 'utf8').split('\n')[0]}`)
-  const page = await until('the page is there', () => browser.contexts()[0]!.pages()[0])
+  const page = await drivenPage(profile)
   await page.waitForSelector('#account-username') // presenters were taken over with the FFmpeg inside
   await page.close()
   assert.deepEqual(await ended, [0, null])

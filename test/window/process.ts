@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, lstatSync, readFileSync, rmSync } from 'node:fs'
+import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
-import { chromium, type Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { builtPage } from '../built-page.ts'
-import { PATIENCE, until } from '../until.ts'
+import { until } from '../until.ts'
+import { drivenPage, forgetPort } from './drive.ts'
 
 export interface Process {
   page: Page
@@ -14,8 +15,7 @@ export interface Process {
 /** Starts the application in a process of its own, so that it can be killed as a whole. */
 export async function launch(folder: string, server: string): Promise<Process> {
   await builtPage()
-  const port = join(folder, 'Browser', 'DevToolsActivePort')
-  rmSync(port, { force: true })
+  forgetPort(folder)
   const env = { VOCARET_PROFILE: folder, LANYIN_SERVER: server, LANYIN_HEADLESS: '1', LANYIN_DEBUGGING_PORT: '0' }
   const child = spawn(process.execPath, ['--import', 'tsx', 'src/desktop/launch.ts'], {
     env: { ...process.env, ...env },
@@ -27,11 +27,7 @@ export async function launch(folder: string, server: string): Promise<Process> {
     // It ends by itself when nobody drives it any more; until then the next one would only wake it.
     await until('the end of the browser', () => !lstatSync(lock, { throwIfNoEntry: false }))
   }
-  let told: string[] = []
-  await until('a browser', () => existsSync(port) && (told = readFileSync(port, 'utf8').split('\n')).length > 1)
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${told[0]}`)
-  const page = browser.contexts()[0]!.pages()[0]!
-  page.setDefaultTimeout(PATIENCE)
+  const page = await drivenPage(folder)
   await page.waitForFunction(() => !!window.vocaretLive) // the window is there before its scripts
   return { page, kill }
 }

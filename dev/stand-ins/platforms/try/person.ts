@@ -22,6 +22,7 @@ export async function browserOf(t: TestContext, { browserArguments }: StandIns) 
     await context?.close()
     context = await chromium.launchPersistentContext(profile, {
       executablePath: findHeadlessBrowser(),
+      timeout: PATIENCE,
       args: browserArguments,
       viewport: { width: 1180, height: 820 },
       chromiumSandbox: process.getuid?.() !== 0,
