@@ -259,7 +259,7 @@ function transitions(): Look[] {
 /** Presenters who sit low, near, at the side or far away. */
 function seats(): Look[] {
   const planned = [
-    scene('statement', 2, { presenter: 'full' }),
+    scene('statement', 0.2, { presenter: 'full' }),
     scene('features', 9),
     scene('closing', 16, { presenter: 'full' }),
     scene('material', 23, { presenter: 'full', materialId: 'screen', kind: 'image', heading: '每天都看得见' }),
@@ -281,14 +281,14 @@ function seats(): Look[] {
       const size = frame === 'portrait' ? { width: 0.37, height: 0.29 } : { width: 0.21, height: 0.29 }
       return {
         name: `seat-${name}-${frame}`,
-        plan: elements('navy', 28, { title: '坐在哪里都看得见', scenes: planned, inserts, visualAssets: ASSETS }),
+        plan: elements('navy', 28, { scenes: planned, inserts, visualAssets: ASSETS }),
         ...sized[frame],
         bright: true,
         preset: 'clean',
         seated,
         head: { x, y, width: size.width * times, height: size.height * times },
         materials: ['screen'],
-        times: [1, 5.5, 8, 13, 20, 26],
+        times: [0.7, 4, 7.5, 13, 20, 26],
       }
     }),
   )

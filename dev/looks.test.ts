@@ -35,7 +35,8 @@ function faults(): string[] {
     const [x, y] = [(left + right) / 2, (top + bottom) / 2]
     const seen = element.contains(document.elementFromPoint(x, y))
     const ink = 0.12 * (bottom - top) // letters don't fill their line
-    return seen ? [{ text: element.textContent!, left, right, top: top + ink, bottom: bottom - ink }] : []
+    const lies = element.matches('.caption-content') ? 0.2 : 0 // so much of the presenter's window may be behind it
+    return seen ? [{ text: element.textContent!, lies, left, right, top: top + ink, bottom: bottom - ink }] : []
   })
   type Area = { left: number; right: number; top: number; bottom: number }
   const meet = (a: Area, b: Area, by = 2) =>
@@ -44,7 +45,9 @@ function faults(): string[] {
     ({ left, right, top, bottom }) => left < -1 || top < -1 || right > frame.right + 1 || bottom > frame.bottom + 1,
   )
   const rings = [...document.querySelectorAll('.ring')].filter(ring => getComputedStyle(ring).visibility === 'visible')
-  const onWindow = texts.filter(text => rings.some(ring => meet(text, ring.getBoundingClientRect(), 6)))
+  const onWindow = texts.filter(text =>
+    rings.some(ring => meet(text, ring.getBoundingClientRect(), 6 + text.lies * ring.clientHeight)),
+  )
   const onText = texts.filter((text, i) => texts.slice(i + 1).some(other => meet(text, other)))
   return [
     ...outside.map(({ text }) => `outside the frame: ${text}`),
@@ -55,7 +58,7 @@ function faults(): string[] {
 
 test('in every look all texts lie within the frame, clear of the window and of each other', async () => {
   const wrong: string[] = []
-  for (const look of looks.filter(({ name }) => /^(long|scenes|(material|singles).*portrait)/.test(name))) {
+  for (const look of looks.filter(({ name }) => /^(long|scenes|seat-near|(material|singles).*portrait)/.test(name))) {
     await openLook(page, folder, look)
     for (const time of look.times) {
       await seek(page, time)

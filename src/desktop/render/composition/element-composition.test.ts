@@ -48,6 +48,7 @@ function compose(
   choice: object = {},
   preset = presets[0],
   frame = { width: 1080, height: 1920 },
+  head?: Head,
 ) {
   const visualElements = normalizeVisualElements({
     ...open,
@@ -56,7 +57,7 @@ function compose(
     ...choice,
   })
   const plan = { title: '', emphasis: [], inserts: [], cues: [], duration: 60, ...change, visualElements }
-  return elementComposition({ plan: plan as unknown as CompositionPlan, ...frame, preset })
+  return elementComposition({ plan: plan as unknown as CompositionPlan, ...frame, preset, head })
 }
 const ids = (blocks: Block[]) => blocks.map(({ id }) => id)
 const moves = (steps: Step[]) =>
@@ -195,6 +196,32 @@ test('the first picture of a video has its title, also when that is all that its
   const title = { type: 'statement', presenter: 'full' as const, heading: '别用开水', items: ['别用开水'] }
   const { blocks } = compose({ scenes: [scene(0.1, { ...title, itemStarts: [0.6] })] })
   assert.ok(blocks.some(({ kind, start }) => kind.includes('story-statement') && start === 0))
+})
+
+test('the first title is large, whole in a cover and clear of the face, however near that is', () => {
+  const heading = '孩子第一次看牙，很多家长都去晚了'
+  const first = scene(0.1, { type: 'statement', presenter: 'full', heading, items: [heading], itemStarts: [0.4] })
+  const faces = [
+    { x: 0.5, y: 0.49, width: 0.64, height: 0.88 }, // fills the frame
+    { x: 0.5, y: 0.47, width: 0.34, height: 0.84 },
+    { x: 0.5, y: 0.5, width: 0.36, height: 0.49 },
+  ]
+  for (const [width, height] of [
+    [1080, 1080],
+    [1920, 1080],
+  ] as const)
+    for (const face of faces) {
+      const where = JSON.stringify({ width, face })
+      const { blocks } = compose({ scenes: [first] }, {}, presets[0], { width, height }, face)
+      const title = blocks.find(({ id }) => id === 'graphic-0-lead')!.style as unknown as Box & { '--side': string }
+      const ring = blocks.find(({ kind, start }) => kind === 'ring' && !start)?.style as unknown as Box | undefined
+      const free = ring?.top ?? (face.y - 0.38 * face.height) * height
+      assert.ok(bottomOf(title) <= free + 1 && title.height >= 0.23 * height, where)
+      assert.ok(parseFloat(title['--side']) >= (width - 0.75 * height) / 2, where)
+    }
+  const fixed = { presenterMode: 'fixed', presenter: 'full', presenterChoices: ['full'] }
+  const { blocks } = compose({ scenes: [first] }, fixed, presets[0], { width: 1080, height: 1080 }, faces[0])
+  assert.ok(!blocks.some(({ kind }) => kind === 'ring'), 'unless the user wants the talk to fill the frame')
 })
 
 test('where nothing new is shown, the picture cuts nearer to the face', () => {

@@ -19,7 +19,7 @@ import { CLOSING, type PlottedScene, plotScenes, READ, usualPresenter } from './
 import type { Stage } from './stage.ts'
 import * as stages from './stage-scenes.ts'
 import * as strips from './strips.ts'
-import { drawTalkScene } from './talk-scenes.ts'
+import { drawOpening, drawTalkScene } from './talk-scenes.ts'
 
 // The look that is chosen element by element. Every sentence is a poster, and whoever says it stays in the picture.
 
@@ -112,7 +112,7 @@ function drawScene(scene: PlottedScene, stage: Stage): Drawn {
     return materials.drawMaterialScene(scene, stage, motionOf(stage, scene, 'material'), motion)
   const { selection } = stage
   const counts = (selection.motionMode === 'fixed' ? [selection.motion] : selection.motionChoices).includes('number')
-  const draw = standing === 'full' ? drawTalkScene : stages.drawStageScene
+  const draw = standing === 'full' ? drawTalkScene : standing === 'opening' ? drawOpening : stages.drawStageScene
   return draw(entry.message, scene, stage, motion, counts)
 }
 

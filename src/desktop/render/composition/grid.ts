@@ -1,5 +1,5 @@
 import type { Head } from '../../../shared/face/head.ts'
-import { type Box, bottomOf, rightOf, type Size, unitOf } from './geometry.ts'
+import { type Box, bottomOf, overlap, rightOf, type Size, unitOf } from './geometry.ts'
 
 // Where texts stand in a frame: around the face of whoever speaks, or beside the round window.
 
@@ -10,6 +10,7 @@ export type Edge = 'left' | 'right'
 export interface Place extends Box {
   edge: Edge
   indent?: number // of the text from that edge; the margin at the sides without one
+  centred?: true // strips run through from edge to edge
 }
 
 export interface Grid {
@@ -26,10 +27,14 @@ export interface Grid {
   words: Place
   lead: Place // of a heading that has nothing below it yet
   cover: Place // of the very first title, which stays whole in covers and in a profile's grid
+  opening?: Opening // instead, where a near head would leave that title small
   window: Box // round
   title: Box // of a stage that the window stands on
   body: Box
 }
+
+/** The first picture of a near head: the talk in a large round window, and every text above it. */
+type Opening = Pick<Grid, 'words' | 'lead' | 'cover' | 'window'> & { heading: undefined }
 
 const USUAL: Record<Shape, Head> = {
   upright: { x: 0.5, y: 0.41, width: 0.36, height: 0.3 },
@@ -59,6 +64,10 @@ export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
   const wide = shape === 'wide'
   const places = wide ? beside(head, frame, unit) : aboveAndBelow(head, frame, unit, floor)
   const from = (wide ? 0.24 : 0.2) * height
+  const cover = coverPlace(places.lead ?? places.words, head, frame, unit, floor)
+  const bare = { ...head, top: head.top + HAIR * head.height, height: (1 - HAIR) * head.height }
+  // An upright frame has room for a large title over a forehead.
+  const above = shape !== 'upright' && overlap(cover, bare) ? bare.top - cover.top : cover.height
   return {
     frame,
     unit,
@@ -71,7 +80,8 @@ export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
     mayComeNearer: mouthOf(head) + (NEARER - 1) * (mouthOf(head) - (head.top + head.height / 2)) < subtitles,
     lead: places.words,
     ...places,
-    cover: coverPlace(places.lead ?? places.words, head, frame, unit, floor),
+    cover: above < POSTER * unit ? cover : { ...cover, height: above },
+    opening: above < POSTER * unit && above < cover.height ? openingOf(frame, unit, subtitles) : undefined,
     window: roundWindow(frame, subtitles),
     title: { left: side, top: (wide ? 0.06 : 0.05) * height, width: width - 2 * side, height: 0.14 * height },
     body: { left: 0, top: from, width, height: floor - from },
@@ -208,6 +218,19 @@ function coverPlace(words: Place, head: Box, frame: Size, unit: number, floor: n
   const highest = 0.035 * height
   const brows = head.top + FOREHEAD * head.height
   return brows - highest < 12 * unit ? words : { ...place, top: highest, height: brows - highest }
+}
+
+const POSTER = 24 // hundredths of the shorter side: in a lower place the first title would be small
+
+function openingOf({ width, height }: Size, unit: number, subtitles: number): Opening {
+  const size = Math.min(0.7 * width, 0.39 * height)
+  const top = subtitles - 0.84 * size // they may lie on the neck
+  const window = { left: (width - size) / 2, top, width: size, height: size }
+  const indent = (width - Math.min(width, 0.75 * height)) / 2 + 4 * unit
+  const from = 0.035 * height
+  const place = { left: 0, width: width - indent, top: from, height: top - 2.5 * unit - from }
+  const title: Place = { edge: 'left', indent, centred: true, ...place }
+  return { heading: undefined, words: title, lead: title, cover: title, window }
 }
 
 /** The presenter's round window stands above the subtitles, not so high that artwork wouldn't leave room for it. */

@@ -5,6 +5,7 @@ import { type Box, bottomOf, hug, inset, rightOf, type Size } from './geometry.t
 import type { Grid, Place } from './grid.ts'
 import type { Message } from './message.ts'
 import { rowCells } from './row-cells.ts'
+import type { Standing } from './scene-plot.ts'
 
 // Where a picture of the user's own stands. It is as large as its shape allows; the texts take what it leaves.
 
@@ -158,7 +159,7 @@ function panel(picture: Partial<Size> | undefined, { words, heading, unit, side,
 
 export function placeMaterial(
   style: MaterialStyle,
-  standing: 'full' | 'circle' | 'right' | 'below',
+  standing: Standing,
   room: Box | undefined, // what a presenter who shares the frame has taken
   asset: VisualAsset | undefined,
   texts: MaterialTexts,

@@ -42,8 +42,7 @@ function focusOf({ grid: { head, frame } }: Stage): { x: number; y: number; radi
   return { x: within(x, frame.width), y: within(y + Math.min(hair, wanted - radius), frame.height), radius }
 }
 
-function round(stage: Stage): Place {
-  const { window } = stage.grid
+function round(stage: Stage, window: Box): Place {
   const { x, y, radius } = focusOf(stage)
   const scale = window.width / 2 / radius
   const to = middleOf(window)
@@ -82,8 +81,12 @@ function aside(standing: Standing, stage: Stage): Place {
 
 function placeOf(standing: Standing, stage: Stage): Place {
   if (standing === 'full') return whole(stage)
-  return standing === 'circle' ? round(stage) : aside(standing, stage)
+  const window = windowOf(standing, stage)
+  return window ? round(stage, window) : aside(standing, stage)
 }
+
+const windowOf = (standing: Standing, { grid }: Stage): Box | undefined =>
+  standing === 'opening' ? grid.opening!.window : standing === 'circle' ? grid.window : undefined
 
 const cut = ({ radius }: Place, stage: Stage): string => {
   const { frame } = stage.grid
@@ -131,14 +134,14 @@ function staysOf(scenes: PlottedScene[], { plan, selection, pace }: Stage): Stay
 function move(stay: Stay, before: Stay, stage: Stage): Step[] {
   const { pace } = stage
   const { standing, from: at } = stay
+  const [isRound, wasRound] = [stay, before].map(({ standing }) => !!windowOf(standing, stage))
   const { radius: _, ...place } = placeOf(standing, stage)
   const duration = Math.min(pace, stay.to - at)
   const moved: Step = { target: TARGET, to: place, at, duration, ease: 'power3.inOut' }
   const clipPath = cut(placeOf(standing, stage), stage)
   // The picture closes round the face before it goes, and opens after it has come.
-  if (standing === 'circle')
-    return [{ target: TARGET, to: { clipPath }, at, duration: 0.7 * duration, ease: 'power3.out' }, moved]
-  if (before.standing !== 'circle') return [moved]
+  if (isRound) return [{ target: TARGET, to: { clipPath }, at, duration: 0.7 * duration, ease: 'power3.out' }, moved]
+  if (!wasRound) return [moved]
   return [
     moved,
     { target: TARGET, to: { clipPath }, at: at + 0.3 * duration, duration: 0.7 * duration, ease: 'power3.in' },
@@ -146,7 +149,7 @@ function move(stay: Stay, before: Stay, stage: Stage): Step[] {
 }
 
 /** The ring that cuts the window out of the grounds behind it. */
-function ring({ from, to }: Stay, n: number, { grid: { window, unit }, pace, plan }: Stage): Drawn {
+function ring({ from, to }: Stay, window: Box, n: number, { unit, pace, plan }: Stage): Drawn {
   const width = 1.3 * unit
   const start = from && from + 0.87 * pace
   const end = to < plan.duration ? to : plan.duration
@@ -209,7 +212,10 @@ function cuts(stays: Stay[], scenes: PlottedScene[], stage: Stage): Step[] {
 
 export function movePresenter(scenes: PlottedScene[], stage: Stage): Drawn {
   const stays = staysOf(scenes, stage)
-  const rings = stays.flatMap((stay, n) => (stay.standing === 'circle' ? [ring(stay, n, stage)] : []))
+  const rings = stays.flatMap((stay, n) => {
+    const window = windowOf(stay.standing, stage)
+    return window ? [ring(stay, window, n, stage)] : []
+  })
   const steps = [...stays.slice(1).flatMap((stay, i) => move(stay, stays[i]!, stage)), ...cuts(stays, scenes, stage)]
   return {
     blocks: rings.flatMap(({ blocks }) => blocks),

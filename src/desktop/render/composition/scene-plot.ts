@@ -22,8 +22,8 @@ export type Entry = { start: number; end: number } & (
   | { kind: 'material'; insert: number; scene?: StoryboardScene; cueIndex?: number; heading?: string }
 )
 
-/** The talk fills the frame, closes to a round window, or shares the frame with a material. */
-export type Standing = Presenter | 'right' | 'below'
+/** The talk fills the frame, closes to a round window, opens the video in a large one, or shares the frame with a material. */
+export type Standing = Presenter | 'opening' | 'right' | 'below'
 
 export interface PlottedScene {
   entry: Entry
@@ -38,6 +38,10 @@ export interface PlottedScene {
   asset?: VisualAsset
   heading: string // of a material
 }
+
+/** May the presenter do anything but fill the frame? */
+const mayLeave = (selection: VisualElementSelection): boolean =>
+  selection.presenterMode === 'smart' && selectedVisualOptions(selection, 'presenter').includes('circle')
 
 /** After a shorter pause than this the presenter waits where they are, and the scene stays, until the next. */
 export const PAUSE = 2.2
@@ -96,14 +100,17 @@ export function plotScenes(stage: Stage): PlottedScene[] {
   const entries = sentencesAreLarge(plan) ? withWords(planned, stage) : planned
   // Covers are taken from the first second: what begins in it is there from the start.
   const [first] = entries
-  if (first && first.start < OPENING && (usual === 'circle' || first.kind === 'material')) first.start = 0
+  const opening = first && first.start < OPENING ? first : undefined
+  const opensInWindow = opening?.kind === 'message' && opening.scene && stage.grid.opening && mayLeave(selection)
+  if (opening && (usual === 'circle' || opening.kind === 'material' || opensInWindow)) opening.start = 0
   const isCard = (entry: Entry) => entry.kind === 'message' && !entry.scene
   const moves = (entry: Entry) => !isCard(entry) || selection.presenterMode !== 'smart'
   const scenes = entries.map((entry, position) => {
     const turn = planned.indexOf(entry)
     const asset = entry.kind === 'material' ? plan.visualAssets?.[plan.inserts[entry.insert]!.materialId] : undefined
     const style = entry.kind === 'material' ? styleOf(entry, turn, stage, asset) : 'card'
-    const standing = standingOf(entry, Math.max(0, turn), selection, style)
+    const usually = standingOf(entry, Math.max(0, turn), selection, style)
+    const standing = usually === 'full' && opensInWindow && entry === opening ? 'opening' : usually
     return { entry, position, style, asset, standing, moves: moves(entry), heading: headingOf(entry, plan) }
   })
   return scenes.map((scene, position) => {

@@ -37,6 +37,7 @@ export function drawStrips(stage: Stage, strips: Strips): Drawn {
     const style = `font-size:${size.toFixed(2)}px`
     return element('div', { class: `line ${ground}`, style }, lettered(text, motion), rule)
   })
+  const { left, width, height, indent, centred } = place
   const moved = { frame, edge: place.edge }
   const gone = Math.min(0.35 * pace, (end - start) / 4)
   const steps = lines.flatMap((_, i): Step[] => {
@@ -45,7 +46,7 @@ export function drawStrips(stage: Stage, strips: Strips): Drawn {
     const length = Math.min(0.55 * pace, (end - start) / 3)
     const settles: Step = {
       target,
-      from: { x: (place.edge === 'left' ? -2 : 2) * (i + 1) * unit },
+      from: { x: centred ? 0 : (place.edge === 'left' ? -2 : 2) * (i + 1) * unit },
       to: { x: 0 },
       at: 0,
       duration: 0.8 * pace,
@@ -75,16 +76,18 @@ export function drawStrips(stage: Stage, strips: Strips): Drawn {
       duration: 0.8 * pace,
       ease: 'power2.inOut',
     })
-  const { left, width, height, indent } = place
   return {
     blocks: [
       {
         id,
-        kind: `strips ${place.edge}${top ? ' top' : ''}${spells(motion) ? ' spelled' : ''} ${kind}`,
+        kind: `strips ${place.edge}${centred ? ' centred' : ''}${top ? ' top' : ''}${spells(motion) ? ' spelled' : ''} ${kind}`,
         track: 3,
         start,
         end,
-        style: { left, top: place.top, width, height, ...(indent && { '--side': `${indent.toFixed(2)}px` }) },
+        style: {
+          ...{ left, top: place.top, height, width: centred ? frame.width : width },
+          ...(indent && { '--side': `${indent.toFixed(2)}px` }),
+        },
         content,
       },
     ],
@@ -134,9 +137,11 @@ export const css = `
 .strips{position:absolute;display:flex;flex-direction:column;align-items:flex-start;justify-content:flex-end;z-index:4}
 .strips.top{justify-content:flex-start}
 .strips.right{align-items:flex-end}
+.strips.centred{align-items:stretch;justify-content:center;text-align:center}
 .line{white-space:nowrap}
 .strips>.line{position:relative;padding:0 .14em 0 var(--side);background-color:var(--ground);color:var(--ink);border-radius:0 var(--radius) var(--radius) 0}
 .strips.right>.line{padding:0 var(--side) 0 .14em;border-radius:var(--radius) 0 0 var(--radius)}
+.strips.centred>.line{margin-bottom:-1px;padding:0 0 1px;border-radius:0}
 .underline{position:absolute;left:var(--side);right:.14em;bottom:.06em;height:.07em;background:currentColor;transform-origin:0 50%}
 .tape{position:absolute;z-index:4}
 .band{position:absolute;inset:0}

@@ -3,6 +3,7 @@ import { type Drawn, join } from './document.ts'
 import { countsOf } from './figure.ts'
 import { divide } from './geometry.ts'
 import type { Place } from './grid.ts'
+import { element } from './markup.ts'
 import type { Message } from './message.ts'
 import { OPENING, type PlottedScene, READ } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
@@ -24,6 +25,20 @@ function inTime(items: Message['items'], end: number): { text: string; start: nu
   return shown
 }
 
+/** The same above the large window in which the video of a near head opens. */
+export function drawOpening(
+  message: Message,
+  scene: PlottedScene,
+  stage: Stage,
+  motion: Motion,
+  counts: boolean,
+): Drawn {
+  const ground = element('div', { class: 'tile whole loud' })
+  const block = { id: 'opening-ground', kind: 'cells', track: 1, start: 0, end: scene.until, content: ground }
+  const above = { ...stage, grid: { ...stage.grid, ...stage.grid.opening } }
+  return join([{ blocks: [block], steps: [] }, drawTalkScene(message, scene, above, motion, counts)])
+}
+
 export function drawTalkScene(
   message: Message,
   scene: PlottedScene,
@@ -32,8 +47,8 @@ export function drawTalkScene(
   counts: boolean,
 ): Drawn {
   const { grid, pace, plan } = stage
-  const { entry, position, comes } = scene
-  const { end } = entry
+  const { entry, position, comes, leaves } = scene
+  const end = leaves === undefined ? entry.end : leaves + 0.35 * pace
   const id = `graphic-${position}`
   const type = entry.kind === 'message' && entry.scene ? entry.scene.type.trim().replace(/\s+/g, '-') : message.kind
   const { heading, figure } = message
