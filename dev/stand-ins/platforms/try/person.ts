@@ -8,7 +8,8 @@ import { type BrowserContext, chromium, type Page } from 'playwright-core'
 import { findHeadlessBrowser } from '../../../../src/desktop/browser/find-browser.ts'
 import { removeFolder } from '../../../../test/remove-folder.ts'
 import { PATIENCE } from '../../../../test/until.ts'
-import type { StandIns } from '../server/start.ts'
+import type { Platform, Scenario } from '../scenario.ts'
+import { type StandIns, startPlatforms } from '../server/start.ts'
 
 /** A browser as one person has it: its profile stays when it is closed and opened again. */
 export async function browserOf(t: TestContext, { browserArguments }: StandIns) {
@@ -33,7 +34,17 @@ export async function browserOf(t: TestContext, { browserArguments }: StandIns) 
   }
 }
 
-export function makeVideo(t: TestContext) {
+/** Somebody with a browser and a video, who has scanned the code of a platform. */
+export async function visit(t: TestContext, platform: Platform, change: Partial<Scenario> = {}) {
+  const standIns = await startPlatforms({ [platform]: change })
+  t.after(standIns.stop)
+  const { world, control } = standIns
+  const page = await (await browserOf(t, standIns))()
+  world.scan(platform, '1001')
+  return { page, world, control, scenario: world.scenario[platform], path: makeVideo(t) }
+}
+
+function makeVideo(t: TestContext) {
   const folder = mkdtempSync(join(tmpdir(), 'video-'))
   t.after(() => rmSync(folder, { recursive: true }))
   const path = join(folder, '手冲咖啡.mp4')
