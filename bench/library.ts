@@ -1,8 +1,9 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { signIn } from '../dev/stand-ins/account/sign-in.ts'
 import { startServices } from '../dev/stand-ins/account/start.ts'
-import { DEMO_USER, Store } from '../dev/stand-ins/account/store.ts'
+import { Store } from '../dev/stand-ins/account/store.ts'
 import { command, ffmpeg } from '../src/desktop/base/media.ts'
 import { callOf } from '../src/desktop/browser/connection.ts'
 import { freshState } from '../src/desktop/tasks/state.ts'
@@ -49,10 +50,7 @@ async function measure(count: number): Promise<[open: number, frame: number][]> 
   const { page } = application
   try {
     page.setDefaultTimeout(120_000) // what ships is brought into the library first
-    await page.fill('#account-username', DEMO_USER.email)
-    await page.fill('#account-password', DEMO_USER.password)
-    await page.getByRole('checkbox').check()
-    await page.click('[data-action=account-login]')
+    await signIn(page)
     await page.click('#project-manager-toggle')
     await page.click('[data-engineering-switch=spring]')
     await page.click('[data-route=assets]')

@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
+import { signIn } from '../dev/stand-ins/account/sign-in.ts'
 import { startServices } from '../dev/stand-ins/account/start.ts'
-import { DEMO_USER } from '../dev/stand-ins/account/store.ts'
 import { catalog, presenterManifest } from '../src/desktop/base/resources.ts'
 import { callOf } from '../src/desktop/browser/connection.ts'
 import { freshState } from '../src/desktop/tasks/state.ts'
@@ -44,10 +44,7 @@ async function measure(works: number) {
   const { page } = application
   try {
     page.setDefaultTimeout(120_000) // what ships is brought into the large library first
-    await page.fill('#account-username', DEMO_USER.email)
-    await page.fill('#account-password', DEMO_USER.password)
-    await page.getByRole('checkbox').check()
-    await page.click('[data-action=account-login]')
+    await signIn(page)
     await page.click('#project-manager-toggle')
     await page.click('[data-engineering-switch=spring]')
     const rounds: number[][] = []

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
 import { type TestContext, test } from 'node:test'
+import { signIn } from '../../dev/stand-ins/account/sign-in.ts'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
 import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { dataFolder, type Running, startApplication } from './application.ts'
@@ -33,12 +34,6 @@ async function network(t: TestContext, origin: string) {
   return state
 }
 
-const signIn = async ({ page }: Running) => {
-  await page.fill('#account-username', DEMO_USER.email)
-  await page.fill('#account-password', DEMO_USER.password)
-  await page.getByRole('checkbox').check()
-  await page.click('[data-action=account-login]')
-}
 const signedIn = ({ page }: Running) => page.locator('#header-account').getByText(DEMO_USER.nickname).waitFor()
 
 test('an account server that hangs holds nobody up, and one that ends the session says so', async t => {
@@ -50,7 +45,7 @@ test('an account server that hangs holds nobody up, and one that ends the sessio
   const server = await network(t, services.origin)
   const folder = dataFolder(t)
   const first = (await startApplication({ folder, server: server.origin }))!
-  await signIn(first)
+  await signIn(first.page)
   await signedIn(first)
 
   server.hangs = true
@@ -80,7 +75,7 @@ test('an account server that hangs holds nobody up, and one that ends the sessio
   assert.equal(status, 200, 'another device takes over')
   await second.page.evaluate(() => dispatchEvent(new Event('focus')))
   await second.page.locator('.login').getByText('账号已在其他设备登录或会话已失效，请重新登录').waitFor()
-  await signIn(second)
+  await signIn(second.page)
   await second.page.click('#app-confirm-button-1')
   await signedIn(second)
   await second.quit()

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { signIn } from '../../dev/stand-ins/account/sign-in.ts'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
-import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { askControl } from '../../dev/stand-ins/account/workshop.ts'
 import { pictures } from '../../dev/stand-ins/models/talk.ts'
 import type { Operation, TaskStatus } from '../../src/shared/tasks/task.ts'
@@ -18,10 +18,7 @@ test('three videos are ordered with one click; killed in the middle, they are fi
   t.after(stop)
 
   let { page } = (running = await launch(folder, origin))
-  await page.fill('#account-username', DEMO_USER.email)
-  await page.fill('#account-password', DEMO_USER.password)
-  await page.getByRole('checkbox').check()
-  await page.click('[data-action=account-login]')
+  await signIn(page)
   await page.click('[data-creator=autopilot-new]')
   await page.fill('dialog textarea', '手冲咖啡的三个误区')
   await page.selectOption('dialog [aria-label=目标时长]', '15', { force: true })

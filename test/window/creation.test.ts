@@ -3,8 +3,8 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
+import { signIn } from '../../dev/stand-ins/account/sign-in.ts'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
-import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { rememberIn } from '../../dev/stand-ins/models/memory.ts'
 import { pictures } from '../../dev/stand-ins/models/talk.ts'
 import { dataFolder } from './application.ts'
@@ -49,10 +49,7 @@ test('work on a creation goes on when the application has been killed', async t 
     ;({ page } = running = await launch(folder, origin))
     await press(page, 'creation-open')
   }
-  await page.fill('#account-username', DEMO_USER.email)
-  await page.fill('#account-password', DEMO_USER.password)
-  await page.getByRole('checkbox').check()
-  await page.click('[data-action=account-login]')
+  await signIn(page)
   await press(page, 'creation-new')
   await page.fill('textarea.script', '主花一支就够，剩下的交给叶材。颜色不超过三种，看起来就不便宜。')
   await press(page, 'voice')

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
+import { signIn } from '../../dev/stand-ins/account/sign-in.ts'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
 import { askControl } from '../../dev/stand-ins/account/workshop.ts'
 import { pictures } from '../../dev/stand-ins/models/talk.ts'
@@ -12,13 +13,6 @@ import { dataFolder, startApplication } from './application.ts'
 pictures.small = true
 
 const person = { email: 'xiaoman@huajian.example', password: 'tulips-in-april', nickname: '林小满' }
-
-async function signIn(page: Page): Promise<void> {
-  await page.fill('#account-username', person.email)
-  await page.fill('#account-password', person.password)
-  await page.getByRole('checkbox').check()
-  await page.click('[data-action=account-login]')
-}
 
 const takeOver = (page: Page) => page.click('#app-confirm-button-1')
 const press = (page: Page, action: string) => page.click(`[data-creator=${action}]:enabled >> nth=-1`)
@@ -42,17 +36,17 @@ test('credits are bought in the middle of a creation, once, and every one of the
   await page.locator('#registration-consent').check()
   await page.click('[form=registration]')
   await page.waitForSelector('text=注册成功，请使用邮箱登录岚音口播')
-  await signIn(page)
+  await signIn(page, person)
   await balance(page, 5000)
 
   // The second device ends the first one's session, which says so when the user comes back to it.
   const other = (await startApplication({ folder: dataFolder(t), server, paymentGateway }))!
-  await signIn(other.page)
+  await signIn(other.page, person)
   await takeOver(other.page)
   await balance(other.page, 5000)
   await page.evaluate(() => dispatchEvent(new Event('focus')))
   await page.waitForSelector('text=账号已在其他设备登录或会话已失效，请重新登录')
-  await signIn(page)
+  await signIn(page, person)
   await takeOver(page)
   await balance(page, 5000)
 

@@ -6,7 +6,8 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { buildPage } from '../../dev/build/build-page.ts'
-import { DEMO_USER, type Store } from '../../dev/stand-ins/account/store.ts'
+import { signIn } from '../../dev/stand-ins/account/sign-in.ts'
+import type { Store } from '../../dev/stand-ins/account/store.ts'
 import { dataFolder } from './application.ts'
 import { launch, type Process } from './process.ts'
 
@@ -34,10 +35,7 @@ test('a talking video goes on after a restart of everything, and is paid once', 
   if (!process.env.LANYIN_PAGE_BUILT) await buildPage()
   services = await serve(home)
   let { page } = (running = await launch(folder, services.origin))
-  await page.fill('#account-username', DEMO_USER.email)
-  await page.fill('#account-password', DEMO_USER.password)
-  await page.getByRole('checkbox').check()
-  await page.click('[data-action=account-login]')
+  await signIn(page)
   await press(page, 'creation-new')
   await page.fill('textarea.script', SCRIPT)
   await press(page, 'voice')

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict'
 import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { signIn } from '../../dev/stand-ins/account/sign-in.ts'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
-import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { command, ffmpeg } from '../../src/desktop/base/media.ts'
 import { catalog, shipped } from '../../src/desktop/base/resources.ts'
 import { dataFolder, pickFiles, startApplication } from './application.ts'
@@ -17,10 +17,7 @@ async function openLibrary(t: Parameters<typeof dataFolder>[0]) {
   const chosen: string[] = []
   const dialogs = { openFiles: async () => chosen, ask: async () => true }
   const { page } = (await startApplication({ folder, server, dialogs }))!
-  await page.fill('#account-username', DEMO_USER.email)
-  await page.fill('#account-password', DEMO_USER.password)
-  await page.getByRole('checkbox').check()
-  await page.click('[data-action=account-login]')
+  await signIn(page)
   await page.click('[data-route=assets]')
   const go = (tab: string) => page.click(`[data-action=sound-tab][data-id=${tab}]`)
   const row = (name: string) => page.locator(`.sounds li:has(b:text-is("${name}"))`)

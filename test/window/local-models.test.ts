@@ -3,8 +3,8 @@ import { readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { Page } from 'playwright-core'
+import { signIn } from '../../dev/stand-ins/account/sign-in.ts'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
-import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { askControl } from '../../dev/stand-ins/account/workshop.ts'
 import { ANSWER } from '../../dev/stand-ins/local-models/chat.ts'
 import { simulatedMachine } from '../../dev/stand-ins/local-models/machine.ts'
@@ -17,7 +17,7 @@ import { dataFolder, startApplication } from './application.ts'
 
 pictures.small = true
 
-/** The application on such a machine, with a user who has just signed in. */
+/** The application on such a machine; nobody has signed in yet. */
 async function open(t: TestContext) {
   const folder = dataFolder(t)
   const packs = await startPackStore(join(folder, 'store'))
@@ -29,13 +29,9 @@ async function open(t: TestContext) {
   const dialogs = { openFolder: async () => elsewhere }
   const start = async () => (await startApplication({ folder, server: origin, machine, dialogs }))!
   const first = await start()
-  await first.page.fill('#account-username', DEMO_USER.email)
-  await first.page.fill('#account-password', DEMO_USER.password)
-  await first.page.getByRole('checkbox').check()
   return { ...first, packs, origin, elsewhere, start }
 }
 
-const signIn = (page: Page) => page.click('[data-action=account-login]')
 const stands = (page: Page, label: string) => page.waitForSelector(`dialog .status:text-is("${label}")`)
 const isReady = (page: Page) => page.waitForSelector('#status:has-text("创作资源已就绪")')
 

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
+import { signIn } from '../../dev/stand-ins/account/sign-in.ts'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
-import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { pictures } from '../../dev/stand-ins/models/talk.ts'
 import { command, ffmpeg } from '../../src/desktop/base/media.ts'
 import { shipped } from '../../src/desktop/base/resources.ts'
@@ -23,10 +23,7 @@ async function openLibrary(t: Parameters<typeof dataFolder>[0]) {
   const { origin: server, stop } = await startServices()
   t.after(stop)
   const { page } = (await startApplication({ folder, server }))!
-  await page.fill('#account-username', DEMO_USER.email)
-  await page.fill('#account-password', DEMO_USER.password)
-  await page.getByRole('checkbox').check()
-  await page.click('[data-action=account-login]')
+  await signIn(page)
   await page.click('[data-route=assets]')
   const made = (operation: Operation) =>
     page.evaluate(

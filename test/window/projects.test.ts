@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
+import { signIn } from '../../dev/stand-ins/account/sign-in.ts'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
-import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { blockSaves, dataFolder, startApplication } from './application.ts'
 
 const opened = (page: Page, project: string) =>
@@ -14,10 +14,7 @@ test('what a user makes is there after a restart, and a window with unsaved work
   t.after(stop)
   const first = (await startApplication({ folder, server }))!
   const { page } = first
-  await page.fill('#account-username', DEMO_USER.email)
-  await page.fill('#account-password', DEMO_USER.password)
-  await page.getByRole('checkbox').check()
-  await page.click('[data-action=account-login]')
+  await signIn(page)
   await opened(page, '示例工程')
 
   await page.click('#project-manager-toggle')

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
+import { signIn } from '../../dev/stand-ins/account/sign-in.ts'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
-import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { startPlatforms } from '../../dev/stand-ins/platforms/server/start.ts'
 import { command, ffmpeg } from '../../src/desktop/base/media.ts'
 import { until } from '../until.ts'
@@ -36,10 +36,7 @@ test('accounts are added and set up, and a delivery is followed, looked at and s
   }))!
   const faults: string[] = []
   page.on('pageerror', error => faults.push(error.message))
-  await page.fill('#account-username', DEMO_USER.email)
-  await page.fill('#account-password', DEMO_USER.password)
-  await page.getByRole('checkbox').check()
-  await page.click('[data-action=account-login]')
+  await signIn(page)
 
   await page.click('[data-route=platforms]')
   await addAccount(page, '小满说茶', () => world.scan('douyin', '1001'))

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { test } from 'node:test'
+import { signIn } from '../../dev/stand-ins/account/sign-in.ts'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
-import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { askControl } from '../../dev/stand-ins/account/workshop.ts'
 import { startPlatforms } from '../../dev/stand-ins/platforms/server/start.ts'
 import type { PlatformSettings } from '../../src/shared/publishing/draft.ts'
@@ -37,10 +37,7 @@ test('a video goes to all platforms at once, each with its own words, and none m
   const { page, quit, ended } = (await startApplication(at))!
   const ask = (name: string, ...args: unknown[]) =>
     page.evaluate(([name, args]) => creatorHost!.publishingCall(name as never, args as never), [name, args] as const)
-  await page.fill('#account-username', DEMO_USER.email)
-  await page.fill('#account-password', DEMO_USER.password)
-  await page.getByRole('checkbox').check()
-  await page.click('[data-action=account-login]')
+  await signIn(page)
   await page.waitForFunction(() => document.querySelector('#project-current-name')?.textContent === '示例工程')
   const project = await page.evaluate(() => window.vocaretLocal.state.projects.at(-1)!.id)
   const look = () => page.evaluate(id => creatorHost!.publishingSnapshot(id), project)

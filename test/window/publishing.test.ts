@@ -2,8 +2,8 @@ import assert from 'node:assert/strict'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { signIn } from '../../dev/stand-ins/account/sign-in.ts'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
-import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { startPlatforms } from '../../dev/stand-ins/platforms/server/start.ts'
 import { command, ffmpeg } from '../../src/desktop/base/media.ts'
 import { until } from '../until.ts'
@@ -51,10 +51,7 @@ test('a finished work is posted once, with its own words, time and the picture t
   }))!
   const faults: string[] = []
   page.on('pageerror', error => faults.push(error.message))
-  await page.fill('#account-username', DEMO_USER.email)
-  await page.fill('#account-password', DEMO_USER.password)
-  await page.getByRole('checkbox').check()
-  await page.click('[data-action=account-login]')
+  await signIn(page)
   await page.click('[data-route=tasks]')
   await page.evaluate(() => creatorHost!.publishingCall('addPlatformAccount', ['douyin']))
   platforms.world.scan('douyin', '1001')

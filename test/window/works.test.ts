@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
+import { signIn } from '../../dev/stand-ins/account/sign-in.ts'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
 import { DEMO_USER, Store } from '../../dev/stand-ins/account/store.ts'
 import { callOf } from '../../src/desktop/browser/connection.ts'
@@ -55,10 +56,7 @@ test("the user's own videos play, go to the bin and come back, and nobody else s
   const openFiles = async () => [...files, join(own, 'broken.mp4')]
   const application = (await startApplication({ folder, server, dialogs: { openFiles } }))!
   const { page } = application
-  await page.fill('#account-username', DEMO_USER.email)
-  await page.fill('#account-password', DEMO_USER.password)
-  await page.getByRole('checkbox').check()
-  await page.click('[data-action=account-login]')
+  await signIn(page)
   await page.waitForFunction(() => window.vocaretLocal.state.projects[0])
   const project = await page.evaluate(() => window.vocaretLocal.state.projects[0]!.id)
   const shown = async () => (await page.evaluate(id => creatorHost!.publishingSnapshot(id), project)).works
@@ -89,7 +87,7 @@ test("the user's own videos play, go to the bin and come back, and nobody else s
   assert.equal((await shown()).length, before + 2)
   assert.equal(readdirSync(own).length, 4, "the user's own files stay")
 
-  const signIn = ({ email: username, password }: typeof OTHER) =>
+  const become = ({ email: username, password }: typeof OTHER) =>
     page.evaluate(
       async user => {
         await creatorHost!.accountLogout()
@@ -97,10 +95,10 @@ test("the user's own videos play, go to the bin and come back, and nobody else s
       },
       { username, password },
     )
-  await signIn(OTHER)
+  await become(OTHER)
   assert.deepEqual(await shown(), [])
   assert.equal(await page.evaluate(async url => (await fetch(url)).status, works[2]!.url!), 404)
-  await signIn(DEMO_USER)
+  await become(DEMO_USER)
   assert.equal((await shown()).length, before + 2)
   await application.quit()
   await application.ended
