@@ -46,7 +46,7 @@ test('finished videos of the page can be published, each by who made it, and not
       id,
       outputId: id,
       projectId: 'p',
-      title: `作品:${id}?`,
+      title: id === 'b' ? 'x'.repeat(300) : `作品:${id}?`,
       status: 'success',
       type: 'video',
       created_at: (at + 1) * 1000,
@@ -64,6 +64,7 @@ test('finished videos of the page can be published, each by who made it, and not
   assert.deepEqual(visible(), ['bin', 'b', 'lost', 'a'])
   const { output_path: copy } = store.task('a') as Job & { output_path: string }
   assert.match(copy, /咖啡--.*a-作品_a_\.mp4$/)
+  assert.equal(store.task('b').output_path!.length, 259)
   assert.equal(readFileSync(copy, 'utf8'), 'a')
   assert.deepEqual(publishing.draft('a')?.title, '作品:a?')
 

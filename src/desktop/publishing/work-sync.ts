@@ -189,7 +189,7 @@ export class WorkSync {
     const { id, outputId = '', title = '' } = work
     const [row] = store.rawRows<Job>('SELECT * FROM tasks WHERE id = ?', id)
     const folder = storage.workDirectory(project)
-    const file = row?.output_path ?? join(folder, `${id}-${safeName(title || '口播作品', '.mp4', { budget: 200 })}`)
+    const file = row?.output_path ?? newFile(folder, id, title)
     const known = this.map.value.works[id]
     if (!exists(file) || (known && known.sourceOutputId !== outputId)) await put(engine.file(outputId), file)
     storage.register(project, file, 'work')
@@ -214,6 +214,15 @@ export class WorkSync {
     )
     startDraft(publishing, id, title)
   }
+}
+
+/** On Windows the browser, which takes it to the platforms, finds no file whose path is longer. */
+const LONGEST_PATH = 259
+
+function newFile(folder: string, id: string, title: string): string {
+  const room = LONGEST_PATH - join(folder, `${id}-.mp4`).length
+  const name = safeName(title.slice(0, Math.max(1, room)), '.mp4', { budget: 200, otherwise: '口播作品' })
+  return join(folder, `${id}-${name}`)
 }
 
 /** A work that is being saved is wanted, though it was thrown away before. */
