@@ -12,6 +12,7 @@ import { build } from 'esbuild'
 import { openWorkshop } from '../../dev/stand-ins/account/workshop.ts'
 import { writePageState } from '../../src/desktop/library/page-state.ts'
 import type { Task } from '../../src/shared/tasks/task.ts'
+import { wasKilled } from '../was-killed.ts'
 import { compareLedgers, eachPoint } from './ledgers.ts'
 
 // Publications are stopped at each of their steps. The ledgers decide: a delivery has one post or none, and is paid for
@@ -57,7 +58,7 @@ async function prepare(t: TestContext) {
       stdio: ['ignore', 'pipe', 'inherit'],
     })
     const [said, [code, signal]] = await Promise.all([text(child.stdout), once(child, 'exit')])
-    if (role === 'killed' && signal === 'SIGKILL') return signal
+    if (role === 'killed' && wasKilled(code, signal)) return 'SIGKILL'
     assert.equal(code, 0, `${role} at ${step}`)
     return said
   }

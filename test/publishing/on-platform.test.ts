@@ -19,6 +19,7 @@ import type { Task } from '../../src/shared/tasks/task.ts'
 import { builtPage } from '../built-page.ts'
 import { removeFolder } from '../remove-folder.ts'
 import { until } from '../until.ts'
+import { wasKilled } from '../was-killed.ts'
 import { video } from '../works/open.ts'
 import { isPostOf } from './bring-to-end.ts'
 import { compareLedgers, eachPoint } from './ledgers.ts'
@@ -72,7 +73,7 @@ async function prepare(t: TestContext) {
     const args = [home, services.origin, platforms.settingsFile, platforms.control, role, String(step)]
     const child = spawn(process.execPath, [program, ...args], { stdio: ['ignore', 'pipe', 'inherit'] })
     const [said, [code, signal]] = await Promise.all([text(child.stdout), once(child, 'exit')])
-    if (role === 'killed' && signal === 'SIGKILL') return signal
+    if (role === 'killed' && wasKilled(code, signal)) return 'SIGKILL'
     assert.equal(code, 0, `${role} at ${step}`)
     return said
   }

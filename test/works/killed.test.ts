@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
@@ -10,6 +11,7 @@ import { purgeLibrary } from '../../src/desktop/works/bin/purge.ts'
 import { listBin } from '../../src/desktop/works/bin/recycle-bin.ts'
 import type { Job } from '../../src/desktop/works/database/records.ts'
 import { visibleWorks } from '../../src/desktop/works/visible-works.ts'
+import { wasKilled } from '../was-killed.ts'
 import { openNamed } from './named.ts'
 import { PROJECT } from './open.ts'
 
@@ -34,9 +36,9 @@ async function killedAtEachStep(change: string, check: Check): Promise<number> {
       const folder = mkdtempSync(join(tmpdir(), 'works-killed-'))
       try {
         const child = spawn(process.execPath, [program, folder, change, String(step)], { stdio: 'inherit' })
-        const killed = await new Promise(done => child.on('exit', (code, signal) => done(signal ?? code)))
-        if (killed !== 'SIGKILL') {
-          assert.equal(killed, 0)
+        const [code, signal] = await once(child, 'exit')
+        if (!wasKilled(code, signal)) {
+          assert.equal(code, 0)
           steps = Math.min(steps, step)
         }
         const opened = openNamed(folder)
