@@ -77,7 +77,7 @@ export async function startPackStore(folder: string): Promise<PackStore> {
     answer.writeHead(206, { 'content-range': `bytes ${first}-${last}/${content.length}` })
     for (let at = first; at <= last && !answer.destroyed; at += PIECE) {
       answer.write(content.subarray(at, Math.min(at + PIECE, last + 1)))
-      if (store.pace) await pause(store.pace)
+      if (store.pace) await pause(store.pace, undefined, { ref: false })
     }
     answer.end()
   })
