@@ -44,7 +44,7 @@ const troubles: Trouble[] = [
   },
 ]
 
-test('哔哩哔哩', { timeout: 900_000 }, async t => {
+test('哔哩哔哩', async t => {
   const rig = await openRig(t, 'bilibili')
   const { world, settings, call, accountId } = rig
   await call('refreshBilibiliPartitions', accountId)

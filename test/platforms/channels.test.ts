@@ -63,7 +63,7 @@ const as = ({ video, covers, title, text, topics, schedule, declaration, more }:
   covers: Object.fromEntries(Object.entries(covers).map(([kind, { sha256 }]) => [kind, sha256])),
 })
 
-test('视频号', { timeout: 900_000 }, async t => {
+test('视频号', async t => {
   const rig = await openRig(t, 'channels')
   const { world, settings, call } = rig
   const upright = makeVideo(rig.folder, '540x960')
@@ -148,7 +148,7 @@ test('视频号', { timeout: 900_000 }, async t => {
         assert.match(delivery.message, message!)
         assert.deepEqual([arrived, hold?.status], [posts, credits])
         // Whatever it was: once it is over, the user gets their one post.
-        await bringToEnd(rig.runtime, async () => world.posts.length > 0, { patience: 120_000, pause: 200 })
+        await bringToEnd(rig.runtime, async () => world.posts.length > 0, { pause: 200 })
         assert.equal(world.posts.length, 1)
         world.posts.length = 0
       })

@@ -69,7 +69,7 @@ const troubles: Trouble[] = [
   },
 ]
 
-test('抖音', { timeout: 900_000 }, async t => {
+test('抖音', async t => {
   const rig = await openRig(t)
   const { world, settings, call } = rig
   const upright = makeVideo(rig.folder, '540x960')

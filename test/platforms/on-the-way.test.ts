@@ -8,7 +8,7 @@ import { makeVideo, openRig } from './rig.ts'
 
 // What the user and the world do while a work is on its way to 抖音.
 
-test('on the way to 抖音', { timeout: 900_000 }, async t => {
+test('on the way to 抖音', async t => {
   const rig = await openRig(t)
   const { world, settings, call } = rig
   const video = makeVideo(rig.folder)
@@ -16,8 +16,10 @@ test('on the way to 抖音', { timeout: 900_000 }, async t => {
   /** Starts a publication, and comes back once it says so. */
   async function begin(status: DeliveryStatus, { apiEnabled = true } = {}) {
     settings.publishing.douyinApiEnabled = apiEnabled
+    const uploads = world.begun.size
     const id = await rig.start(await rig.addWork(video), aDraft())
     await until(status, async () => (await rig.delivery(id)).status === status)
+    if (status === 'uploading') await until('a part of the video', () => world.begun.size > uploads)
     return id
   }
   const ways = [{ apiEnabled: true }, { apiEnabled: false }]
@@ -36,12 +38,11 @@ test('on the way to 抖音', { timeout: 900_000 }, async t => {
 
   for (const way of ways)
     await t.test(`a page that loads anew takes the video again, ${JSON.stringify(way)}`, async () => {
-      rig.set({ uploadTime: 4000 })
+      rig.set({ upload: 'waits' })
       const id = await begin('uploading', way)
-      await sleep(500)
-      rig.set({})
       const window = rig.windows.at(-1)!
       await window.navigate(window.url, { force: true })
+      rig.set({})
       let delivery = await rig.rest(id)
       assert.match(delivery.message, /^平台页面已重新加载|会话/)
       await call('resumePublish', id)
@@ -57,12 +58,12 @@ test('on the way to 抖音', { timeout: 900_000 }, async t => {
 
   for (const way of ways)
     await t.test(`a login that ends during the upload comes back, ${JSON.stringify(way)}`, async () => {
-      rig.set({ uploadTime: 6000 })
+      rig.set({ upload: 'waits' })
       const id = await begin('uploading', way)
       world.expire('douyin')
+      rig.set({})
       const stopped = await rig.rest(id)
       assert.equal(stopped.status, 'login_required', stopped.message)
-      rig.set({})
       world.scan('douyin', '1001')
       // Nobody has to press anything: the login is noticed.
       await until('the login is noticed', async () => (await rig.delivery(id)).status !== 'login_required')
@@ -73,11 +74,11 @@ test('on the way to 抖音', { timeout: 900_000 }, async t => {
 
   for (const way of ways)
     await t.test(`nobody else's profile gets the work, ${JSON.stringify(way)}`, async () => {
-      rig.set({ uploadTime: 6000 })
+      rig.set({ upload: 'waits' })
       const id = await begin('uploading', way)
       world.expire('douyin')
-      assert.equal((await rig.rest(id)).status, 'login_required')
       rig.set({})
+      assert.equal((await rig.rest(id)).status, 'login_required')
       world.scan('douyin', '1002')
       await until('both names', async () => (await rig.delivery(id)).message.includes('山野骑行'))
       const { status, message } = await rig.delivery(id)
@@ -93,21 +94,20 @@ test('on the way to 抖音', { timeout: 900_000 }, async t => {
 
   for (const way of ways)
     await t.test(`not even when they took over during the upload, ${JSON.stringify(way)}`, async () => {
-      rig.set({ uploadTime: 3000 })
+      rig.set({ upload: 'waits' })
       const id = await begin('uploading', way)
-      await sleep(500)
       world.change('douyin', '1002')
+      rig.set({})
       const delivery = await rig.rest(id)
       assert.notEqual(delivery.status, 'published', delivery.message)
       assert.equal(world.posts.length, 0)
       world.change('douyin', '1001')
-      rig.set({})
       await rig.settle(delivery)
     })
 
   await t.test('a receipt that comes after everybody stopped waiting is found, and nothing is sent again', async () => {
     settings.publishing.douyinApiEnabled = false
-    rig.set({ notice: 8000 })
+    rig.set({ notice: 15_000 })
     const id = await rig.start(await rig.addWork(video), aDraft())
     const unsure = await rig.rest(id, 'submitting')
     assert.equal(unsure.status, 'unknown')
@@ -121,7 +121,7 @@ test('on the way to 抖音', { timeout: 900_000 }, async t => {
 
   await t.test('a window that dies while the answer is awaited leaves a question, not a second post', async () => {
     settings.publishing.douyinApiEnabled = true
-    rig.set({ answer: 5000 })
+    rig.set({ answer: 15_000 })
     const id = await begin('submitting')
     await until('a post', () => world.posts.length)
     await rig.windows.at(-1)!.close()
@@ -131,9 +131,10 @@ test('on the way to 抖音', { timeout: 900_000 }, async t => {
   })
 
   await t.test('what the user cancels is not sent', async () => {
-    rig.set({ uploadTime: 4000 })
+    rig.set({ upload: 'waits' })
     const id = await begin('uploading')
     await call('cancelPublish', id)
+    rig.set({})
     await sleep(2000)
     assert.deepEqual([(await rig.delivery(id)).status, world.posts.length], ['canceled', 0])
   })

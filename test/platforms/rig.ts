@@ -27,13 +27,17 @@ import { until } from '../until.ts'
 
 export const digest = (file: string) => createHash('sha256').update(readFileSync(file)).digest('hex')
 
-/** A clock that can be hurried: nobody sits through three minutes of waiting for an answer that never comes. */
+/**
+ * A clock that can be hurried: nobody sits through three minutes of waiting for an answer that never comes. Otherwise
+ * only the pauses between two looks are short: the limits stay what they are, so that a busy machine keeps to them.
+ */
 function makeClock(pace: number) {
-  let [speed, base, since] = [pace, 0, performance.now()]
+  let [speed, base, since] = [1, 0, performance.now()]
   const now = () => base + (performance.now() - since) * speed
   return {
     now,
-    wait: (time: number, signal: AbortSignal) => sleep(time / speed, undefined, { signal, ref: false }).catch(() => {}),
+    wait: (time: number, signal: AbortSignal) =>
+      sleep(time / Math.max(speed, pace), undefined, { signal, ref: false }).catch(() => {}),
     run(faster: number) {
       base = now()
       since = performance.now()
@@ -102,7 +106,7 @@ export async function openRig(t: TestContext, platform: Platform = 'douyin', { p
     return until('the delivery rests', async () => {
       const now = await delivery(id)
       const rests = !runtime.publisher.active.has(id) && now.status !== 'queued'
-      clock.run(now.status === hurry && !rests ? 60 : pace)
+      clock.run(now.status === hurry && !rests ? 30 : 1)
       return rests ? now : undefined
     })
   }
@@ -131,6 +135,13 @@ export async function openRig(t: TestContext, platform: Platform = 'douyin', { p
     world.posts.length = 0
   }
 
+  /** Open pages hear of a change a little later: one that has asked three times since then knows of it. */
+  async function followed(): Promise<void> {
+    const before = new Map(world.looks)
+    const knows = () => [...world.looks].some(([page, looks]) => looks >= (before.get(page) ?? 0) + 3)
+    await until('the page knows', () => knows() || windows.every(({ closed }) => closed))
+  }
+
   const scenario = world.scenario[platform]
   const calm = { ...scenario }
   const set = (changes: Partial<Scenario>) => Object.assign(scenario, calm, changes)
@@ -143,6 +154,7 @@ export async function openRig(t: TestContext, platform: Platform = 'douyin', { p
     addWork,
     addCover,
     settle,
+    followed,
     start,
     publish,
     rest,

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import type { TestContext } from 'node:test'
-import { setTimeout as sleep } from 'node:timers/promises'
 import type { Scenario } from '../../dev/stand-ins/platforms/scenario.ts'
 import type { Delivery, DeliveryStatus } from '../../src/shared/publishing/delivery.ts'
 import type { DraftContent } from '../../src/shared/publishing/draft.ts'
@@ -63,7 +62,7 @@ export async function endsAsTold(
         assert.deepEqual([world.posts.length, await hold()], [posts, credits])
         rig.set({})
         if (status === 'review' && !givesUp) {
-          await sleep(1000) // open pages hear of it within half a second
+          await rig.followed()
           await call('resumePublish', delivery.id)
           delivery = await rig.rest(delivery.id)
           assert.deepEqual([delivery.status, world.posts.length], ['published', 1], delivery.message)

@@ -34,7 +34,7 @@ const troubles: Trouble[] = [
   },
 ]
 
-test('小红书', { timeout: 900_000 }, async t => {
+test('小红书', async t => {
   const rig = await openRig(t, 'xiaohongshu')
   const { world, settings, call, accountId } = rig
   const upright = makeVideo(rig.folder, '540x960')

@@ -78,10 +78,11 @@ test('a finished work is posted once, with its own words, time and the picture t
 
   await page.click('[data-action=publish-batch-send]')
   await page.waitForSelector('#publish-confirm dd:has-text("花和水果不能放在一起 · 公开 · 定时")')
-  platforms.world.scenario.douyin.uploadTime = 8000 // time to look at it
+  platforms.world.scenario.douyin.upload = 'waits' // until somebody has looked at it
   await page.click('#publish-confirm .primary')
   await page.click('[role=tab]:has-text("进行中")')
   await page.waitForFunction(() => document.querySelector<HTMLImageElement>('.deliveries .live img')?.naturalWidth)
+  platforms.world.scenario.douyin.upload = 'works'
   const { posts } = platforms.world
   const post = await until('a post', () => posts[0])
   assert.deepEqual([post.title, post.topics], ['花和水果不能放在一起', ['养花技巧', '鲜切花']])
