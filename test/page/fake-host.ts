@@ -54,6 +54,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
   const local = device()
   const calls: { name: string; args: unknown[] }[] = []
   const turns = new Map<string, (Turn & { released?: Promise<void> })[]>()
+  const standing = new Map<string, Turn & { released?: undefined }>()
   const held = new Map<string, () => void>()
   const listeners = {
     progress: new Set<(event: ProgressEvent) => void>(),
@@ -401,7 +402,8 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
   /** Every operation takes its turn: it waits, refuses or stays open as asked for, and answers with a copy. */
   async function call(name: string, args: unknown[]): Promise<unknown> {
     calls.push({ name, args })
-    const turn = turns.get(name === 'publishingCall' ? String(args[0]) : name)?.shift() ?? {}
+    const asked = name === 'publishingCall' ? String(args[0]) : name
+    const turn = turns.get(asked)?.shift() ?? standing.get(asked) ?? {}
     await pause(turn.delay ?? 0)
     await turn.released
     if (turn.refuse) throw Object.assign(new Error(turn.refuse.message), turn.refuse)
@@ -447,6 +449,8 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
       turns.set(name, [...(turns.get(name) ?? []), { ...turn, released }])
     },
     release: (name: Name): void => held.get(name)?.(),
+    /** How all calls go from now on: for what the page also asks by itself. */
+    always: (name: Name, turn: Turn): void => void standing.set(name, turn),
     tell: (event: ProgressEvent): void => push(listeners.progress, event),
     account: () => account,
     setAccount,

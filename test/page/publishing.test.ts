@@ -98,12 +98,15 @@ test('what was sent is never sent again, whatever becomes of the answer', async 
   await page.locator('[data-work-select]').first().check()
   await page.click('[data-action=publish-batch-send]')
   await page.waitForSelector('#publish-confirm:has-text("将再发一次")')
-  await page.evaluate(() => {
-    fake.next('publishBatch', { lost: true })
-    fake.next('publishingSnapshot', {}) // the files are looked at first
-    fake.next('publishingSnapshot', { refuse: { message: '暂时无法读取' } })
-  })
+  await page.evaluate(() => fake.next('publishBatch', { lost: true, hold: true }))
   await page.click('#publish-confirm .primary')
+  await page.waitForFunction(() => fake.calls.filter(({ args }) => args[0] === 'publishBatch').length === 2)
+  await page.evaluate(() => {
+    fake.always('publishingSnapshot', { refuse: { message: '暂时无法读取' } })
+    fake.release('publishBatch')
+  })
+  await page.waitForSelector('#publish-confirm .primary:text-is("核对结果"):enabled')
+  await page.evaluate(() => fake.always('publishingSnapshot', {}))
   await page.click('#publish-confirm .primary:text-is("核对结果")')
   await message('已加入发布队列')
   assert.equal((await asked('publishBatch')).length, 2)

@@ -25,6 +25,7 @@ test('signing out shows the login page and nothing of the user; signing in works
   await page.click('#header-account')
   await page.click('text=退出登录')
   await page.waitForSelector('.login')
+  await page.waitForSelector('#status:not([aria-busy=true])', { state: 'attached' }) // until then presses are dropped
   assert.equal(await page.isVisible('.sidebar'), false)
   assert.equal(await page.evaluate(() => document.body.textContent!.includes('春季上新')), false)
 

@@ -78,7 +78,7 @@ test('emptying the bin keeps what is in use or has changed meanwhile, and says w
   await page.check('#work-select-all', { force: true })
   await page.click('[data-action=work-delete-selected]')
   await page.click('#app-confirm-button-1')
-  await page.click('[data-action=library-trash]')
+  await page.click('[data-action=library-trash]:has(small:text-is("2"))')
   await page.evaluate(() => {
     fake.next('previewPurgeLibrary', { refuse: { message: '请先处理此作品的发布任务' } })
   })
