@@ -112,11 +112,9 @@ test('two accounts of one platform never mix, and one that is removed leaves not
   assert.equal(readdirSync(profiles).length, 2)
   await service.remove(first)
   assert.ok(!existsSync(avatar))
-  assert.deepEqual(
-    readdirSync(profiles).map(name => name.endsWith(second)),
-    [true],
-  )
-  assert.equal((await accounts.check(second)).name, '山野骑行')
+  assert.equal(readdirSync(profiles).length, 1)
+  const { name, loginMessage } = await accounts.check(second)
+  assert.deepEqual([name, loginMessage], ['山野骑行', '登录有效'])
 
   // Somebody else sees none of it.
   Object.assign(accounts.account, { user: { id: 'other' }, revision: 2 })
