@@ -69,7 +69,7 @@ async function prepare(t: TestContext) {
     try {
       cpSync(folder, home, { recursive: true })
       await run(home, role, step)
-      await run(home, 'user')
+      await run(home, 'user', step)
       const countPosts = (id: string) => posts.filter(post => post === id).length
       compareLedgers(home, await insight(), countPosts, `${role} at step ${step}`)
     } finally {

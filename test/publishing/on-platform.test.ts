@@ -84,7 +84,7 @@ async function prepare(t: TestContext) {
     try {
       cpSync(folder, home, { recursive: true })
       const end = await run(home, role, step)
-      await run(home, 'user')
+      await run(home, 'user', step)
       const countPosts = (_: string, delivery?: Delivery) =>
         platforms.world.posts.filter(post => delivery && isPostOf(post, delivery)).length
       compareLedgers(home, await askControl(services.origin, 'insight'), countPosts, `${role} at step ${step}`)
