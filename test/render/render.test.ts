@@ -173,12 +173,43 @@ for (const [name, { sample, reason, change, env, skip }] of Object.entries(FAULT
   })
 }
 
+test('a browser that ends, or a page that crashes, costs a render only time', { skip: onWindows }, async t => {
+  const body = '<b id="moving" style="mix-blend-mode:screen">+</b>' // every frame needs the page
+  /** The browser's processes are one group. */
+  const processes = (folder: string, part: RegExp) => {
+    const all = execFileSync('ps', ['-eo', 'pgid,pid,args'], { encoding: 'utf8' }).split('\n')
+    const group = all
+      .find(line => line.includes(folder) && line.includes('--remote-debugging-pipe'))
+      ?.trim()
+      .split(' ')[0]
+    const own = all.filter(line => line.trim().startsWith(`${group} `) && part.test(line) && !line.includes('/bin/sh'))
+    return own.map(line => Number(line.trim().split(/\s+/)[1]))
+  }
+  for (const lost of [/--remote-debugging-pipe/, /--type=renderer/]) {
+    const folder = sampleFolder(t, { seconds: 1, body, steps: "tl.fromTo('#moving',{x:0},{x:30,duration:1},0)" })
+    let killed = 0
+    const { error, log, outputs } = await run(folder, {
+      onProgress() {
+        if (killed) return
+        const all = processes(folder, lost)
+        for (const id of all) process.kill(id, 'SIGKILL')
+        killed = all.length
+      },
+    })
+    assert.ok(killed, `nothing to end: ${lost}`)
+    assert.equal(error, undefined, log)
+    assert.match(log, /once more: /)
+    assert.deepEqual(outputs, ['video.mp4'])
+    await assertNothingRuns(folder)
+  }
+})
+
 test('a render that is cancelled or killed leaves nothing running and no video', { skip: onWindows }, async t => {
   for (const end of ['cancel', 'kill'] as const) {
     const folder = sampleFolder(t, { seconds: 4 })
     const cancelled = new AbortController()
     let ended = false
-    const { error, outputs } = await run(folder, {
+    const { error, outputs, log } = await run(folder, {
       signal: cancelled.signal,
       onProgress() {
         if (ended) return
@@ -191,6 +222,7 @@ test('a render that is cancelled or killed leaves nothing running and no video',
     assert.ok(!outputs.includes('video.mp4'))
     const profiles = readdirSync(join(folder, 'temporary')).filter(name => name.startsWith('lanyin'))
     if (end === 'cancel') assert.deepEqual([...outputs, ...profiles], [])
+    assert.match(log, end === 'cancel' ? /nobody waits for the video/ : /ended by SIGKILL/)
     await assertNothingRuns(folder)
   }
 })

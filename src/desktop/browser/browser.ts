@@ -83,6 +83,7 @@ export class Browser {
     this.ended = new Promise(resolve => {
       const end = () => {
         this.#connection.end()
+        for (const pipe of [commands, answers]) (pipe as Writable | Readable).destroy() // what it leaves behind may hold them
         resolve()
       }
       this.#process.once('exit', end).once('error', end)

@@ -46,6 +46,6 @@ try {
   console.log('artifact validated')
   console.log('Render complete')
 } catch (error) {
-  console.error((error as Error).message)
+  console.error(error)
   process.exitCode = error instanceof ArtworkFault ? ARTWORK_FAILED : 1
 }

@@ -91,14 +91,18 @@ export class RenderPage {
 }
 
 export class RenderHost {
+  /** The browser has ended, or one of its pages has crashed, though nobody asked for that. */
+  isLost = false
   readonly #browser: Browser
   readonly #profile: string
   readonly #faults: WeakMap<Session, string>
+  #ends = false
 
   private constructor(browser: Browser, profile: string, faults: WeakMap<Session, string>) {
     this.#browser = browser
     this.#profile = profile
     this.#faults = faults
+    browser.session.once('gone', () => (this.isLost ||= !this.#ends))
   }
 
   /** What `prepare` sends to a page takes effect before the document's own scripts. */
@@ -110,14 +114,19 @@ export class RenderHost {
       program: findHeadlessBrowser(),
       headless: true,
       args: browserSwitches(gpu),
-      prepare: page => {
+      prepare: (page, browser) => {
+        page.once('Inspector.targetCrashed', () => {
+          host.isLost = true
+          browser.end() // the page would never answer again
+        })
         page.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text } }) => {
           faults.set(page, exception?.description ?? text)
         })
-        return Promise.all([protectPage(page), prepare?.(page)])
+        return Promise.all([page.send('Inspector.enable'), protectPage(page), prepare?.(page)])
       },
     })
-    return new RenderHost(browser, profile, faults)
+    const host = new RenderHost(browser, profile, faults)
+    return host
   }
 
   /** An empty page with a process of its own. */
@@ -139,6 +148,7 @@ export class RenderHost {
   }
 
   async end(): Promise<void> {
+    this.#ends = true
     await this.#browser.end()
     // A scanner may hold a file of it: what is temporary fails nothing that is done.
     await rm(this.#profile, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 }).catch(() => {})

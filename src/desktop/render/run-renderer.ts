@@ -2,7 +2,9 @@ import { spawn } from 'node:child_process'
 import { createWriteStream, existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { setTimeout as pause } from 'node:timers/promises'
 import { whenAwakeFor } from '../base/awake.ts'
+import { rename } from '../base/files.ts'
 import { findHeadlessBrowser } from '../browser/find-browser.ts'
 import { ARTWORK_FAILED, type RenderProgress, readProgress } from './progress.ts'
 import { policy } from './render-browser.ts'
@@ -37,7 +39,9 @@ export async function render(run: RenderRun): Promise<{ renderer: string; versio
     LANYIN_FFMPEG: run.ffmpeg,
     LANYIN_FFPROBE: run.ffprobe,
   }
-  const log = createWriteStream(join(projectDir, 'render.log'))
+  const logFile = join(projectDir, 'render.log')
+  await rename(logFile, join(projectDir, 'render-before.log')).catch(() => {}) // it may tell why this run is needed
+  const log = createWriteStream(logFile)
   log.on('error', () => {}) // a disk that is full fails the video itself
   const child = spawn(process.execPath, [...program(), ...args], {
     env,
@@ -50,20 +54,33 @@ export async function render(run: RenderRun): Promise<{ renderer: string; versio
     setTimeout(() => child.kill('SIGKILL'), 15_000).unref()
   }
   signal?.addEventListener('abort', stop)
-  const stopClock = whenAwakeFor(LIMIT, stop)
+  const stopClock = whenAwakeFor(LIMIT, () => {
+    log.write('stopped: it took too long\n')
+    stop()
+  })
   if (signal?.aborted) stop()
-  for (const stream of [child.stdout, child.stderr]) stream!.on('data', chunk => log.write(chunk))
+  const told = [child.stdout!, child.stderr!].map(stream => {
+    stream.on('data', chunk => log.write(chunk))
+    return new Promise(resolve => stream.once('close', resolve))
+  })
   createInterface(child.stdout!).on('line', line => {
     const progress = readProgress(line)
     if (progress) onProgress(progress)
   })
 
   let failure = `${RENDERER.name} 合成未完成，已保留制作方案与日志，请重试原合成任务`
-  child.once('error', () => {
+  child.once('error', ({ message }) => {
+    log.write(`${message}\n`)
     failure = `${RENDERER.name} 渲染进程无法启动`
   })
   // Once the channel has been closed from here, its end alone is told.
-  const code = await new Promise(resolve => child.once('exit', resolve).once('close', resolve))
+  const [code, killed] = await new Promise<unknown[]>(resolve => {
+    const end = (...how: unknown[]) => resolve(how)
+    child.once('exit', end).once('close', end)
+  })
+  // Its last words, which say what went wrong, come after its end. Whatever it has left behind may hold the pipes.
+  await Promise.race([Promise.all(told), pause(2000, undefined, { ref: false })])
+  if (code !== 0) log.write(`ended ${killed ? `by ${killed}` : `with ${code}`}\n`)
   signal?.removeEventListener('abort', stop)
   stopClock()
   await new Promise<void>(resolve => log.end(() => resolve()))

@@ -8,7 +8,7 @@ import { openDocument, startHost } from './open-document.ts'
 import type { Play } from './page/stage.ts'
 import { start } from './programs.ts'
 import { mix } from './sound.ts'
-import { Studio } from './studio.ts'
+import { ArtworkFault, Studio } from './studio.ts'
 import { Unreadable, type Way } from './way.ts'
 import { whole } from './whole-frames.ts'
 
@@ -21,15 +21,25 @@ export interface RenderOptions extends RenderPolicy {
   onFrame(done: number, total: number): void
 }
 
+/** The browser went away in the middle. */
+class BrowserLost extends Error {}
+
 /** Turns a document into a video. The output appears when it is whole; whatever fails leaves nothing behind. */
 export async function renderDocument(options: RenderOptions): Promise<void> {
   const { output, log } = options
   const files = { film: `${output}.film`, sound: `${output}.sound`, video: `${output}.new` }
   try {
-    const play = await produce(composed, options, files).catch(error => {
-      if (!(error instanceof Unreadable)) throw error
-      log(`every frame is drawn whole: ${error.message}`)
-      return produce(whole, options, files)
+    const make = () =>
+      produce(composed, options, files).catch(error => {
+        if (!(error instanceof Unreadable)) throw error
+        log(`every frame is drawn whole: ${error.message}`)
+        return produce(whole, options, files)
+      })
+    // An artwork has been played through before: it is the machine that was too busy.
+    const play = await make().catch(error => {
+      if (!(error instanceof BrowserLost || error instanceof ArtworkFault)) throw error
+      log(`once more: ${error.message}`)
+      return make()
     })
     await validate(files.video, play)
     await rename(files.video, output)
@@ -63,7 +73,7 @@ async function produce(
     return play
   } catch (error) {
     signal.throwIfAborted() // what it breaks off fails in many ways
-    throw error
+    throw host.isLost ? new BrowserLost((error as Error).message) : error
   } finally {
     signal.removeEventListener('abort', stop)
     await stop()
