@@ -21,6 +21,8 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     ['只要¥199', '就能带走'],
     ['公里数', '拍一张'],
     ['最后量一量', '距离'],
+    ['养老钱转给', '“孙子”'],
+    ['最怕你看', '这三个地方'],
   ]
   const linesOf = (text: string) => poster(text, 950, 460, 324).map(line => line.text)
   assert.deepEqual(

@@ -29,7 +29,7 @@ const LATIN_START = /^[!-~]/
 
 const PARTICLE = /^(?:[的地得了着过们吗呢吧啊呀嘛个]|的话|之.?)$/
 const PLACE = /^(?:[里上下前后中外内时处]|时候)$/ // 合同上, 睡前
-const ENDING = /^(?:[数率量性者员费价款]|人员)$/ // 公里数, 工作人员
+const ENDING = /^(?:[数率量性者员费价款钱卡店馆院厂站器机液剂]|人员)$/ // 公里数, 养老钱, 工作人员
 const RESULT = /^[到起住掉完好成满开走进出会懂给]$/ // 讲到, 收完
 const BECOMES = /^[干透烂熟碎断破匀]的?$/ // 快收 干的
 const COMPLEMENT = /^[不得]([着了到起住动清完出上下掉开懂见]|回来|过来|起来)/ // 搬不动, 听得懂
@@ -43,6 +43,7 @@ const UNIT =
 const COUNTED = /^[一二两三四五六七八九十几每这那哪半]\p{Script=Han}$/u // 三件, 这次: of what?
 
 const ADJECTIVE = /^[大小新旧好老热冷]$/
+const PERSON = /^[你我他她它您]$/ // 你看, 我妈
 const ASKED = /^(?:什么|谁|哪里|哪儿)$/ // 买 什么
 
 /** The price of a line's end behind the nth word, with which a piece of so many characters ends. */
@@ -63,6 +64,7 @@ function costAfter(words: string[], n: number, length: number): number {
   const once = (one: string) => one === '一' || one === '了'
   if (once(next) && after[0] === last.at(-1)) return NEVER // 量 一 量
   if (once(last.slice(-1)) && next[0] === (last.at(-2) ?? words[n - 1]?.at(-1))) return NEVER
+  if (PERSON.test(last) && next.length === 1 && !LEADS.test(next)) return NEVER
   const begins = LEADS.test(next)
   const describes = last === '的' || COUNTED.test(last) || ADJECTIVE.test(last)
   if (describes && next.length === 1 && !begins && !ADJECTIVE.test(next)) return NEVER // 三件 事, 大 箱

@@ -134,6 +134,7 @@ const plain = (text: string) => text.replace(/[\p{P}\p{S}\s\d零一二两三四�
 
 /** Does a large text of the moment say what a subtitle says? Then nobody needs to read it twice. */
 export function saysTheSame(text: string, subtitle: string): boolean {
+  if (text.includes(subtitle)) return true
   const [said, letters] = [plain(text), [...plain(subtitle)]]
   let from = 0
   const found = letters.filter(char => {

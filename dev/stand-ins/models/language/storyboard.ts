@@ -124,6 +124,7 @@ interface Clause {
   text: string
   segment: number // in which it begins
   ends: boolean // a sentence
+  halves?: boolean // a long one
 }
 
 const CLAUSE = /(?:[^，,。！？!?；;：:\n]|(?<=\d)[,:](?=\d))+[，,。！？!?；;：:\n”"]*/g
@@ -142,7 +143,7 @@ function clausesOf(script: string, segments: Segment[]): Clause[] {
     const bare = clause.replace(/^\s+|[\s，,。！？!?；;：:]+(?=[”"]?\s*$)|\s+$/g, '')
     const quoted = /^[^“”]*(?:“[^“”]*”[^“”]*)*$/.test(bare) // and not cut in the middle
     const text = quoted ? bare : bare.replace(/[“”]/g, '')
-    return spoken(text) ? [{ text, segment, ends: /[。！？!?\n]/.test(clause) }] : []
+    return spoken(text) ? [{ text, segment, ends: /[。！？!?\n]/.test(clause), halves: /[；;]/.test(clause) }] : []
   })
 }
 
@@ -181,7 +182,7 @@ const HEDGES = /差不多|大概|大约|将近/g
 
 /** A figure that comes soon, what it counts, and what else the sentence says. */
 function figureIn(points: Point[]): Pick<Picture, 'heading' | 'points'> | undefined {
-  const at = points.findIndex(({ text }) => FIGURE.test(text))
+  const at = points.findIndex(({ text }) => FIGURE.test(text) && !/\d.*、/.test(text)) // 贷100万、30年 only says of what
   const point = points[at]
   if (!point || at > 1) return
   const [, before = '', figure = ''] = FIGURE.exec(point.text)!
@@ -210,6 +211,11 @@ function pictureOf(
   const points = said.map(({ text, segment }): Point => {
     return { text: core(text), segment, words: shared(spoken(cleanText(text)), texts[segment]!) }
   })
+  // 能，但要先备案: an answer in a word is no heading.
+  if (place === 'between' && points.length > 1 && points[0]!.text.length < 3) {
+    const [one, two] = points.splice(0, 2) as [Point, Point]
+    points.unshift({ ...one, text: `${one.text}，${two.text}` })
+  }
   // The first picture has to win whoever scrolls by: it says as much of the first sentence as a title holds.
   while (place === 'opens' && points.length > 1 && points[0]!.text.length + points[1]!.text.length < MOST_OF_A_TITLE) {
     const [one, two] = points.splice(0, 2) as [Point, Point]
@@ -235,6 +241,7 @@ function pictureOf(
 
 const ENOUGH = 2.2 // seconds for a picture; a shorter sentence shares that of the next one
 const TOO_LONG = 9
+const LONG = 5
 
 /** The clause that begins the last sentence, or the last two where that one is over too soon. */
 function farewellIn(clauses: Clause[], all: Segment[]): number {
@@ -256,7 +263,8 @@ function newPictures(segments: Segment[], all: Segment[], clauses: Clause[]): Pi
     const before = own[i - 1]
     const lasts = part ? all[clause.segment]!.start - all[part[0]!.segment]!.start : 0
     const begins = i === farewell || /^(第[一二三四五六](?![次眼口])|首先)/.test(clause.text)
-    const isOver = i > farewell ? false : before?.ends ? lasts >= (begins ? SHORTEST : ENOUGH) : lasts > TOO_LONG
+    const most = before?.halves ? LONG : TOO_LONG
+    const isOver = i > farewell ? false : before?.ends ? lasts >= (begins ? SHORTEST : ENOUGH) : lasts > most
     if (!part || (isOver && clause.segment > before!.segment)) parts.push([clause])
     else part.push(clause)
   }

@@ -79,7 +79,7 @@ export function drawFigure(
     ...told.flatMap((about, k): Step[] => {
       const moved = { target: both(`.about:nth-child(${k + 2})`), duration: 0.55 * pace, frame }
       const next = told[k + 1]
-      const comes = arrive({ ...moved, at: about.at })
+      const comes = arrive({ ...moved, at: about.at, edge: wide ? 'right' : 'left' }) // never over the figure
       return next ? [comes, leave({ ...moved, at: next.at - 0.1, edge: 'right' }, 'power3.inOut')] : [comes]
     }),
   ]
@@ -104,6 +104,8 @@ function aboutFigure({ heading, items }: Message, start: number, until: number):
   const first = { text: heading, at: start + 0.35 }
   const isSaid = !!said.length && saysTheSame(said[0]!.text, heading)
   const all = !heading ? said : isSaid ? [{ ...said[0]!, at: first.at }, ...said.slice(1)] : [first, ...said]
+  // Without its heading nobody knows what a figure counts: what comes soon after it waits.
+  if (all[1] && until - all[0]!.at >= 2 * READ) all[1].at = Math.max(all[1].at, all[0]!.at + READ)
   return all.filter(({ at }, k) => (all[k + 1]?.at ?? until) - at >= READ || k === all.length - 1)
 }
 
@@ -118,7 +120,7 @@ export function countsOf(
   if (!digits) return []
   const value = Number(digits)
   const [, named] = (unit && /(\d+(?:\.\d+)?)\s*$/.exec(heading.split(unit)[0]!)) || []
-  const from = heading.includes(unit) && Number(named) !== value ? Number(named ?? 0) : 0
+  const from = /[从由到成]/.test(heading) && Number(named) !== value ? Number(named ?? 0) : 0
   return [{ target, value, ...(from && { from }), decimals: digits.split('.')[1]?.length ?? 0, unit, at, duration }]
 }
 

@@ -27,13 +27,13 @@ export interface Grid {
   words: Place
   lead: Place // of a heading that has nothing below it yet
   cover: Place // of the very first title, which stays whole in covers and in a profile's grid
-  opening?: Opening // instead, where a near head would leave that title small
+  opening?: Opening // instead, where the head would leave that title small
   window: Box // round
   title: Box // of a stage that the window stands on
   body: Box
 }
 
-/** The first picture of a near head: the talk in a large round window, and every text above it. */
+/** The first picture where a head takes the room of the title: the talk in a large round window, all texts above it. */
 type Opening = Pick<Grid, 'words' | 'lead' | 'cover' | 'window'> & { heading: undefined }
 
 const USUAL: Record<Shape, Head> = {
@@ -65,9 +65,6 @@ export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
   const places = wide ? beside(head, frame, unit) : aboveAndBelow(head, frame, unit, floor)
   const from = (wide ? 0.24 : 0.2) * height
   const cover = coverPlace(places.lead ?? places.words, head, frame, unit, floor)
-  const bare = { ...head, top: head.top + HAIR * head.height, height: (1 - HAIR) * head.height }
-  // An upright frame has room for a large title over a forehead.
-  const above = shape !== 'upright' && overlap(cover, bare) ? bare.top - cover.top : cover.height
   return {
     frame,
     unit,
@@ -80,8 +77,7 @@ export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
     mayComeNearer: mouthOf(head) + (NEARER - 1) * (mouthOf(head) - (head.top + head.height / 2)) < subtitles,
     lead: places.words,
     ...places,
-    cover: above < POSTER * unit ? cover : { ...cover, height: above },
-    opening: above < POSTER * unit && above < cover.height ? openingOf(frame, unit, subtitles) : undefined,
+    ...(shape === 'upright' ? { cover } : firstTitle(cover, head, frame, unit, subtitles)),
     window: roundWindow(frame, subtitles),
     title: { left: side, top: (wide ? 0.06 : 0.05) * height, width: width - 2 * side, height: 0.14 * height },
     body: { left: 0, top: from, width, height: floor - from },
@@ -220,7 +216,24 @@ function coverPlace(words: Place, head: Box, frame: Size, unit: number, floor: n
   return brows - highest < 12 * unit ? words : { ...place, top: highest, height: brows - highest }
 }
 
-const POSTER = 24 // hundredths of the shorter side: in a lower place the first title would be small
+// Hundredths of the shorter side: in a lower or narrower place the first title would be small.
+const LOWEST = 24
+const NARROWEST = 50
+
+/** Only an upright frame has room for a large title over a forehead. In others it stands above the face, or opens the video. */
+function firstTitle(
+  cover: Place,
+  head: Box,
+  frame: Size,
+  unit: number,
+  subtitles: number,
+): Pick<Grid, 'cover' | 'opening'> {
+  const face = { ...head, top: head.top + HAIR * head.height, height: (1 - HAIR) * head.height }
+  const height = overlap(cover, face) ? face.top - cover.top : cover.height
+  const isLow = height < Math.min(cover.height, LOWEST * unit)
+  const isNarrow = cover.width - (cover.indent ?? 0) < NARROWEST * unit
+  return isLow || isNarrow ? { cover, opening: openingOf(frame, unit, subtitles) } : { cover: { ...cover, height } }
+}
 
 function openingOf({ width, height }: Size, unit: number, subtitles: number): Opening {
   const size = Math.min(0.7 * width, 0.39 * height)

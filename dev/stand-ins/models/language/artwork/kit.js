@@ -212,16 +212,20 @@ const open = ({ id, start, end, presenter, heading, items, itemStarts, kind }) =
 const tell = ({ start, items, told, end, round, layer }, place, { mark, space = 0.85, most = 24 * u } = {}) => {
   const columns = place.h / items.length < least * 1.9 ? 2 : 1
   const count = Math.ceil(items.length / columns)
-  const [w, h] = [place.w / columns, place.h / count]
+  const w = place.w / columns
+  // Of two rows over the round window the lower one needs room above it.
+  const shares = round && place.x > 0.4 * W && count === 2 ? [0.36, 0.64] : Array(count).fill(1 / count)
   items.forEach((item, i) => {
-    const row = { x: place.x + w * Math.floor(i / count), y: place.y + h * (i % count), w, h: h - 0.5 * u }
+    const h = place.h * shares[i % count]
+    const y = place.y + place.h * shares.slice(0, i % count).reduce((sum, share) => sum + share, 0)
+    const row = { x: place.x + w * Math.floor(i / count), y, w, h: h - 0.5 * u }
     const waits = round && ground(layer, row, 'calm')
     if (waits) {
       paint(waits, 'calm')
       come(waits, start + 0.05 * i)
       if (items.length > 1) {
         // What is still to come shows its number.
-        const high = Math.min(0.6 * h, 26 * u)
+        const high = Math.min(0.6 * h, (row.x ? 16 : 26) * u)
         const place = { x: row.x ? 3 * u : side, y: (row.h - high) / 2, w: 0.4 * w, h: high }
         const [number] = write(waits, String(i + 1), place, { most: high / HIGH })
         number.style.opacity = 0.28

@@ -34,7 +34,7 @@ const price = scene => {
   if (digits && !/[:：.]/.test(figure)) {
     // 从 23℃ 调到 26℃: it starts at the figure that is said first.
     const [, first = 0] = after.trim() ? scene.heading.split(after.trim())[0].match(/(\d+)$/) || [] : []
-    const count = { now: scene.heading.includes(after.trim()) && first !== digits ? Number(first) : 0 }
+    const count = { now: /[从由到成]/.test(scene.heading) && first !== digits ? Number(first) : 0 }
     const show = () => {
       node.textContent = before + Math.round(count.now) + after
     }
