@@ -1,4 +1,6 @@
-// The back end as a process of its own, which a test may kill: makes one call of the page, and tells what happens.
+// The back end as a process of its own, which a test may kill: makes one call of the page, and tells what happens. After
+// each event it stands still until it is told to go on, so that it can be killed at exactly that moment.
+import { readSync, writeSync } from 'node:fs'
 import { hostOf } from '../../dev/host.ts'
 import { openBackEnd } from '../../src/desktop/application.ts'
 import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
@@ -9,7 +11,10 @@ const [folder, server, operation, payload] = process.argv.slice(2) as [
   'render' | 'retryPlanning' | 'resumeTask',
   string,
 ]
-const tell = (event: object) => process.stdout.write(`${JSON.stringify(event)}\n`)
+const tell = (event: object) => {
+  writeSync(1, `${JSON.stringify(event)}\n`)
+  readSync(0, Buffer.alloc(1))
+}
 
 const { operations, close } = await openBackEnd({
   folder,

@@ -38,13 +38,14 @@ test('a video is finished by whoever opens the library next, and its plan is ask
     kill?: (event: Event) => boolean,
   ): Promise<Event[]> {
     const args = ['--import', 'tsx', program, folder, server, operation, JSON.stringify(payload)]
-    const child = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] })
+    const child = spawn(process.execPath, args, { stdio: ['pipe', 'pipe', 'inherit'] })
     const ended = once(child, 'exit')
     const events: Event[] = []
     for await (const line of createInterface(child.stdout)) {
       const event: Event = JSON.parse(line)
       events.push(event)
       if (kill?.(event)) child.kill('SIGKILL')
+      else child.stdin.write('\n')
     }
     await ended
     if (kill) assert.equal(child.signalCode, 'SIGKILL', JSON.stringify(events.at(-1)))

@@ -15,11 +15,11 @@ async function show(page: Page, html: string): Promise<Frame> {
     document.body.append(frame)
   }, html)
   const frame = await (await page.waitForSelector('#tried')).contentFrame()
-  await frame!.waitForFunction(() => document.querySelector('video')!.readyState >= 2)
+  await frame!.waitForFunction(() => (document.querySelector('video')?.readyState ?? 0) >= 2)
   return frame!
 }
 
-const plays = (frame: Frame) => frame.waitForFunction(() => document.querySelector('video')!.currentTime > 0.5)
+const plays = (frame: Frame) => frame.waitForFunction(() => (document.querySelector('video')?.currentTime ?? 0) > 0.5)
 
 test('previews play in the window, out of reach of the page', async t => {
   const { folder, server, own, mainId, close } = await openWithTalk(t)
