@@ -8,6 +8,7 @@ import { startServices } from '../../dev/stand-ins/account/start.ts'
 import { rememberIn } from '../../dev/stand-ins/models/memory.ts'
 import { pictures } from '../../dev/stand-ins/models/talk.ts'
 import { dataFolder } from './application.ts'
+import { told } from './drive.ts'
 import { launch, type Process } from './process.ts'
 
 // From a script to the saved work in the real window, with the whole application killed in the middle of every step.
@@ -84,7 +85,7 @@ test('work on a creation goes on when the application has been killed', async t 
   )
   await running.kill()
   ;({ page } = running = await launch(folder, origin))
-  await page.getByText('已保存到我的作品').waitFor()
+  await told(page, '已保存到我的作品')
   await page.click('[data-route=tasks]')
   await plays()
   await choose(page, '打开创作')

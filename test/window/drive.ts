@@ -18,3 +18,7 @@ export async function drivenPage(profile: string): Promise<Page> {
   page.setDefaultTimeout(PATIENCE)
   return page
 }
+
+/** Waits for a notice of the page. It goes by itself, but its text stays until the next one. */
+export const told = (page: Page, text: string) =>
+  page.waitForSelector(`#status:has-text("${text}")`, { state: 'attached' })

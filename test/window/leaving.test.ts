@@ -9,6 +9,7 @@ import { buildPage } from '../../dev/build/build-page.ts'
 import { signIn } from '../../dev/stand-ins/account/sign-in.ts'
 import type { Store } from '../../dev/stand-ins/account/store.ts'
 import { dataFolder } from './application.ts'
+import { reached, tasksOf } from './making.ts'
 import { launch, type Process } from './process.ts'
 
 // The user leaves while a video is made, and the services of the development end with the application.
@@ -43,19 +44,16 @@ test('a talking video goes on after a restart of everything, and is paid once', 
   await talk.waitFor()
   const price = Number(/(\d+)积分/.exec((await talk.textContent())!)![1])
   await talk.click()
-  const isHalfMade = () =>
-    window.vocaretLive.resources.tasks.filter(({ operation, remoteId }) => operation === 'talk' && remoteId).length > 1
-  await page.waitForFunction(isHalfMade)
+  await reached(page, { operation: 'talk', internal: true, isSent: true }, 2) // the second part
 
   await running.kill()
   await services.kill()
   services = await serve(home)
   ;({ page } = running = await launch(folder, services.origin))
+  await reached(page, { operation: 'talk', status: 'succeeded' })
   await press(page, 'creation-open')
   await page.waitForSelector('[data-creator=style-next]:enabled')
-  const talks = await page.evaluate(() =>
-    window.vocaretLive.resources.tasks.filter(({ operation, internal }) => operation === 'talk' && !internal),
-  )
+  const talks = (await tasksOf(page)).filter(({ operation, internal }) => operation === 'talk' && !internal)
   const { ledger } = JSON.parse(readFileSync(join(home, 'store.json'), 'utf8')) as Store['state']
   const paid = ledger.filter(({ reference }) => reference === talks[0]!.id).map(({ delta }) => -delta)
   assert.deepEqual([talks.length, paid], [1, [price]])

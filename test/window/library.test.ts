@@ -7,6 +7,7 @@ import { startServices } from '../../dev/stand-ins/account/start.ts'
 import { command, ffmpeg } from '../../src/desktop/base/media.ts'
 import { catalog, shipped } from '../../src/desktop/base/resources.ts'
 import { dataFolder, pickFiles, startApplication } from './application.ts'
+import { told } from './drive.ts'
 
 // Voices, music and materials of the user's own in the real window: brought in, made, used and thrown away.
 
@@ -102,7 +103,7 @@ test('music is brought in and made, gets another name, and goes under a video or
   await page.keyboard.press('Enter')
   await row('雨天').waitFor()
   await menu('雨天', 'bgm-use')
-  await page.waitForSelector('#status:has-text("背景音乐已选好")')
+  await told(page, '背景音乐已选好')
   const music = () =>
     page.evaluate(() => Object.values(window.vocaretLocal.state.creatorDrafts).map(({ music }) => music))
   assert.match((await music()).join(), /material-/)
@@ -123,7 +124,7 @@ test('materials come in, are understood, described and removed', async t => {
   chosen.push(clip, broken, clip)
   await go('videos')
   await page.click('[data-vcm=import]')
-  await page.waitForSelector('#status:has-text("已导入 1 条素材，正在理解内容，跳过 2 条")')
+  await told(page, '已导入 1 条素材，正在理解内容，跳过 2 条')
   await page.click('[data-vcm=detail]:has-text("剪根"):not(:has-text("导入后自动分析"))')
   await page.waitForSelector('dialog dd:text("已理解")')
   await page.fill('dialog .editor input', '斜剪两厘米')

@@ -12,6 +12,7 @@ import { startPackStore } from '../../dev/stand-ins/local-models/store.ts'
 import { pictures } from '../../dev/stand-ins/models/talk.ts'
 import { lastingPort } from '../../src/desktop/base/ports.ts'
 import { dataFolder, startApplication } from './application.ts'
+import { told } from './drive.ts'
 
 // A machine that can run models: it gets its pack, and then writes, speaks and listens itself.
 
@@ -33,11 +34,12 @@ async function open(t: TestContext) {
 }
 
 const stands = (page: Page, label: string) => page.waitForSelector(`dialog .status:text-is("${label}")`)
-const isReady = (page: Page) => page.waitForSelector('#status:has-text("创作资源已就绪")')
+const isReady = (page: Page) => told(page, '创作资源已就绪')
+const FOR_EVER = 60_000 // milliseconds for 64 KB
 
 test('a suitable machine gets its models, whatever comes in between', async t => {
   const { page, ended, packs, start, elsewhere } = await open(t)
-  packs.pace = 60_000 // milliseconds for 64 KB: it is not done before it is paused
+  packs.pace = FOR_EVER
   await signIn(page)
   await page.click('.cover [data-pack=pause]')
   await page.waitForSelector('.cover :text("已暂停")')
@@ -59,8 +61,10 @@ test('a suitable machine gets its models, whatever comes in between', async t =>
   const [whole, { mtime }] = [readFileSync(model), statSync(model)]
   writeFileSync(model, Buffer.alloc(whole.length))
   utimesSync(model, mtime, mtime) // as a bad disk does it
+  packs.pace = FOR_EVER
   await again.click('[data-pack=repair]')
   await stands(again, '正在准备')
+  packs.pace = 0
   await stands(again, '已就绪')
   assert.deepEqual(readFileSync(model), whole)
 })

@@ -32,7 +32,7 @@ export interface PackStore {
   packages: Record<string, PackageAddress>
   /** Whom a client of the store has to trust. */
   certificate: string
-  /** Milliseconds that a piece takes. */
+  /** Milliseconds that a piece takes; one that is on its way hears of a change. */
   pace: number
   stop(): void
 }
@@ -77,7 +77,7 @@ export async function startPackStore(folder: string): Promise<PackStore> {
     answer.writeHead(206, { 'content-range': `bytes ${first}-${last}/${content.length}` })
     for (let at = first; at <= last && !answer.destroyed; at += PIECE) {
       answer.write(content.subarray(at, Math.min(at + PIECE, last + 1)))
-      if (store.pace) await pause(store.pace, undefined, { ref: false })
+      for (let waited = 0; waited < store.pace && !answer.destroyed; waited += 50) await pause(50)
     }
     answer.end()
   })
