@@ -114,6 +114,7 @@ const UNFINISHED = /合成未完成，已保留制作方案与日志/
 
 interface Fault {
   sample: Parameters<typeof sampleFolder>[1]
+  message?: RegExp
   reason: RegExp
   change?(folder: string): Partial<RenderRun>
   env?(folder: string): Record<string, string>
@@ -131,13 +132,14 @@ const FAULTS: Record<string, Fault> = {
     reason: /gone\.png can't be shown/,
   },
   'a script that fails': { sample: { seconds: 1, steps: 'nothing()' }, reason: /nothing is not defined/ },
-  'a frame that is never painted': {
+  'an artwork that is never painted': {
     sample: {
       seconds: 1,
       body: '<b style="position:relative;z-index:2">+</b>',
       after: 'window.__vocaretPaint=()=>new Promise(()=>{})',
     },
-    reason: /专属画面帧同步超时/,
+    message: /专属动效在合成时没有响应/, // the video can be made without it
+    reason: /once more: 专属画面帧同步超时/,
   },
   'a disk that is full': {
     sample: { seconds: 4 },
@@ -162,11 +164,11 @@ const FAULTS: Record<string, Fault> = {
   },
 }
 
-for (const [name, { sample, reason, change, env, skip }] of Object.entries(FAULTS)) {
+for (const [name, { sample, message = UNFINISHED, reason, change, env, skip }] of Object.entries(FAULTS)) {
   test(`${name} fails the render, and nothing is left of it`, { skip }, async t => {
     const folder = sampleFolder(t, sample)
     const { error, log, outputs } = await run(folder, change?.(folder), env?.(folder))
-    assert.match(error?.message ?? '', UNFINISHED)
+    assert.match(error?.message ?? '', message)
     assert.match(log, reason)
     assert.deepEqual(outputs, [])
     await assertNothingRuns(folder)

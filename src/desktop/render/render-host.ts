@@ -25,6 +25,9 @@ interface Clip {
   height: number
 }
 
+/** A document that has artwork couldn't show it. */
+export class Unpainted extends Error {}
+
 const LARGEST = 8192 // pixels
 const PAINTED_WITHIN = 8000 // milliseconds
 
@@ -75,7 +78,9 @@ export class RenderPage {
       PAINTED_WITHIN,
       this.run(() => window.__vocaretPaint?.()),
       '专属画面帧同步超时',
-    )
+    ).catch(error => {
+      throw new Unpainted((error as Error).message)
+    })
     const { data } = await this.#page.send('Page.captureScreenshot', {
       format: 'png',
       optimizeForSpeed: true,

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { rename, rm } from '../../base/files.ts'
 import { ffmpeg, probe } from '../../base/media.ts'
 import type { RenderPolicy } from '../render-browser.ts'
+import { Unpainted } from '../render-host.ts'
 import { composed } from './composed-frames.ts'
 import { encode, merge } from './encode.ts'
 import { openDocument, startHost } from './open-document.ts'
@@ -73,7 +74,9 @@ async function produce(
     return play
   } catch (error) {
     signal.throwIfAborted() // what it breaks off fails in many ways
-    throw host.isLost ? new BrowserLost((error as Error).message) : error
+    const { message } = error as Error
+    if (host.isLost) throw new BrowserLost(message)
+    throw error instanceof Unpainted ? new ArtworkFault(message) : error
   } finally {
     signal.removeEventListener('abort', stop)
     await stop()

@@ -9,7 +9,7 @@ const picture = scene => {
     // It fills its place, unless that would cut off what matters, and all of it is nearly as large.
     const sides = [art.w / width, art.h / height]
     const left = Math.min(...sides) / Math.max(...sides)
-    const scale = left > 0.55 && left < 0.74 ? Math.min(...sides) : Math.max(...sides)
+    const scale = left > 0.5 && left < 0.74 ? Math.min(...sides) : Math.max(...sides)
     const [w, h] = [width * scale, height * scale]
     const frame = ground(layer, art, 'calm')
     frame.style.overflow = 'hidden'
