@@ -180,6 +180,13 @@ function isList(points: Point[]): boolean {
 
 const HEDGES = /差不多|大概|大约|将近/g
 
+/** Of more than two, those that come last belong together: 只减月供，省18万 */
+function inPairs(points: Point[]): Point[] {
+  const [one, two] = points.slice(-2)
+  const text = points.length > 2 && `${one!.text}，${two!.text}`
+  return text && widthOf(text) <= MOST ? inPairs([...points.slice(0, -2), { ...one!, text }]) : points
+}
+
 /** A figure that comes soon, what it counts, and what else the sentence says. */
 function figureIn(points: Point[]): Pick<Picture, 'heading' | 'points'> | undefined {
   const at = points.findIndex(({ text }) => FIGURE.test(text) && !/\d.*、/.test(text)) // 贷100万、30年 only says of what
@@ -187,7 +194,7 @@ function figureIn(points: Point[]): Pick<Picture, 'heading' | 'points'> | undefi
   if (!point || at > 1) return
   const [, before = '', figure = ''] = FIGURE.exec(point.text)!
   const what = before.replace(HEDGES, '').trim()
-  const others = (used: Point[]) => points.filter(other => !used.includes(other)).slice(0, 2)
+  const others = (used: Point[]) => inPairs(points.filter(other => !used.includes(other))).slice(0, 2)
   // 30 分钟充到 60%: the first figure belongs to the second one.
   if (/\d/.test(what)) {
     const heading = (points[at - 1] ?? point).text
@@ -263,7 +270,10 @@ function newPictures(segments: Segment[], all: Segment[], clauses: Clause[]): Pi
     const before = own[i - 1]
     const lasts = part ? all[clause.segment]!.start - all[part[0]!.segment]!.start : 0
     const begins = i === farewell || /^(第[一二三四五六](?![次眼口])|首先)/.test(clause.text)
-    const most = before?.halves ? LONG : TOO_LONG
+    // What is left of a sentence has to be enough for a picture.
+    const next = own.findIndex((other, k) => k > i && own[k - 1]!.ends && other.segment > clause.segment)
+    const left = (next < 0 ? all.at(-1)!.end : all[own[next]!.segment]!.start) - all[clause.segment]!.start
+    const most = left < ENOUGH ? LONGEST : before?.halves ? LONG : TOO_LONG
     const isOver = i > farewell ? false : before?.ends ? lasts >= (begins ? SHORTEST : ENOUGH) : lasts > most
     if (!part || (isOver && clause.segment > before!.segment)) parts.push([clause])
     else part.push(clause)

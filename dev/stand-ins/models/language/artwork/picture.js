@@ -3,7 +3,7 @@ const picture = scene => {
   const room = open(scene)
   const { start, end, round, split, layer, whole } = room
   const film = scene.kind === 'video'
-  const [art, words] = split(0.6)
+  const [art, words] = split(!film && scene.items.length < 3 ? 0.7 : 0.6)
   if (!film) {
     const { width = 4, height = 3 } = scene.size
     // It fills its place, unless that would cut off what matters, and all of it is nearly as large.
