@@ -205,19 +205,18 @@ test('the first title is large, whole in a cover and clear of the face, however 
     { x: 0.5, y: 0.49, width: 0.64, height: 0.88 }, // fills the frame
     { x: 0.5, y: 0.47, width: 0.34, height: 0.84 },
     { x: 0.5, y: 0.5, width: 0.36, height: 0.49 },
+    { x: 0.37, y: 0.52, width: 0.56, height: 0.43 },
   ]
-  for (const [width, height] of [
-    [1080, 1080],
-    [1920, 1080],
-  ] as const)
+  for (const [width, height] of FRAMES.slice(0, 3))
     for (const face of faces) {
       const where = JSON.stringify({ width, face })
       const { blocks } = compose({ scenes: [first] }, {}, presets[0], { width, height }, face)
       const title = blocks.find(({ id }) => id === 'graphic-0-lead')!.style as unknown as Box & { '--side': string }
       const ring = blocks.find(({ kind, start }) => kind === 'ring' && !start)?.style as unknown as Box | undefined
       const free = ring?.top ?? (face.y - 0.38 * face.height) * height
-      assert.ok(bottomOf(title) <= free + 1 && title.height >= 0.23 * height, where)
-      assert.ok(parseFloat(title['--side']) >= (width - 0.75 * height) / 2, where)
+      assert.ok(bottomOf(title) <= free + 1 && title.height >= 0.23 * Math.min(width, height), where)
+      assert.ok(parseFloat(title['--side'] ?? '0') >= (width - 0.75 * height) / 2, where)
+      assert.ok(title.top >= (height - (4 / 3) * width) / 2, where)
     }
   const fixed = { presenterMode: 'fixed', presenter: 'full', presenterChoices: ['full'] }
   const { blocks } = compose({ scenes: [first] }, fixed, presets[0], { width: 1080, height: 1080 }, faces[0])

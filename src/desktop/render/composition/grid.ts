@@ -77,7 +77,7 @@ export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
     mayComeNearer: mouthOf(head) + (NEARER - 1) * (mouthOf(head) - (head.top + head.height / 2)) < subtitles,
     lead: places.words,
     ...places,
-    ...(shape === 'upright' ? { cover } : firstTitle(cover, head, frame, unit, subtitles)),
+    ...firstTitle(cover, head, frame, unit, subtitles),
     window: roundWindow(frame, subtitles),
     title: { left: side, top: (wide ? 0.06 : 0.05) * height, width: width - 2 * side, height: 0.14 * height },
     body: { left: 0, top: from, width, height: floor - from },
@@ -193,15 +193,21 @@ function beside(head: Box, { width, height }: Size, unit: number): Places {
   return { heading: place(0.06, 0.2), words: place(0.23, 0.79) }
 }
 
-/**
- * Covers are three to four, cut from the middle. A wide frame has room for a title in it beside who sits at the side, or
- * below the face.
- */
+/** Covers are three to four, cut from the middle. */
+function inCovers({ width, height }: Size): Box {
+  const [across, down] = [Math.min(width, 0.75 * height), Math.min(height, (4 / 3) * width)]
+  return { left: (width - across) / 2, top: (height - down) / 2, width: across, height: down }
+}
+
+/** A wide frame has room for a title in covers beside who sits at the side, or below the face. */
 function coverPlace(words: Place, head: Box, frame: Size, unit: number, floor: number): Place {
   const { width, height } = frame
-  const across = Math.min(width, 0.75 * height)
-  const indent = (width - across) / 2 + 4 * unit
-  if (across > width - 1) return words
+  const { left, top: highest, width: across } = inCovers(frame)
+  const indent = left + 4 * unit
+  if (!left) {
+    const top = Math.max(words.top, highest + unit)
+    return { ...words, top, height: bottomOf(words) - top }
+  }
   const place = { edge: 'left' as const, indent, left: 0, width: width - indent }
   if (width <= 1.2 * height) return words.width < 0.8 * width ? { ...words, indent } : { ...words, ...place } // beside the face, or below it
   const face = kept(head, unit)
@@ -211,16 +217,16 @@ function coverPlace(words: Place, head: Box, frame: Size, unit: number, floor: n
   const top = Math.max(0.52 * height, bottomOf(face))
   if (floor - top >= 16 * unit) return { ...place, top, height: floor - 0.5 * unit - top }
   // Over the hair of a near head there is room for a line.
-  const highest = 0.035 * height
+  const from = 0.035 * height
   const brows = head.top + FOREHEAD * head.height
-  return brows - highest < 12 * unit ? words : { ...place, top: highest, height: brows - highest }
+  return brows - from < 12 * unit ? words : { ...place, top: from, height: brows - from }
 }
 
 // Hundredths of the shorter side: in a lower or narrower place the first title would be small.
 const LOWEST = 24
 const NARROWEST = 50
 
-/** Only an upright frame has room for a large title over a forehead. In others it stands above the face, or opens the video. */
+/** It stands above a face, never over it. */
 function firstTitle(
   cover: Place,
   head: Box,
@@ -235,12 +241,14 @@ function firstTitle(
   return isLow || isNarrow ? { cover, opening: openingOf(frame, unit, subtitles) } : { cover: { ...cover, height } }
 }
 
-function openingOf({ width, height }: Size, unit: number, subtitles: number): Opening {
+function openingOf(frame: Size, unit: number, subtitles: number): Opening {
+  const { width, height } = frame
   const size = Math.min(0.7 * width, 0.39 * height)
   const top = subtitles - 0.84 * size // they may lie on the neck
   const window = { left: (width - size) / 2, top, width: size, height: size }
-  const indent = (width - Math.min(width, 0.75 * height)) / 2 + 4 * unit
-  const from = 0.035 * height
+  const shown = inCovers(frame)
+  const indent = shown.left + 4 * unit
+  const from = Math.max(0.035 * height, shown.top + unit)
   const place = { left: 0, width: width - indent, top: from, height: top - 2.5 * unit - from }
   const title: Place = { edge: 'left', indent, centred: true, ...place }
   return { heading: undefined, words: title, lead: title, cover: title, window }
