@@ -197,7 +197,7 @@ function checkout(): Promise<void> {
     const own = id as PaymentChannel
     const disabled = config?.[own].enabled !== true || !!making || phase === 'paid'
     return html`<label class="line choice">${choice(
-      html`<input type="radio" name="payment-channel" aria-label="${name}支付" .checked=${own === channel} ?disabled=${disabled}
+      html`<input type="radio" name="payment-channel" aria-label="${name}支付" .checked=${!!config && own === channel} ?disabled=${disabled}
         @change=${() => choose({ channel: own }, 0)}>`,
       'radio',
     )}<i class="platform" aria-hidden="true" style="--logo: url(payment-logos/${id}.svg)"></i>${name}</label>`
