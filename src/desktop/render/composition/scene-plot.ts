@@ -144,8 +144,11 @@ function timingOf(
   // The next scene closes over this one; only a presenter who moves on needs it gone.
   const follows = next?.entry.start ?? plan.duration
   const covered = !next || next.standing === standing
-  // Strips lie above all that could close over them.
-  if (standing === 'opening') return { returns, until: follows + pace, leaves: follows - 0.35 * pace }
+  // Its strips lie above all that could close over them, and its ground shows below artwork, which closes at once.
+  if (standing === 'opening') {
+    const closes = next?.entry.kind === 'artwork' ? 0 : 0.55 * pace
+    return { returns, until: follows + closes, leaves: follows - 0.35 * pace }
+  }
   return { returns, until: Math.min(plan.duration, follows + pace), ...(!covered && { leaves: follows + 0.15 * pace }) }
 }
 
