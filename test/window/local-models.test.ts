@@ -55,7 +55,7 @@ test('a suitable machine gets its models, whatever comes in between', async t =>
   await again.click('[data-vocaret-permanent]')
   await stands(again, '已就绪')
   await again.click('dialog :text("更换目录")')
-  await again.waitForSelector(`dialog :text("${elsewhere}")`)
+  await again.locator('dialog').getByText(elsewhere).first().waitFor()
   await stands(again, '已就绪')
   const model = join(elsewhere, 'Resources/models/resource-04/chat.gguf')
   const [whole, { mtime }] = [readFileSync(model), statSync(model)]
