@@ -37,7 +37,7 @@ export const publishCopyQuestion: QuestionKind = {
       shortTitle: heading.slice(0, 10),
       description: beginning(said, 160),
       tags: [...new Set([...topics.map(plain), '知识分享'])].filter(Boolean).slice(0, 4),
-      coverTime: Math.round(duration / 3),
+      coverTime: Math.min(0.7, duration / 2), // the title is there, whole
       chapters: [],
     }
   },
