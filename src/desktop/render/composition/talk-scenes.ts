@@ -26,13 +26,7 @@ function inTime(items: Message['items'], end: number): { text: string; start: nu
 }
 
 /** The same above the large window in which the video of a near head opens. */
-export function drawOpening(
-  message: Message,
-  scene: PlottedScene,
-  stage: Stage,
-  motion: Motion,
-  counts: boolean,
-): Drawn {
+export const drawOpening: typeof drawTalkScene = (message, scene, stage, motion, counts) => {
   const ground = element('div', { class: 'tile whole loud' })
   const block = { id: 'opening-ground', kind: 'cells', track: 1, start: 0, end: scene.until, content: ground }
   const above = { ...stage, grid: { ...stage.grid, ...stage.grid.opening } }
