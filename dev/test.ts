@@ -5,8 +5,12 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readdirSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
+import { demoMedia } from '../test/page/demo-media.ts'
+import { program } from '../test/program.ts'
 import { buildPage } from './build/build-page.ts'
+import { buildTests } from './build/build-tests.ts'
+import { buildSmallResources } from './build/small-resources.ts'
 
 const words = process.argv.slice(2)
 
@@ -15,11 +19,20 @@ const files = ['test', 'dev', 'src', 'resources']
   .flatMap(folder => readdirSync(folder, { recursive: true, encoding: 'utf8' }).map(file => join(folder, file)))
   .filter(file => file.endsWith('.test.ts') && (!words.length || words.some(word => file.includes(word))))
 
-/** Shows what a file printed when something in it failed, or when it was asked for. */
+/** What is pure leaves nothing behind for the next: one process runs all tests of this folder. */
+const PURE = join('src', 'shared') + sep
+const runs = [...new Set(files.map(file => (file.startsWith(PURE) ? PURE : file)))]
+
+/** Shows what a file, or a folder, printed when something in it failed, or when it was asked for. */
 async function succeeds(file: string): Promise<boolean> {
   const started = Date.now()
-  const args = ['--import', 'tsx', '--import', './dev/build/test-limits.mjs', '--test-reporter=spec', file]
-  const child = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'pipe'] })
+  const [last, ...others] = files.filter(one => one.startsWith(file)).flatMap(program)
+  const first = ['dev/build/test-limits.mjs', ...others].flatMap(one => ['--import', `./${one}`])
+  const args = [...first, '--test-reporter=spec', last!]
+  if (words.length) args.unshift('--enable-source-maps') // they take time, and somebody looks at one test
+  // Roads through the application show small presenters; what ships is tested beside its code.
+  const env = file.startsWith('test') ? { ...process.env, LANYIN_RESOURCES: resources } : process.env
+  const child = spawn(process.execPath, args, { env, stdio: ['ignore', 'pipe', 'pipe'] })
   const printed: Buffer[] = []
   for (const output of [child.stdout, child.stderr]) output.on('data', bytes => printed.push(bytes))
   const [code] = await once(child, 'close')
@@ -40,13 +53,13 @@ async function run(files: string[], atOnce: number): Promise<string[]> {
   return failed
 }
 
-await buildPage()
-process.env.LANYIN_PAGE_BUILT = '1'
+const [resources] = await Promise.all([buildSmallResources(), buildPage(), buildTests(files), demoMedia()])
+Object.assign(process.env, { LANYIN_PAGE_BUILT: '1', LANYIN_TESTS_BUILT: '1' })
 
-const failed = await run(files, availableParallelism())
+const failed = await run(runs, availableParallelism())
 if (failed.length)
   console.log(`\nOnce more, each by itself, since a busy machine can fail a test:\n${failed.join('\n')}\n`)
 const again = await run(failed, 1)
 if (again.length) console.log(`\nFailed:\n${again.join('\n')}`)
-console.log(`\nFiles: ${files.length - again.length} passed, ${again.length} failed`)
+console.log(`\nFiles: ${runs.length - again.length} passed, ${again.length} failed`)
 process.exit(again.length ? 1 : 0)

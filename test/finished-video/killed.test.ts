@@ -4,11 +4,11 @@ import { once } from 'node:events'
 import { readdirSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 import { test } from 'node:test'
-import { fileURLToPath } from 'node:url'
 import { probe } from '../../src/desktop/base/media.ts'
 import type { TaskResult } from '../../src/shared/tasks/task.ts'
 import type { RenderConfig } from '../../src/shared/video/render-config.ts'
 import { createDefaultVisualElements } from '../../src/shared/video/visual-elements.ts'
+import { program } from '../program.ts'
 import { openWithTalk } from './talk.ts'
 
 interface Event {
@@ -19,8 +19,6 @@ interface Event {
   result?: TaskResult
   error?: string
 }
-
-const program = fileURLToPath(new URL('back-end.ts', import.meta.url))
 
 const LOOKS: Record<string, Partial<RenderConfig>> = {
   classic: { style: 'highlight' },
@@ -37,7 +35,7 @@ test('a video is finished by whoever opens the library next, and its plan is ask
     payload: unknown,
     kill?: (event: Event) => boolean,
   ): Promise<Event[]> {
-    const args = ['--import', 'tsx', program, folder, server, operation, JSON.stringify(payload)]
+    const args = [...program('test/finished-video/back-end.ts'), folder, server, operation, JSON.stringify(payload)]
     const child = spawn(process.execPath, args, { stdio: ['pipe', 'pipe', 'inherit'] })
     const ended = once(child, 'exit')
     const events: Event[] = []

@@ -3,7 +3,6 @@ import { spawn } from 'node:child_process'
 import { once as event } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { type TestContext, test } from 'node:test'
-import { fileURLToPath } from 'node:url'
 import { openWorkshop, type Workshop } from '../../dev/stand-ins/account/workshop.ts'
 import { writeScript } from '../../dev/stand-ins/models/language/script.ts'
 import { pictures } from '../../dev/stand-ins/models/talk.ts'
@@ -14,6 +13,7 @@ import type { Engine } from '../../src/desktop/tasks/engine.ts'
 import { TaskRecovery } from '../../src/desktop/tasks/task-recovery.ts'
 import type { AlignmentUnit } from '../../src/shared/narration/alignment.ts'
 import type { Task } from '../../src/shared/tasks/task.ts'
+import { program } from '../program.ts'
 import { until } from '../until.ts'
 import { narrate, type Wish } from './narrate.ts'
 
@@ -131,8 +131,7 @@ async function killWhen(
   wish: Wish,
   reached: (tasks: Task[]) => boolean | Promise<boolean>,
 ): Promise<void> {
-  const program = fileURLToPath(new URL('back-end.ts', import.meta.url))
-  const args = ['--import', 'tsx', program, folder, origin, JSON.stringify(wish)]
+  const args = [...program('test/narration/back-end.ts'), folder, origin, JSON.stringify(wish)]
   const child = spawn(process.execPath, args, { stdio: 'inherit' })
   const ended = event(child, 'exit')
   const stored = () => JSON.parse(readFileSync(`${folder}/Library/media-tasks.json`, 'utf8')).tasks as Task[]

@@ -40,17 +40,12 @@ export async function openBrowser(name?: string, port = 0) {
   })
   browser.on('context', context => context.setDefaultTimeout(PATIENCE))
   let media: Promise<string> | undefined
-  let isOver = false
   const server = createServer(async ({ url = '/', headers }, answer) => {
     const asked = new URL(url, 'http://page').pathname
     const [, area, kind = ''] = asked.split('/')
     const pathname = area === 'kesto-media' ? `/media/${SHOWN[kind]}` : asked
     const isMedia = pathname.startsWith('/media/')
-    if (isMedia)
-      media ??= demoMedia(browser).catch(error => {
-        if (!isOver) throw error
-        return folder // nobody waits for them any more
-      })
+    if (isMedia) media ??= demoMedia()
     const file = isMedia
       ? join((await media)!, pathname.slice('/media/'.length))
       : join(folder, pathname === '/' ? 'index.html' : pathname)
@@ -69,7 +64,6 @@ export async function openBrowser(name?: string, port = 0) {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
     browser,
     async close() {
-      isOver = true
       await browser.close()
       server.close()
       await rm(folder, { recursive: true })

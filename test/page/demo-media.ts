@@ -2,8 +2,9 @@ import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import type { Browser } from 'playwright-core'
+import { chromium } from 'playwright-core'
 import { command, ffmpeg } from '../../src/desktop/base/media.ts'
+import { findHeadlessBrowser } from '../../src/desktop/browser/find-browser.ts'
 
 // The pictures, films and sounds that the stand-in back end speaks of, drawn once and kept in `build`.
 
@@ -45,30 +46,32 @@ const sound = (wave: string, seconds: number) => [
 ]
 
 /** Answers the folder with all of them. */
-export async function demoMedia(browser: Browser): Promise<string> {
+export async function demoMedia(): Promise<string> {
   const folder = join(root, 'build/demo-films')
   if (existsSync(folder)) return folder
   await mkdir(join(root, 'build'), { recursive: true })
   const work = await mkdtemp(`${folder}-`)
+  const browser = await chromium.launch({ executablePath: findHeadlessBrowser(), args: ['--no-sandbox'] })
   const page = await browser.newPage({ viewport: { width: 360, height: 640 }, deviceScaleFactor: 1.5 })
   for (const [name, drawing] of Object.entries(PICTURES)) {
     await page.goto('about:blank')
     await page.goto(`${drawings}#${drawing}`)
     await page.screenshot({ path: join(work, `${name}.jpg`), quality: 88 })
   }
-  await page.close()
+  await browser.close()
   for (const [name, [wave, seconds]] of Object.entries(SOUNDS))
     await run(...sound(wave, seconds), join(work, `${name}.m4a`))
   const wide = ['-vf', 'scale=960:-1,crop=960:540:0:ih*0.3']
   for (const name of ['tea', 'finished'])
     await run('-i', join(work, `${name}.jpg`), ...wide, join(work, `${name}-wide.jpg`))
-  for (const name of FILMS) {
+  const films = FILMS.map(name => {
     const size = name.endsWith('-wide') ? '960x540' : '540x960'
     const picture = ['-loop', '1', '-framerate', '25', '-i', join(work, `${name}.jpg`)]
     const nearer = `zoompan=z='1+on/2500':x='iw/2-iw/zoom/2':y='ih/2-ih/zoom/2':d=1:s=${size}:fps=25`
     const film = ['-vf', nearer, '-t', '8', '-c:v', 'libx264', '-preset', 'veryfast', '-pix_fmt', 'yuv420p']
-    await run(...picture, ...sound(murmur(210), 8), ...film, '-movflags', '+faststart', join(work, `${name}.mp4`))
-  }
+    return run(...picture, ...sound(murmur(210), 8), ...film, '-movflags', '+faststart', join(work, `${name}.mp4`))
+  })
+  await Promise.all(films)
   await rename(work, folder).catch(() => rm(work, { recursive: true })) // another test was faster
   return folder
 }

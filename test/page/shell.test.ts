@@ -143,7 +143,7 @@ test('on a web site the page can be looked around in, with videos of this browse
   await page.goto(`${stage.url.replace('127.0.0.1', 'demo.localhost')}?alone`)
   await phase('ready')
   assert.equal(await text('#header-account'), '苏苏晴')
-  const media = await demoMedia(stage.browser)
+  const media = await demoMedia()
   const chooser = page.waitForEvent('filechooser')
   const answer = page.evaluate(() => parts.kesto.importAssets(parts.shell.projectId))
   await (await chooser).setFiles(['xiaoman.mp4', 'vase.jpg', 'trim.mp4'].map(name => join(media, name)))

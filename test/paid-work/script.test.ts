@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once as event } from 'node:events'
 import test from 'node:test'
-import { fileURLToPath } from 'node:url'
 import type { Fault } from '../../dev/stand-ins/account/control.ts'
 import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { openWorkshop, type Workshop } from '../../dev/stand-ins/account/workshop.ts'
@@ -10,6 +9,7 @@ import { write, writeKind } from '../../src/desktop/narration/write.ts'
 import type { Engine } from '../../src/desktop/tasks/engine.ts'
 import { resume } from '../../src/desktop/tasks/execution.ts'
 import { TaskRecovery } from '../../src/desktop/tasks/task-recovery.ts'
+import { program } from '../program.ts'
 import { until } from '../until.ts'
 
 // A script is written for credits, and something goes wrong at every step of the way. Whatever it is, the user finds
@@ -82,8 +82,7 @@ async function continueWriting(engine: Engine, interrupted: string): Promise<voi
 }
 
 async function killWhenHeld({ folder, origin, insight }: Workshop): Promise<void> {
-  const program = fileURLToPath(new URL('back-end.ts', import.meta.url))
-  const args = ['--import', 'tsx', program, folder, origin, JSON.stringify(REQUEST)]
+  const args = [...program('test/paid-work/back-end.ts'), folder, origin, JSON.stringify(REQUEST)]
   const child = spawn(process.execPath, args, { stdio: 'inherit' })
   const ended = event(child, 'exit')
   await until('a call without its answer', async () => {

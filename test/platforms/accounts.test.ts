@@ -9,6 +9,7 @@ import type { Platform } from '../../dev/stand-ins/platforms/scenario.ts'
 import type { Account } from '../../src/desktop/account/account.ts'
 import { openPlatformAccounts } from '../../src/desktop/platforms/accounts/service.ts'
 import type { PlatformService } from '../../src/desktop/publishing/platform-service.ts'
+import { program } from '../program.ts'
 import { until } from '../until.ts'
 import { openPlatforms } from './account.ts'
 
@@ -167,7 +168,7 @@ const skip = process.platform === 'win32' && 'asks for the arguments of what run
 test('the browsers end with an application that is killed in the middle of a login', { skip }, async t => {
   const { folder, settingsFile, end } = await openPlatforms()
   t.after(end)
-  const child = spawn(process.execPath, ['--import', 'tsx', 'test/platforms/one-login.ts', folder, settingsFile], {
+  const child = spawn(process.execPath, [...program('test/platforms/one-login.ts'), folder, settingsFile], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   await once(child.stdout, 'data')

@@ -23,6 +23,7 @@ test('three videos are ordered with one click; killed in the middle, they are fi
   await page.fill('dialog textarea', '手冲咖啡的三个误区')
   await page.selectOption('dialog [aria-label=目标时长]', '15', { force: true })
   await page.selectOption('dialog [aria-label=创作数量]', '3', { force: true })
+  await page.selectOption('dialog [aria-label=批量口播质量]', 'standard', { force: true }) // in small pictures
   await page.click('dialog footer .primary:enabled')
 
   const again = async () => {

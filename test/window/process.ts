@@ -4,6 +4,7 @@ import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { builtPage } from '../built-page.ts'
+import { program } from '../program.ts'
 import { until } from '../until.ts'
 import { drivenPage, forgetPort } from './drive.ts'
 
@@ -17,7 +18,7 @@ export async function launch(folder: string, server: string): Promise<Process> {
   await builtPage()
   forgetPort(folder)
   const env = { VOCARET_PROFILE: folder, LANYIN_SERVER: server, LANYIN_HEADLESS: '1', LANYIN_DEBUGGING_PORT: '0' }
-  const child = spawn(process.execPath, ['--import', 'tsx', 'src/desktop/launch.ts'], {
+  const child = spawn(process.execPath, program('src/desktop/launch.ts'), {
     env: { ...process.env, ...env },
     stdio: 'inherit',
   })

@@ -7,7 +7,7 @@ import { until } from '../../../test/until.ts'
 
 // A stopped process sees its clock go on, as every one does on Windows when the machine has slept.
 test('a limit leaves out the time in which the machine slept', { skip: process.platform === 'win32' }, async () => {
-  const program = `import { whenAwakeFor } from ${JSON.stringify(import.meta.resolve('./awake.ts'))}
+  const program = `import { whenAwakeFor } from ${JSON.stringify(new URL('awake.ts', import.meta.url))}
     whenAwakeFor(2500, () => console.log('over'))
     process.kill(process.pid, 'SIGSTOP')`
   const child = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', program])

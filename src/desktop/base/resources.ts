@@ -12,7 +12,7 @@ function find(folder: string): string {
   if (dirname(folder) === folder) throw new Error('内置资源未安装，请重新安装完整版本')
   return find(dirname(folder))
 }
-const folder = find(dirname(fileURLToPath(import.meta.url)))
+const folder = process.env.LANYIN_RESOURCES ?? find(dirname(fileURLToPath(import.meta.url)))
 
 /** The path of a shipped file, such as `shipped('bgm', 'sunrise.mp3')`. */
 export const shipped = (...path: string[]): string => join(folder, ...path)

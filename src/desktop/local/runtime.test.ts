@@ -158,11 +158,8 @@ test('only the worker itself says that work is impossible; a killed one leaves n
 test('an application that is killed leaves nobody behind, and the next one starts', async () => {
   await runtime.stop()
   const file = request('orphan.json', talk('orphan'))
-  const owner = fork(new URL('../../../dev/stand-ins/local-models/owner.ts', import.meta.url), [
-    folder,
-    `${port}`,
-    file,
-  ])
+  const program = new URL('../../../dev/stand-ins/local-models/owner.ts', import.meta.url)
+  const owner = fork(program, [folder, `${port}`, file], { execArgv: ['--import', 'tsx'] })
   await once(owner, 'message')
   await until('a busy worker', () => existsSync(talk('orphan').progress))
   owner.kill('SIGKILL')

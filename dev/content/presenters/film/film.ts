@@ -2,7 +2,7 @@ import { ffmpeg } from '../../../../src/desktop/base/media.ts'
 import { type Area, areaIn, type Pose, type PresenterId, type Ratio } from '../drawing/presenter.ts'
 import { start } from '../run.ts'
 import { changes } from './changes.ts'
-import { crew, heightOf, hire, release } from './painter.ts'
+import { crewFor, heightOf, hire, release } from './painter.ts'
 
 export const FPS = 25
 
@@ -36,7 +36,7 @@ export async function film({ id, frames, poseAt, sound, out, onFrame, ...picture
   const { ratio = '9:16', width = 1080, size, backdrop, preset = 'veryfast' } = picture
   const subject = { id, ratio, width }
   const height = heightOf(subject)
-  const painters = hire(subject, Math.min(crew, Math.ceil(frames / 60)))
+  const painters = hire(subject, Math.min(crewFor(subject), Math.ceil(frames / 60)))
 
   const scaled = size ? `scale=${size.width}:${size.height}:flags=bicubic` : 'null'
   const around = backdrop ? '[0][shown]overlay=(W-w)/2:(H-h)/2:shortest=1' : '[shown]null'

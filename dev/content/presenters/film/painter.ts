@@ -1,5 +1,8 @@
 import { once } from 'node:events'
+import { existsSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { Worker } from 'node:worker_threads'
 import { type AreaName, frames, type Pose, type PresenterId, type Ratio } from '../drawing/presenter.ts'
 
@@ -13,10 +16,13 @@ export interface Subject {
 export const heightOf = ({ ratio, width }: Subject) =>
   Math.round((frames[ratio].height * width) / frames[ratio].width / 2) * 2
 
-/** A worker reads TypeScript only when it is told how. */
-const program = `import('${import.meta.resolve('tsx/esm/api')}')
-  .then(({ register }) => register())
-  .then(() => import('${new URL('./painter-thread.ts', import.meta.url)}'))`
+/** Bundled beside us, or as it is written here: a worker reads TypeScript only when it is told how. */
+const bundled = join(import.meta.dirname, 'painter-thread.js')
+const program = existsSync(bundled)
+  ? `import('${pathToFileURL(bundled)}')`
+  : `import('${import.meta.resolve('tsx/esm/api')}')
+      .then(({ register }) => register())
+      .then(() => import('${new URL('./painter-thread.ts', import.meta.url)}'))`
 
 /** A thread that draws poses. It takes two at a time: one waits while the other's frame is read. */
 export class Painter {
@@ -51,8 +57,10 @@ export class Painter {
   }
 }
 
-/** As many painters as draw faster than a film is encoded. */
-export const crew = Math.max(1, Math.min(4, availableParallelism() - 2))
+const most = Math.max(1, Math.min(4, availableParallelism() - 2))
+
+/** As many painters as draw faster than a film is encoded: each has to paint somebody for the first time. */
+export const crewFor = ({ width }: Subject): number => (width > 300 ? most : 1)
 
 // Painting somebody for the first time takes longer than many frames, so the last painters wait for more.
 const idle: Painter[] = []
@@ -67,8 +75,8 @@ export function hire(subject: Subject, count: number): Painter[] {
 
 export function release(painters: Painter[]): void {
   idle.unshift(...painters)
-  for (const painter of idle.splice(crew)) painter.end()
+  for (const painter of idle.splice(most)) painter.end()
 }
 
 /** Lets painters paint somebody who will soon be filmed. */
-export const expect = (subject: Subject) => release(hire(subject, crew))
+export const expect = (subject: Subject) => release(hire(subject, crewFor(subject)))

@@ -26,11 +26,11 @@ export async function initialize(engine: Engine, { ensure = false } = {}): Promi
   if (!ensure && state.sampleCharactersVersion >= version) return
 
   const files: string[] = []
-  for (const { file, sha256 } of entries) {
+  for (const { id, file, sha256 } of entries) {
     if (file !== basename(file)) throw new Error('内置出镜形象路径无效')
     const path = shipped('characters', file)
     if (!(await isIntact(path, sha256).catch(() => false))) throw new Error('内置出镜形象文件校验失败，请重新安装')
-    files.push(path)
+    if (!before.has(id)) files.push(path)
   }
   await Promise.all(files.map(file => importCharacters(engine, [file])))
   const rank = ({ id }: Character) => (before.has(id) ? -1 : entries.findIndex(entry => entry.id === id))
