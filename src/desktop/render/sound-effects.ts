@@ -35,18 +35,23 @@ interface Moment {
   kind: SoundEffectEvent['kind']
 }
 
-type Marked = Pick<RenderPlan, 'title' | 'style' | 'visualElements' | 'inserts' | 'emphasis' | 'cues' | 'duration'>
+type Marked = Pick<
+  RenderPlan,
+  'title' | 'style' | 'visualElements' | 'inserts' | 'emphasis' | 'cues' | 'duration' | 'scenes'
+>
 
-function momentsOf({ title, style, visualElements, inserts, emphasis, cues }: Marked, mode: string): Moment[] {
+function momentsOf(plan: Marked, mode: string): Moment[] {
+  const { title, style, visualElements, inserts, emphasis, cues, scenes = [] } = plan
   const shows = (kind: 'title' | 'subtitles') => visualElements?.information.includes(kind)
+  const told = scenes.filter(({ materialId }) => !materialId) // they say what titles and marks would
   const titled = title && (style === 'title' || style === 'product' || shows('title'))
   const captioned = mode === 'rich' && (!visualElements || shows('subtitles'))
   const at = (sourceId: string, kind: Moment['kind'], list: { start: number }[]) =>
     list.map(({ start }): Moment => ({ time: start, sourceId, kind }))
   return [
-    ...at('ui_pop/soft', 'title', titled ? [{ start: 0.05 }] : []),
+    ...at('ui_pop/soft', 'title', titled ? [{ start: 0.05 }] : told.filter(({ start }) => start < 1)),
     ...at('whoosh_fast/crisp', 'material', inserts),
-    ...at('pro_impact/short', 'emphasis', emphasis),
+    ...at('pro_impact/short', 'emphasis', [...emphasis, ...told.filter(({ start }) => start >= 1)]),
     ...at('ui_pop/step', 'text', captioned ? cues : []),
   ].sort((a, b) => a.time - b.time)
 }

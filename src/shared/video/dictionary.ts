@@ -3,25 +3,41 @@ import words from './words.json' with { type: 'json' }
 // Where one Chinese word ends and the next begins. Browsers know that too, each a little differently, and few everyday
 // words; lines have to break at the same places in the page and in the finished video.
 
-const LONGEST = 4 // characters of a word
+const LONGEST = 6 // characters of a word
 const RARE = 16.8 // what the rarest word costs, and one that nobody knows
 const UNKNOWN = 18
 const STEP = Math.log(3.5) // from one degree of commonness to the next
 
-/** By their first character: what follows it in each word, and how common that word is. Read when first asked for. */
+/** By their first character: what follows it in each word, how common that is, and of what kind. Read when asked for. */
 let known: Map<string, string> | undefined
 const wordsWith = (first: string) =>
   (known ??= new Map(words.split('\n').map(line => [line[0]!, line.slice(1)]))).get(first) ?? ''
 
+/** Where in `others` it says how common a word is; -1 for what is no word. */
+function placeOf(rest: string, others: string): number {
+  if (!rest) return others[0]! <= '9' ? 0 : -1
+  for (let at = others.indexOf(rest); at >= 0; at = others.indexOf(rest, at + 1)) {
+    const end = at + rest.length
+    if (others[end]! <= '9' && (!at || others[at - 1]! <= 'z')) return end
+  }
+  return -1
+}
+
 /** The less common a word is, the more it costs; what is no word has no price. */
 function costOf(word: string): number | undefined {
   const others = wordsWith(word[0]!)
-  const rest = word.slice(1)
-  for (let at = others.indexOf(rest); at >= 0; at = others.indexOf(rest, at + 1)) {
-    const degree = Number(others[at + rest.length])
-    if (degree >= 0 && (!at || others[at - 1]! <= '9')) return RARE - degree * STEP
-  }
-  return rest ? undefined : UNKNOWN
+  const place = placeOf(word.slice(1), others)
+  if (place >= 0) return RARE - Number(others[place]) * STEP
+  return word.length > 1 ? undefined : UNKNOWN
+}
+
+/** v: something done, a: a quality, t: a time, d: promises more, as 怎么, 别 or 把 do. All else names a thing. */
+export type Kind = 'v' | 'a' | 't' | 'd' | ''
+
+export function kindOf(word: string): Kind {
+  const others = wordsWith(word[0] ?? '')
+  const kind = others[placeOf(word.slice(1), others) + 1]
+  return kind && /[vatd]/.test(kind) ? (kind as Kind) : ''
 }
 
 /** A run of Chinese characters, cut into the words that are most likely. */

@@ -17,8 +17,9 @@ interface LargeText {
 /** The large texts of a video and when they show. */
 export function largeTexts(plan: RenderPlan): LargeText[] {
   const { title, duration, emphasis, graphics = [], scenes = [], inserts, cues } = plan
-  const items = scenes.flatMap(({ items, itemStarts, start, end, presenter, type }) =>
-    items.map((text, k) => {
+  // What is noted about a picture isn't written where there is no room for it.
+  const items = scenes.flatMap(({ items, itemStarts, start, end, presenter, type, materialId }) =>
+    (materialId ? [] : items).map((text, k) => {
       const at = itemStarts[k] ?? start
       const replaced = presenter === 'full' && type !== 'comparison' && type !== 'price'
       return { start: at - 0.6, end: replaced ? (itemStarts[k + 1] ?? end) : end, text }

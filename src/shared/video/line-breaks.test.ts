@@ -7,22 +7,27 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     ['再忙也留半小时', '给自己'],
     ['先拿两个', '保鲜盒'],
     ['今晚', '20 分钟收碗'],
-    ['合租先说好', '三件事'],
+    ['合租', '先说好三件事'],
     ['只有第一页', '是黑的'],
     ['你的第一笔', '存款'],
     ['转给', '合同上的人'],
     ['书进大箱', '搬不动'],
     ['休息时', '一起办'],
-    ['留 5 厘米', '葱白'],
+    ['留 5 厘米葱白'],
     ['实际年息', '约 13%'],
     ['工资到手', '先存再花'],
     ['写清', '要决定什么'],
     ['红烧肉', '怎么做不腻'],
     ['只要¥199', '就能带走'],
     ['公里数', '拍一张'],
-    ['最后量一量', '距离'],
-    ['养老钱转给', '“孙子”'],
-    ['最怕你看', '这三个地方'],
+    ['最后量一量距离'],
+    ['养老钱', '转给“孙子”'],
+    ['最怕', '你看这三个地方'],
+    ['评论区', '见真章'],
+    ['戚风蛋糕', '为什么会塌'],
+    ['2月5日除夕', '初几上班'],
+    ['领导说“辛苦了”', '怎么回'],
+    ['社保断缴三个月', '会怎样？'],
   ]
   const linesOf = (text: string) => poster(text, 950, 460, 324).map(line => line.text)
   assert.deepEqual(
@@ -31,4 +36,14 @@ test('a line never ends within a word, a count or a name, nor after what leads o
   )
   assert.deepEqual(linesOf('第二、三、七天'), ['第二、三', '七天'])
   assert.deepEqual(linesOf('大理玩三天，人均300元'), ['大理玩三天', '人均300元'])
+})
+
+test('a loud line never says the opposite of the whole', () => {
+  const loud = (text: string) =>
+    poster(text, 520, 600, 216)
+      .filter(line => line.loud)
+      .map(line => line.text)
+  assert.deepEqual(loud('手机掉水里千万别放大米里'), ['千万别放大米里'])
+  assert.deepEqual(loud('不是所有人都适合生酮饮食').join(''), '不是所有人都适合生酮饮食')
+  assert.deepEqual(loud('我以为他不会说爱'), ['他不会说爱'])
 })

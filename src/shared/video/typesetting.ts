@@ -31,7 +31,7 @@ const MOST_LINES = 8
 export interface Line {
   text: string
   size: number
-  loud: boolean // one of them is
+  loud: boolean // the last one is, and what must be read with it
 }
 
 /**
@@ -41,34 +41,34 @@ export interface Line {
 export function poster(text: string, width: number, height: number, most: number): Line[] {
   const runs = runsOf(text)
   const { pieces } = runs
-  let best = { worth: 0, lines: [] as string[], sizes: [] as number[] }
+  let best = { worth: 0, lines: [] as string[], sizes: [] as number[], loudFrom: 0 }
   for (let count = 1; count <= Math.min(MOST_LINES, pieces.length); count++) {
-    const { lines, torn } = breakInto(runs, count, 0.5)
+    const { lines, torn, loudFrom } = breakInto(runs, count, 0.5)
     const largest = Math.min(most, width / widthOf(lines.at(-1)!))
     const natural = lines.map(line => Math.min(largest, width / widthOf(line)))
     const sizes = natural.map(size => Math.min(size, MOST_APART * Math.min(...natural)))
     const fit = Math.min(1, height / sizes.reduce((sum, size) => sum + size * LINE_HEIGHT, 0))
     const covered = lines.reduce((sum, line, i) => sum + widthOf(line) * (sizes[i]! * fit) ** 2, 0)
     const evenness = Math.min(...sizes) / Math.max(...sizes)
-    const legible = Math.min(1, (5 * fit * Math.min(...sizes)) / most)
+    const legible = Math.min(1, (3 * fit * Math.min(...sizes)) / most)
     const worth = covered * (0.7 + 0.3 * evenness) * legible ** 2 * WHOLE ** (torn + awkward(lines))
-    if (worth > 1.04 * best.worth) best = { worth, lines, sizes: sizes.map(size => size * fit) }
+    if (worth > 1.04 * best.worth) best = { worth, lines, sizes: sizes.map(size => size * fit), loudFrom }
   }
-  const { lines, sizes } = best
-  return lines.map((line, i) => ({ text: line, size: sizes[i]!, loud: i === lines.length - 1 }))
+  const { lines, sizes, loudFrom } = best
+  return lines.map((line, i) => ({ text: line, size: sizes[i]!, loud: i >= loudFrom }))
 }
 
 const PAST_A_MARK = 0.4 // what it costs a line to go on beyond one
 const MOST_APART = 2.2 // times as large as the smallest line
-const WHOLE = 0.8 // what a text is worth for each point that its breaks cost
+const WHOLE = 0.7 // what a text is worth for each point that its breaks cost
 
 /** What lines cost that go on beyond a mark, where a reader pauses, or look forgotten above much longer ones. */
 function awkward(lines: string[]): number {
   if (lines.length === 1) return 0
   const widths = lines.map(widthOf)
-  const least = Math.max(1.5, Math.max(...widths) / 2.5)
+  const least = Math.max(1.5, Math.max(...widths) / 4)
   const isLost = (i: number) => widths[i]! < (i < lines.length - 1 ? least : 1.5)
-  return lines.reduce((sum, line, i) => sum + (/[，；：。！？]./u.test(line) ? 1 : 0) + (isLost(i) ? 2 : 0), 0)
+  return lines.reduce((sum, line, i) => sum + (/[，；：。！？]./u.test(line) ? 1 : 0) + (isLost(i) ? 1 : 0), 0)
 }
 
 /** A text in so many lines, about equally long; it has fewer where that would tear a word. */
@@ -100,7 +100,7 @@ function breakInto(
   { pieces, lineOf, widthBetween, marks }: ReturnType<typeof runsOf>,
   count: number,
   slope: number,
-): { lines: string[]; torn: number } {
+): { lines: string[]; torn: number; loudFrom: number } {
   const average = widthBetween(0, pieces.length) / count
   const cost = (from: number, to: number, nth: number) => {
     const wanted = average * (1 + (slope * ((count + 1) / 2 - nth)) / count)
@@ -127,6 +127,7 @@ function breakInto(
   return {
     lines: ends.map((to, i) => lineOf(ends[i - 1] ?? 0, to)),
     torn: ends.reduce((sum, to) => sum + pieces[to - 1]!.cost, 0),
+    loudFrom: ends.findLastIndex((_, i) => !i || !pieces[ends[i - 1]! - 1]!.denies),
   }
 }
 

@@ -38,7 +38,7 @@ function drawingFor({ type, materialId, heading, items }: StoryboardScene): stri
   if (type === 'comparison' && items.length === 2) return 'contrast'
   const said = SAYS.find(([words]) => type === 'features' && words.test([heading, ...items].join(' ')))
   const drawing = said?.[1] ?? DRAWINGS[type] ?? 'parts'
-  return drawing === 'growth' && items.length > 3 ? 'process' : drawing // stairs of more steps are too narrow
+  return drawing === 'growth' && items.length > 3 ? 'rows' : drawing // stairs of more steps are too narrow
 }
 
 /** What can be wrong with a design, each in one place, so that it can be mended there. */

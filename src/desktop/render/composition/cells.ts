@@ -8,15 +8,25 @@ import { type Content, type Element, element } from './markup.ts'
 import { setText, type Text } from './set-text.ts'
 import type { Stage } from './stage.ts'
 
-// Strips as large as a part of the frame. Together they close over whatever stood there. Each waits with its number,
-// is loud while it is said, and calm from then on.
+// Strips as large as a part of the frame. Together they close over whatever stood there. Each is loud while it is said,
+// over all that still waits, and calm from then on.
 
-export interface Cell {
-  tile: Box // all that it covers
-  panel?: Box // where its ground lies within; all of the tile without one
+interface Sign {
+  content: Content
+  box: Box
+  size: number
+}
+
+export interface Face {
+  panel?: Box // where its ground lies; all of the tile without one
   texts: Text[]
-  mark?: { content: Content; box: Box; size: number }
-  waits?: { content: Content; box: Box; size: number } // instead of the mark, until it is said
+  mark?: Sign
+}
+
+export interface Cell extends Face {
+  tile: Box // all that it covers
+  large?: Face // while it is said: over all that still waits
+  waits?: Sign // instead of the mark, until it is said
   at?: number // when it is said; never: it is quiet
   edge: Edge
   past: Edge // over which its loud twin leaves
@@ -44,33 +54,34 @@ const linesOf = (lines: Line[], motion: Motion): Content =>
   )
 
 function cellElement({ grid }: Stage, cell: Cell, { window, motion }: Cells, order: number): Element {
-  const { tile, panel = tile, texts, mark, waits, at, points } = cell
-  const set = texts.map(text => setText(text, grid, window))
-  const said = (spoken: Motion) =>
-    set.map(({ box, lines }) =>
-      element(
-        'div',
-        { class: 'say', 'data-story-text': '', style: placed(within(box, panel)) },
-        linesOf(lines, spoken),
-      ),
-    )
-  const sign = (given: Cell['mark'], kind: string) =>
-    given &&
-    element(
-      'b',
-      { class: kind, style: placed(within(given.box, panel), `;font-size:${given.size.toFixed(2)}px`) },
-      given.content,
-    )
-  const arrow = points ? element('i', { class: 'arrow' }) : undefined
-  const ground = (kind: string, ...content: Content[]) =>
-    element('div', { class: `ground ${kind}`, style: placed(within(panel, tile)) }, content)
-  const quiet =
-    at === undefined ? ground(tile === panel ? 'deep' : 'calm', sign(mark, 'mark'), said('slide')) : undefined
-  const twins = quiet ?? [
-    ground('calm', sign(waits ?? mark, 'mark waits'), element('div', { class: 'later' }, said('slide')), arrow),
-    ground('loud', sign(mark, 'mark'), said(motion), arrow),
+  const { tile, large = cell, waits, at, points } = cell
+  const sign = ({ content, box, size }: Sign, panel: Box, kind = 'mark') =>
+    element('b', { class: kind, style: placed(within(box, panel), `;font-size:${size.toFixed(2)}px`) }, content)
+  const says = ({ mark, texts, panel = tile }: Face, spoken: Motion): Content => [
+    mark && sign(mark, panel),
+    texts.map(text => {
+      const { box, lines } = setText(text, grid, window)
+      const style = placed(within(box, panel))
+      return element('div', { class: 'say', 'data-story-text': '', style }, linesOf(lines, spoken))
+    }),
   ]
-  return element('div', { class: 'tile', style: placed(tile, `;z-index:${order}`) }, twins)
+  const ground = (kind: string, { panel = tile }: Face, ...content: Content[]) =>
+    element('div', { class: `ground ${kind}`, style: placed(within(panel, tile)) }, content)
+  const arrow = points ? element('i', { class: 'arrow' }) : undefined
+  const faces =
+    at === undefined
+      ? ground(cell.panel ? 'calm' : 'deep', cell, says(cell, 'slide'))
+      : [
+          ground(
+            'calm',
+            cell,
+            waits && sign(waits, cell.panel ?? tile, 'mark waits'),
+            element('div', { class: 'later' }, says(cell, 'slide')),
+            arrow,
+          ),
+          ground('loud', large, says(large, motion), large === cell ? arrow : undefined),
+        ]
+  return element('div', { class: 'tile', style: placed(tile, `;z-index:${order}`) }, faces)
 }
 
 export function drawCells(stage: Stage, drawn: Cells): Drawn {
@@ -93,7 +104,7 @@ export function drawCells(stage: Stage, drawn: Cells): Drawn {
       leaves === undefined ? [] : [leave({ target, at: leaves + 0.03 * i, duration: 0.35 * pace, frame, edge })]
     if (at === undefined) return [comes, ...gone]
     const loud = `${target}>.loud`
-    const first = Math.max(at - 0.06, start + 0.05 * i + (start ? 0.25 * pace : 0))
+    const first = at > start ? Math.max(at - 0.06, start + 0.05 * i + 0.25 * pace) : start
     const length = Math.min(0.55 * pace, (until - first) / 2)
     const next = cells.slice(i + 1).find(other => other.at !== undefined)?.at
     const said: Step[] = [
@@ -105,7 +116,7 @@ export function drawCells(stage: Stage, drawn: Cells): Drawn {
     if (spells(motion)) said.push(spell({ target: loud, frame, at: first + 0.2 * pace, duration: 0.5 }, motion))
     if (next !== undefined && next > first + length && next < until) {
       said.push({ target: `${target}>.calm>.later`, to: { opacity: 1 }, at: first + length })
-      said.push({ target: `${target}>.calm>.waits`, to: { opacity: cell.waits ? 0 : 1 }, at: first + length })
+      if (cell.waits) said.push({ target: `${target}>.calm>.waits`, to: { opacity: 0 }, at: first + length })
       const gone = next - 0.1 + 0.55 * pace
       said.push(
         { target: loud, to: { x: outside(frame, past) }, at: next - 0.1, duration: 0.55 * pace, ease: 'power3.inOut' },

@@ -236,7 +236,7 @@ function firstTitle(
 ): Pick<Grid, 'cover' | 'opening'> {
   const face = { ...head, top: head.top + HAIR * head.height, height: (1 - HAIR) * head.height }
   const height = overlap(cover, face) ? face.top - cover.top : cover.height
-  const isLow = height < Math.min(cover.height, LOWEST * unit)
+  const isLow = height < Math.max(LOWEST * unit, frame.height / 6)
   const isNarrow = cover.width - (cover.indent ?? 0) < NARROWEST * unit
   return isLow || isNarrow ? { cover, opening: openingOf(frame, unit, subtitles) } : { cover: { ...cover, height } }
 }

@@ -30,6 +30,8 @@ const NOTE = 13 // hundredths of the shorter side, for a line that is read at a 
 
 /** So much of a picture must be left for it to fill its place. */
 const LEFT = 0.74
+/** What these show is read to its edges. */
+const IS_READ = /截图|截屏|录屏|界面|网页|表格|报名表|申请表|文件|文档|合同|证书|报告|单据|账单|聊天记录/
 
 const textCell = (grid: Grid, tile: Box, text: string, most: number, at?: number): Cell => {
   const { unit, side, frame, shape, floor } = grid
@@ -52,12 +54,18 @@ const ground = (tile: Box): Cell => ({ tile, texts: [], edge: 'left', past: 'rig
 function fill(
   area: Box,
   whole: Box,
-  picture: Partial<Size> | undefined,
+  picture: Partial<VisualAsset> | undefined,
   { heading, notes: all, start }: MaterialTexts,
   grid: Grid,
 ): MaterialPlace {
   const shape = picture?.width && picture.height ? picture.height / picture.width : whole.height / whole.width
   const ratio = whole.height / whole.width
+  const isRead = IS_READ.test(`${picture?.name} ${picture?.description}`)
+  if (isRead && heading && shape > 1 && shape < 0.95 * ratio) {
+    const above = { ...area, height: 0.15 * grid.frame.height }
+    const room = hug({ ...area, top: above.height, height: area.height - above.height }, picture)
+    return { room, crop: false, cells: [ground(whole), textCell(grid, above, heading, 17)] }
+  }
   if (Math.min(shape / ratio, ratio / shape) > LEFT) return { room: whole, crop: true, cells: [] }
   if (!heading) return { room: whole, crop: Math.min(shape / ratio, ratio / shape) > 0.5, cells: [] }
   const cells = [ground(whole)]

@@ -4,7 +4,7 @@ import { drawCells } from './cells.ts'
 import { type Drawn, join } from './document.ts'
 import * as panels from './material-panel.ts'
 import { placeMaterial } from './material-place.ts'
-import { itemsOf } from './message.ts'
+import { fromTheStart, itemsOf } from './message.ts'
 import { roomBeside } from './presenter-moves.ts'
 import type { PlottedScene } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
@@ -18,7 +18,7 @@ export function drawMaterialScene(scene: PlottedScene, stage: Stage, motion: Mot
   const { plan, grid, pace, frame } = stage
   const shares = standing === 'right' || standing === 'below'
   const start = entry.start && entry.start + (standing === 'circle' && scene.comes ? 0.4 * pace : 0)
-  const notes = entry.scene ? itemsOf(entry.scene) : []
+  const notes = entry.scene ? fromTheStart(itemsOf(entry.scene), start) : []
   const texts = { heading, notes, start }
   const place = placeMaterial(style, standing, shares ? roomBeside(standing, stage) : undefined, asset, texts, grid)
   const over = standing === 'circle' ? '' : ' over'

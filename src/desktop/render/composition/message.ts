@@ -18,7 +18,7 @@ const LONGEST_FIGURE = 9 // type sizes
 
 const ROWS: Record<string, Pick<Message, 'mark' | 'flows'>> = {
   process: { mark: 'number', flows: true },
-  timeline: { mark: 'number', flows: true },
+  timeline: { flows: true },
   features: { mark: 'tick' },
 }
 
@@ -37,12 +37,18 @@ export function itemsOf({ items, itemStarts, start, end }: StoryboardScene): Mes
   })
 }
 
+/** What is said first comes with its scene: nobody looks at an empty sheet. */
+export const fromTheStart = (items: Message['items'], start: number): Message['items'] =>
+  items.map(({ text, at }, k) => ({ text, at: k ? Math.max(at, start + k * APART) : start }))
+
 export function messageOfScene(scene: StoryboardScene): Message {
-  const { type } = scene
+  const { type, heading } = scene
   const said = itemsOf(scene)
-  const heading = said.length === 1 && saysTheSame(said[0]!.text, scene.heading) ? '' : scene.heading
-  if (type === 'price' && widthOf(said[0]!.text) <= LONGEST_FIGURE)
-    return { kind: 'figure', heading, figure: said[0]!.text, items: said }
+  const first = said[0]!.text
+  const repeats = said.length === 1 && saysTheSame(first, heading)
+  if (type === 'price' && widthOf(first) <= LONGEST_FIGURE)
+    return { kind: 'figure', heading: repeats ? '' : heading, figure: first, items: said }
+  if (repeats) return { kind: 'words', heading: first, items: [] }
   if (type === 'comparison' && said.length === 2) return { kind: 'sides', heading, items: said }
   return { kind: 'rows', heading, items: said, ...ROWS[type] }
 }
@@ -52,16 +58,7 @@ const parts = (text: string) => text.split(/[，,；;]/).filter(part => part.tri
 export function messageOfGraphic({ kind, text, number, start, end }: PlanGraphic): Message {
   const spread = (texts: string[]) =>
     texts.slice(0, 6).map((text, k, all) => ({ text, at: start + (k * (end - start)) / (all.length + 0.5) }))
-  if (kind === 'numbers')
-    return {
-      kind: 'figure',
-      heading: '',
-      figure: number,
-      items: [
-        { text: number, at: start },
-        { text, at: start },
-      ],
-    }
+  if (kind === 'numbers') return { kind: 'figure', heading: text, figure: number, items: [{ text: number, at: start }] }
   if (kind === 'chapter') return { kind: 'words', heading: text, items: [] }
   const items = spread(parts(text))
   if (kind === 'comparison' && items.length === 2) return { kind: 'sides', heading: '', items }

@@ -1,4 +1,4 @@
-import type { Cell } from './cells.ts'
+import type { Cell, Face } from './cells.ts'
 import { type Box, bottomOf, divide, inset, rightOf } from './geometry.ts'
 import type { Grid } from './grid.ts'
 import { type Content, element } from './markup.ts'
@@ -28,61 +28,66 @@ interface RowsLook {
   most?: number
 }
 
-/** Rows below each other, or columns in a wide frame, as many as there are things to say. */
+const SEEN = 0.8 // seconds for which it pays to be large
+
+/**
+ * Rows below each other, or columns in a wide frame, as many as there are things to say. What is said takes the room of
+ * all that still waits.
+ */
 export function rowCells(
   grid: Grid,
   area: Box,
   items: Message['items'],
   { mark, flows, most = items.length > 2 ? 20 : 24 }: RowsLook,
 ): Cell[] {
-  const { unit, side, shape } = grid
-  const across = shape === 'wide' && area.width > 0.8 * grid.frame.width
-  return divide(
+  const across = grid.shape === 'wide' && area.width > 0.8 * grid.frame.width
+  const places = divide(
     area,
     items.map(() => 1),
     across,
-  ).map((place, k): Cell => {
+  )
+  return places.map((place, k): Cell => {
     const { text, at } = items[k]!
-    const tile = across ? place : toEdge(place, grid)
-    const panel = gapAbove(tile, 0.8 * unit)
-    const padLeft = place.left < unit ? side : 3 * unit
-    const padRight = rightOf(place) > grid.frame.width - unit ? side : 3 * unit
-    const inner = {
-      left: place.left + padLeft,
-      top: place.top + (across ? 4 : 2) * unit,
-      width: place.width - padLeft - padRight,
-      height: place.height - (across ? 7 : 3) * unit,
-    }
-    if (!mark) return { tile, panel, texts: [{ text, box: inner, most }], at, edge: 'left', past: 'right' }
-    const size = across
-      ? Math.min(30 * unit, 0.42 * inner.height)
-      : Math.min((flows ? 0.84 : 1.1) * place.height, (flows ? 30 : 36) * unit, 0.4 * inner.width)
-    const content = mark === 'tick' ? tick : String(k + 1)
-    const sign = across
-      ? { ...inner, height: 0.8 * size }
-      : { ...inner, top: place.top + 0.8 * unit, height: place.height - 0.8 * unit }
-    const taken = 0.6 * size + 2.4 * unit
-    const say = across
-      ? { ...inner, top: inner.top + 0.8 * size + 2 * unit, height: inner.height - 0.8 * size - 2 * unit }
-      : { ...inner, left: inner.left + taken, width: inner.width - taken }
+    const content = mark && (mark === 'tick' ? tick : String(k + 1))
+    const rest = { ...place, width: rightOf(area) - place.left, height: bottomOf(area) - place.top }
+    const next = items[k + 1]
     return {
-      tile,
-      panel,
-      texts: [{ text, box: say, most }],
-      mark: { content, box: sign, size },
+      tile: across ? place : toEdge(place, grid),
+      ...rowFace(grid, place, text, most, content),
+      ...(next && next.at - at > SEEN && { large: rowFace(grid, rest, text, 1.6 * most, content) }),
       at,
       edge: 'left',
       past: 'right',
-      points: flows && !across && k < items.length - 1,
+      points: flows && !across && !!next,
     }
   })
 }
 
-/** Two sides come from opposite edges. */
-export function sideCells(grid: Grid, items: Message['items']): Cell[] {
-  const { frame, unit, side, shape, floor } = grid
+/** A text with its mark before it, or above it where there is more height. */
+function rowFace(grid: Grid, place: Box, text: string, most: number, content: Content): Face {
+  const { unit, side, frame, shape } = grid
+  const panel = gapAbove(shape === 'wide' ? place : toEdge(place, grid), 0.8 * unit)
+  const left = place.left + (place.left < unit ? side : 3 * unit)
+  const right = rightOf(place) - (rightOf(place) > frame.width - unit ? side : 3 * unit)
+  const box = { left, top: place.top + 3 * unit, width: right - left, height: place.height - 5 * unit }
+  if (!content) return { panel, texts: [{ text, box, most }] }
+  const isTall = place.height > 0.6 * place.width
+  const size = isTall
+    ? Math.min(30 * unit, 0.42 * box.height)
+    : Math.min((content === tick ? 1.1 : 0.84) * place.height, 36 * unit, 0.4 * box.width)
+  const taken = isTall ? 0.8 * size + 2 * unit : 0.6 * size + 2.4 * unit
+  const say = isTall
+    ? { ...box, top: box.top + taken, height: box.height - taken }
+    : { ...box, left: left + taken, width: box.width - taken }
+  const sign = isTall ? { ...box, height: 0.8 * size } : box
+  return { panel, texts: [{ text, box: say, most }], mark: { content, box: sign, size } }
+}
+
+/** Two sides come from opposite edges, below a heading or from the top. */
+export function sideCells(grid: Grid, items: Message['items'], below: boolean): Cell[] {
+  const { frame, unit, side, shape, floor, body } = grid
   const wide = shape === 'wide'
-  const top = 0.05 * frame.height
+  const top = below ? body.top : 0.05 * frame.height
   const area = { left: 0, top, width: frame.width, height: floor - top }
   return divide(
     area,
@@ -92,9 +97,8 @@ export function sideCells(grid: Grid, items: Message['items']): Cell[] {
     const { text, at } = items[k]!
     const [name, say] = namedPart(text)
     const second = k > 0
-    const whole = wide
-      ? { ...place, top: 0, height: frame.height }
-      : toEdge(k ? place : { ...place, top: 0, height: place.height + top }, grid)
+    const from = k && !wide ? place.top : below ? top : 0
+    const whole = toEdge({ ...place, top: from, height: (wide ? frame.height : bottomOf(place)) - from }, grid)
     const shift = side
     const panel: Box = wide
       ? {
@@ -111,9 +115,10 @@ export function sideCells(grid: Grid, items: Message['items']): Cell[] {
         }
     const free = { ...panel, height: Math.min(bottomOf(panel), bottomOf(place)) - panel.top }
     const inner = inset(free, second ? 4 * unit : side, 3 * unit)
-    const [upper, lower] = divide(inner, say ? [1.25, 1] : [1, 0])
-    const texts: Text[] = [{ text: name, box: upper!, most: 44 }]
-    if (say) texts.push({ text: say, box: lower!, most: 14 })
+    // What tells them apart is loud, and its name only says whose it is.
+    const [upper, lower] = divide(inner, say ? [1, 2] : [1, 0])
+    const texts: Text[] = [{ text: name, box: upper!, most: say ? 15 : 44 }]
+    if (say) texts.push({ text: say, box: lower!, most: 44 })
     const mark = { content: '？', box: inner, size: Math.min(0.8 * inner.height, 56 * unit) }
     return {
       tile: whole,

@@ -50,6 +50,19 @@ export const CLOSING = 4 // nobody ends a video alone: what was said last stays
 export const OPENING = 1
 /** Seconds for which a title or an answer stands at least. */
 export const READ = 1.5
+const ALONE = 1 // a heading that stays needs less for a picture of its own
+
+/**
+ * A heading fills its scene until there is something to say below it; then both are there. Where that is at once, they
+ * come together. A video always begins with its title, which has all of a scene that is too short for both.
+ */
+export function aloneUntil({ heading, items }: Message, start: number, end: number): number {
+  if (!items.length) return end
+  if (!heading) return start
+  const told = Math.min(items[0]!.at, end - READ)
+  if (!start) return end < 2 * READ ? end : Math.max(told, READ)
+  return told - start < ALONE ? start : told
+}
 
 export const usualPresenter = ({ presenter, presenterMode }: VisualElementSelection): Presenter =>
   presenterMode === 'fixed' ? presenter : 'full'
@@ -139,15 +152,18 @@ function timingOf(
   const bares = entry.kind === 'artwork' && standing === 'circle' && next?.standing === 'full'
   const returns = !round && !closes && (!next || bares || inMilliseconds(next.entry.start - end) >= PAUSE)
   if (closes) return { returns, until: end }
-  if (standing === 'full') return { returns, leaves: end - 0.35 * pace, until: end }
+  const follows = next?.entry.start ?? plan.duration
+  if (standing === 'full') {
+    const until = returns ? end : follows
+    return { returns, leaves: until - 0.35 * pace, until }
+  }
   if (returns) return { returns, leaves: end - 0.85 * pace, until: end }
   // The next scene closes over this one; only a presenter who moves on needs it gone.
-  const follows = next?.entry.start ?? plan.duration
   const covered = !next || next.standing === standing
   // Its strips lie above all that could close over them, and its ground shows below artwork, which closes at once.
   if (standing === 'opening') {
     const closes = next?.entry.kind === 'artwork' ? 0 : 0.55 * pace
-    return { returns, until: follows + closes, leaves: follows - 0.35 * pace }
+    return { returns, until: follows + closes, leaves: follows - (closes ? 0 : 0.35 * pace) }
   }
   return { returns, until: Math.min(plan.duration, follows + pace), ...(!covered && { leaves: follows + 0.15 * pace }) }
 }

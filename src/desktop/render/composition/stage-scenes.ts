@@ -6,16 +6,13 @@ import { type Drawn, inlineStyle, join } from './document.ts'
 import { drawFigure } from './figure.ts'
 import type { Grid } from './grid.ts'
 import { element } from './markup.ts'
-import type { Message } from './message.ts'
+import { fromTheStart, type Message } from './message.ts'
 import { headingCell, rowCells, sideCells } from './row-cells.ts'
-import type { PlottedScene } from './scene-plot.ts'
+import { aloneUntil, type PlottedScene } from './scene-plot.ts'
 import { setText } from './set-text.ts'
 import type { Stage } from './stage.ts'
 
 // What is said beside the round window: strips fill the frame.
-
-/** A heading that has the frame to itself for so long is worth a picture of its own. */
-const ALONE = 1.5
 
 export function drawStageScene(
   message: Message,
@@ -28,9 +25,6 @@ export function drawStageScene(
   const { position, leaves, until, entry, comes } = scene
   const id = `graphic-${position}`
   const type = entry.kind === 'message' && entry.scene ? named(entry.scene.type) : message.kind
-  const { heading } = message
-  // A video begins with its title.
-  const items = message.items.map(item => (entry.start ? item : { ...item, at: Math.max(item.at, ALONE + 0.5) }))
   // A presenter on the way to the window is first seen to go.
   const start = entry.start && entry.start + (comes ? 0.4 * pace : 0)
   const common = {
@@ -41,23 +35,16 @@ export function drawStageScene(
     until,
     motion,
     window: true,
-    attributes: { 'data-story-items': items.length },
+    attributes: { 'data-story-items': message.items.length },
   }
-  if (message.kind === 'words') return drawPoster(stage, heading, common, position % 2 ? 'calm' : 'deep')
-  const begins = (items[0]?.at ?? start) - 0.5
-  if (!heading || begins - start < ALONE) return drawMessage(stage, atOnce(message, start), { ...common, counts })
-  const lead = { ...common, id: `${id}-lead`, leaves: undefined, until: begins + pace }
-  return join([
-    drawPoster(stage, heading, lead, 'deep'),
-    drawMessage(stage, { ...message, items }, { ...common, start: begins, counts }),
-  ])
+  const told = aloneUntil(message, start, until)
+  const ground = message.items.length || position % 2 === 0 ? 'deep' : 'calm'
+  const alone = (more: Partial<Common>) => drawPoster(stage, message.heading, { ...common, ...more }, ground)
+  if (told === until) return alone({})
+  const items = fromTheStart(message.items, told)
+  const all = drawMessage(stage, { ...message, items }, { ...common, start: told, counts })
+  return told > start ? join([alone({ id: `${id}-lead`, until: told + pace }), all]) : all
 }
-
-/** Of two sides the first is there from the start: two question marks would say nothing. */
-const atOnce = (message: Message, start: number): Message =>
-  message.kind === 'sides'
-    ? { ...message, items: message.items.map((item, k) => (k ? item : { ...item, at: Math.min(item.at, start) })) }
-    : message
 
 type Common = Omit<Cells, 'cells'>
 
@@ -67,11 +54,11 @@ function drawMessage(stage: Stage, message: Message, common: Common & { counts: 
 }
 
 function cellsOf({ kind, heading, items, mark, flows }: Message, grid: Grid): Cell[] {
-  if (kind === 'sides') return sideCells(grid, items)
   const { body, floor } = grid
-  if (!heading) return rowCells(grid, { ...body, top: 0, height: floor }, items, { mark, flows })
-  if (items.length > 1)
-    return [headingCell(grid, heading, body.top, 17), ...rowCells(grid, body, items, { mark, flows })]
+  const title = heading ? [headingCell(grid, heading, body.top, 17)] : []
+  if (kind === 'sides') return [...title, ...sideCells(grid, items, !!heading)]
+  const area = heading ? body : { ...body, top: 0, height: floor }
+  if (!heading || items.length > 1) return [...title, ...rowCells(grid, area, items, { mark, flows })]
   const top = 0.4 * floor
   return [
     headingCell(grid, heading, top, 34),

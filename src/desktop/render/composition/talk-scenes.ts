@@ -4,8 +4,8 @@ import { countsOf } from './figure.ts'
 import { divide } from './geometry.ts'
 import type { Place } from './grid.ts'
 import { element } from './markup.ts'
-import type { Message } from './message.ts'
-import { OPENING, type PlottedScene, READ } from './scene-plot.ts'
+import { fromTheStart, type Message } from './message.ts'
+import { aloneUntil, OPENING, type PlottedScene, READ } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
 import { drawStrips, type Strips } from './strips.ts'
 
@@ -52,41 +52,34 @@ export function drawTalkScene(
   const start = opens ? 0 : entry.start + (comes ? 0.75 * pace : 0)
   const strip = (name: string, text: string, place: Place, more: Partial<Strips> = {}) =>
     drawStrips(stage, { id: name, kind: `story-${type}`, text, place, most: 30, start, end, motion, stays, ...more })
-  if (message.kind === 'words') return strip(id, heading, grid.heading ?? grid.words, { top: true })
-
-  if (opens && !heading && !figure && message.items.length === 1)
-    return strip(`${id}-lead`, message.items[0]!.text, grid.cover, { opens })
-
-  // A heading stands large until there is something to say below it.
-  const first = Math.max(start, Math.min(message.items[0]!.at, end - READ))
-  const told = opens ? Math.max(first, READ) : first
-  const alone = heading && told - start >= READ - 0.01 && end - told >= READ - 0.01
-  const named = message.items.map(({ text, at }, k) => ({ text, at: Math.max(k ? at : first, alone ? told : start) }))
+  const told = aloneUntil(message, start, end)
+  const title = opens ? grid.cover : grid.lead
+  if (told === end) return strip(`${id}-lead`, heading, title, { opens })
+  const meets = 0.3 * pace // one thing leaves while the next comes
+  const items = fromTheStart(message.items, told)
   // A very large face leaves no room for a heading: it is said first, in the place of all that follows.
-  const items = heading && !alone && !grid.heading && !figure ? [{ text: heading, at: start }, ...named] : named
-  const title = [
-    ...(alone
-      ? [strip(`${id}-lead`, heading, opens ? grid.cover : grid.lead, { end: told, opens, stays: false })]
-      : []),
+  const unsaid = heading && told === start && !grid.heading ? [{ text: heading, at: start }] : []
+  const above = [
+    ...(told > start ? [strip(`${id}-lead`, heading, title, { opens, end: told + meets, stays: false })] : []),
     ...(heading && grid.heading
-      ? [strip(`${id}-heading`, heading, grid.heading, { start: alone ? told : start, top: true, most: 11 })]
+      ? [strip(`${id}-heading`, heading, grid.heading, { start: told, top: true, most: 11 })]
       : []),
   ]
   /** One thing after the other in the same place. */
   const inTurn = (said: Message['items'], name: string, place: Place, more: Partial<Strips> = {}) =>
     inTime(said, end).map((item, k, all) => {
       const last = k === all.length - 1
-      const span = { start: Math.max(item.start, start), end: item.end, stays: stays && last }
+      const span = { start: item.start, end: last ? end : item.end + meets, stays: stays && last }
       return strip(k ? `${name}-${k}` : name, item.text, place, { ...span, ...more })
     })
-  if (!figure) return join([...title, ...inTurn(items, id, grid.words)])
-  const [upper, lower] = divide(grid.words, [1.5, 1]).map(box => ({ ...box, edge: grid.words.edge }))
-  const from = items[0]!.at
-  const at = from + 0.3 * pace
+  if (!figure) return join([...above, ...inTurn([...unsaid, ...items], id, grid.words)])
+  const about = [...unsaid, ...items.slice(1)]
+  const [upper, lower] = divide(grid.words, about.length ? [1.5, 1] : [1, 0]).map(box => ({ ...grid.words, ...box }))
+  const at = told + 0.3 * pace
   return join([
-    ...title,
-    strip(id, figure, upper!, { start: from, most: 40 }),
-    ...inTurn(items.slice(1), `${id}-about`, lower!, { top: true, quiet: true }),
+    ...above,
+    strip(id, figure, upper!, { start: told, most: 40 }),
+    ...inTurn(about, `${id}-about`, lower!, { top: true, quiet: true }),
     { blocks: [], steps: [], counts: counts ? countsOf(message, `#${id}>.line`, at, Math.min(1, end - at)) : [] },
   ])
 }

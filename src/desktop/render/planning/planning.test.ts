@@ -64,6 +64,7 @@ test('a long narration is planned in parts, none of them asked for twice', async
   assert.deepEqual(
     task.plan!.scenes!.map(({ heading, start }) => [heading, Math.floor(start)]),
     [
+      ['标题', 0], // nothing else would be said in the first picture
       ['标题1', 10],
       ['标题0', 50],
     ],

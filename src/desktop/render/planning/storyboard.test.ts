@@ -150,3 +150,15 @@ test('a material is shown where the narration names it', () => {
     ],
   )
 })
+
+test('a list that takes longer than a scene may last goes on in a second one', () => {
+  const items = ['第一', '第二', '第三']
+  const scenes = scenesOf(reply({ segmentEnd: 8, items, itemSegments: [0, 4, 7] })) // 18 s
+  assert.deepEqual(
+    scenes.map(({ items, start, end }) => [items, start, end]),
+    [
+      [['第一'], 10.25, 18],
+      [['第二', '第三'], 18.25, 28],
+    ],
+  )
+})

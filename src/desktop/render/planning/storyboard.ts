@@ -61,7 +61,8 @@ export function validate(raw: { scenes?: unknown }, context: StoryboardContext):
   const { duration, selection } = context
   if (!Array.isArray(raw.scenes) || !selection?.information.some(kind => kind !== 'subtitles')) return []
   const scenes: StoryboardScene[] = []
-  for (const [position, reply] of raw.scenes.slice(0, Math.max(24, Math.ceil(duration / 3))).entries()) {
+  const replies = raw.scenes.flatMap(reply => divided(reply ?? {}, context.segments))
+  for (const [position, reply] of replies.slice(0, Math.max(24, Math.ceil(duration / 3))).entries()) {
     const scene = reply && sceneOf(reply, position, { ...context, selection }, scenes.at(-1)?.end ?? 0)
     if (scene) scenes.push(scene)
   }
@@ -69,6 +70,31 @@ export function validate(raw: { scenes?: unknown }, context: StoryboardContext):
 }
 
 type Reply = Partial<Record<string, unknown>>
+
+const LONGEST = 14 // seconds
+
+/** A list that takes too long to say for one scene goes on in a second one, from an item that begins a segment. */
+function divided(reply: Reply, segments: StoryboardContext['segments']): Reply[] {
+  const { segmentStart: first, segmentEnd: last, items, itemSegments: said, itemTriggers: words } = reply
+  const lists =
+    Array.isArray(items) && Array.isArray(said) && items.length === said.length && said.every(Number.isInteger)
+  if (!lists || reply.materialId || !isIndex(first, segments) || !isIndex(last, segments)) return [reply]
+  if (segments[last]!.end - segments[first]!.start <= LONGEST) return [reply]
+  const middle = (segments[first]!.start + segments[last]!.end) / 2
+  const places = said.flatMap((at: number, k) => (k && at > said[k - 1] && at > first && at <= last ? [k] : []))
+  const far = (k: number) => Math.abs(segments[said[k]]!.start - middle)
+  const [from] = places.sort((a, b) => far(a) - far(b))
+  if (!from) return [reply]
+  const part = (start: number, end?: number) => {
+    const cut = (list: unknown) => (Array.isArray(list) ? list.slice(start, end) : list)
+    return { ...reply, items: cut(items), itemSegments: cut(said), itemTriggers: cut(words) }
+  }
+  const next = { segmentStart: said[from], triggerSegment: said[from], triggerText: '' }
+  return [
+    { ...part(0, from), segmentEnd: said[from] - 1 },
+    { ...part(from), ...next },
+  ]
+}
 
 function sceneOf(
   reply: Reply,
@@ -86,7 +112,7 @@ function sceneOf(
   const stop = Math.min(duration, segments[last]!.end)
   const trigger = triggerOf(reply, segments, first, last)
   const start = inMilliseconds(trigger.time + Math.min(0.25, 0.08 * (stop - trigger.time)))
-  if (start < earliest || stop - start < 1.5 || stop - start > 14) return undefined
+  if (start < earliest || stop - start < 1.5 || stop - start > LONGEST) return undefined
 
   const material = materials.find(({ id }) => id === reply.materialId)
   const [heading, goal] = [shortText(reply.heading), shortText(reply.goal)]

@@ -209,7 +209,7 @@ const open = ({ id, start, end, presenter, heading, items, itemStarts, kind }) =
 }
 
 // Rows from edge to edge: each comes loud on its word, and grows calm when the next one is said.
-const tell = ({ start, items, told, end, round, layer }, place, { mark, space = 0.85, most = 24 * u } = {}) => {
+const tell = ({ start, items, told, end, round, layer }, place, { mark, steps, space = 0.85, most = 24 * u } = {}) => {
   const columns = place.h / items.length < least * 1.9 ? 2 : 1
   const count = Math.ceil(items.length / columns)
   const w = place.w / columns
@@ -223,8 +223,8 @@ const tell = ({ start, items, told, end, round, layer }, place, { mark, space = 
     if (waits) {
       paint(waits, 'calm')
       come(waits, start + 0.05 * i)
-      if (items.length > 1) {
-        // What is still to come shows its number.
+      if (steps) {
+        // A step that is still to come shows its number.
         const high = Math.min(0.6 * h, (row.x ? 16 : 26) * u)
         const place = { x: row.x ? 3 * u : side, y: (row.h - high) / 2, w: 0.4 * w, h: high }
         const [number] = write(waits, String(i + 1), place, { most: high / HIGH })

@@ -15,5 +15,5 @@ const process = scene => {
     const far = -5 * u * Math.ceil((end - at) * 2)
     tl.fromTo(flow, { strokeDashoffset: 0 }, { strokeDashoffset: far, duration: end - at, ease: 'none' }, at)
   }
-  tell(room, room.whole, items.length > 1 ? { mark } : {})
+  tell(room, room.whole, items.length > 1 ? { mark, steps: true } : {})
 }
