@@ -45,14 +45,13 @@ const page: Record<string, string> = {
   state: '',
   kit: 'lit-html lucide-static',
 }
-/** Only these may use src/earlier: nothing in the shipped application does, and nothing there imports them. */
+/** What no menu leads to. Nothing that is shipped may import from here. */
 const earlier: Record<string, string> = {
   'earlier/shared': '',
   'earlier/demo': '',
-  'earlier/desktop': 'earlier/shared node undici desktop/works desktop/models desktop/window desktop/base',
-  'earlier/page': 'earlier/shared page/screens page/frame page/state',
-  'page/screens/studio': 'earlier/shared earlier/demo lit-html page/player page/kit',
-  workbench: 'earlier/shared earlier/demo lit-html page/kit',
+  'earlier/back-end': 'earlier/shared node undici desktop/works desktop/models desktop/window desktop/base',
+  'earlier/studio': 'earlier/shared earlier/demo lit-html page/screens page/player page/frame page/state page/kit',
+  'earlier/workbench': 'earlier/shared earlier/demo lit-html page/kit',
 }
 const lines: Record<string, string> = { 'src/shared': '' }
 for (const [name, allowed] of Object.entries(desktop)) lines[`src/desktop/${name}`] = allowed

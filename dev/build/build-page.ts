@@ -18,13 +18,13 @@ interface Page {
   assets?: string // a folder that lies beside the page
 }
 
-const workbench = { style: 'src/workbench/workbench.css', assets: 'src/workbench/assets' }
+const workbench = { style: 'src/earlier/workbench/workbench.css', assets: 'src/earlier/workbench/assets' }
 
 /** The pages that have a name. Only the application's is shipped; `dev/open-page.ts` opens each of the others. */
 export const pages: Record<string, Page> = {
   application: { script: 'src/page/main.ts' },
-  studio: { script: 'dev/studio/page.ts', style: 'src/page/screens/studio/studio.css' },
-  workbench: { script: 'src/workbench/main.ts', ...workbench },
+  studio: { script: 'dev/studio/page.ts', style: 'src/earlier/studio/studio.css' },
+  workbench: { script: 'src/earlier/workbench/main.ts', ...workbench },
   'workbench-views': { script: 'dev/workbench/views.ts', ...workbench },
 }
 

@@ -16,7 +16,7 @@ const first = (from: string, to: string) => run('-i', from, '-frames:v', '1', '-
 const CROPS = ['iw:ih:0:0', 'iw*0.6:ih*0.6:iw*0.2:ih*0.08', 'iw*0.8:ih*0.8:iw*0.1:ih*0.05']
 
 export async function makeWorkbenchMedia(): Promise<void> {
-  const assets = join(root, 'src/workbench/assets')
+  const assets = join(root, 'src/earlier/workbench/assets')
   const file = (name: string) => join(assets, name)
   for (const folder of ['demo', 'platform-logos']) await mkdir(file(folder), { recursive: true })
   const presenter = inResources('characters', 'jingxing.mp4')

@@ -9,7 +9,7 @@ import type {
   ResourceState,
   StudioData,
   StudioServices,
-} from '../../src/page/screens/studio/services.ts'
+} from '../../src/earlier/studio/services.ts'
 import { fonts, presets } from '../../src/shared/video/subtitle-styles.ts'
 
 // A back end for the studio that lives in the page. It makes nothing, but it behaves: what is ordered takes its time and

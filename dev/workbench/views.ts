@@ -1,14 +1,14 @@
 // Views of the earlier workbench that none of its pages shows, one below the other.
 import { html, render } from 'lit-html'
+import { initial } from '../../src/earlier/workbench/draft.ts'
+import { segment } from '../../src/earlier/workbench/kit.ts'
+import { migratePreparation, readiness } from '../../src/earlier/workbench/production/preparation.ts'
+import { firstAccounts } from '../../src/earlier/workbench/publishing/accounts.ts'
+import { installCustomSelects } from '../../src/earlier/workbench/select.ts'
+import { accountsView } from '../../src/earlier/workbench/views/accounts-view.ts'
+import { editorView } from '../../src/earlier/workbench/views/editor-view.ts'
+import { preparationView } from '../../src/earlier/workbench/views/preparation-view.ts'
 import { startPage } from '../../src/page/kit/start.ts'
-import { initial } from '../../src/workbench/draft.ts'
-import { segment } from '../../src/workbench/kit.ts'
-import { migratePreparation, readiness } from '../../src/workbench/production/preparation.ts'
-import { firstAccounts } from '../../src/workbench/publishing/accounts.ts'
-import { installCustomSelects } from '../../src/workbench/select.ts'
-import { accountsView } from '../../src/workbench/views/accounts-view.ts'
-import { editorView } from '../../src/workbench/views/editor-view.ts'
-import { preparationView } from '../../src/workbench/views/preparation-view.ts'
 
 const { draft: stored, person } = migratePreparation({ ...initial, musicEnabled: true })
 const draft = { ...initial, ...stored }

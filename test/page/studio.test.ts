@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import type {} from '../../dev/studio/page.ts'
-import type { CreationEdit } from '../../src/page/screens/studio/services.ts'
+import type { CreationEdit } from '../../src/earlier/studio/services.ts'
 import { openBrowser } from './browser.ts'
 
 let stage: Awaited<ReturnType<typeof openBrowser>>

@@ -6,7 +6,8 @@ import { openBrowser } from './browser.ts'
 
 // The earlier workbench, by mouse, from a new project to a demonstration post.
 
-const clip = (name: string) => fileURLToPath(new URL(`../../src/workbench/assets/demo/${name}.webm`, import.meta.url))
+const clip = (name: string) =>
+  fileURLToPath(new URL(`../../src/earlier/workbench/assets/demo/${name}.webm`, import.meta.url))
 
 let page: Page
 let close: () => Promise<void>
