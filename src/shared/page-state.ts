@@ -118,6 +118,7 @@ export interface CreatorDraft {
   openSection: string
   retainedMainId?: string
   appearanceChangedAt?: number
+  voiceChangedAt?: number
   previousScript?: string
   writer?: WriterState
   autopilotId?: string

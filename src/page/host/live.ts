@@ -1,4 +1,5 @@
 import type { LibraryImport, ProgressEvent } from '../../shared/contract.ts'
+import { creationOf } from '../../shared/tasks/links.ts'
 import type { TaskInputs, TaskView } from '../../shared/tasks/task.ts'
 import { shell } from '../state/shell-state.ts'
 import { serialize, vocaretLocal } from '../state/store.ts'
@@ -221,15 +222,18 @@ function draftFromLastTalk(tasks: TaskView[]): void {
 }
 
 /**
- * Drafts whose presenter or voice is gone get the first presenter, and no voice. The user's own voices are not in the
- * list while nobody is signed in, so they are left alone.
+ * Drafts whose presenter or voice is gone get the first presenter, and no voice. Those that have their video keep who is
+ * in it. The user's own voices are not in the list while nobody is signed in, so they are left alone.
  */
-function repairChoices({ characters, voices }: HostResources): void {
+function repairChoices({ characters, voices, tasks }: HostResources): void {
   const appearances = new Set(state.people.flatMap(person => person.appearances.map(({ id }) => id)))
   const offered = new Set(voices.map(({ id }) => id))
   const first = characters[0]?.id ?? ''
-  for (const draft of Object.values(state.creatorDrafts)) {
-    if (!appearances.has(draft.appearance!)) draft.person = draft.appearance = first
+  const talks = tasks.filter(({ operation }) => operation === 'talk')
+  for (const [id, draft] of Object.entries(state.creatorDrafts)) {
+    const isFilmed = ({ payload, createdAt }: TaskView) =>
+      creationOf(payload) === id && createdAt >= (draft.appearanceChangedAt ?? 0)
+    if (!appearances.has(draft.appearance!) && !talks.some(isFilmed)) draft.person = draft.appearance = first
     if (!offered.has(draft.voice!) && !draft.voice?.startsWith('user-')) draft.voice = ''
   }
 }

@@ -6,9 +6,10 @@ import { vocaretLive } from '../../host/live.ts'
 import { shell } from '../../state/shell-state.ts'
 import { vocaretLocal } from '../../state/store.ts'
 import type { CreatorDraft } from '../../state/types.ts'
-import { completeDraft, draft } from './draft.ts'
+import { chosen, completeDraft, draft } from './draft.ts'
 import { operationCredits, packagingFee, speechFee, talkFee } from './fees.ts'
 import { invalidate, type Level } from './invalidation.ts'
+import { canBeFilmed } from './making/generate.ts'
 import { session, take } from './session.ts'
 import { creator, liveTasks } from './state.ts'
 import { renderConfig, reusablePlan } from './style/packaging.ts'
@@ -85,6 +86,36 @@ test('a finished video keeps its voice, whatever its presenter speaks with by no
   creator.sessions.clear()
   assert.ok(session().final)
   assert.equal(draft().voice, voice)
+})
+
+test('a narration that the user has dropped for another voice stays dropped', () => {
+  open('郁金香')
+  const { voice } = draft()
+  Object.assign(draft(), { voice: '', voiceChangedAt: Date.now() })
+  creator.sessions.clear()
+  assert.deepEqual([session().voiceURL, draft().voice], ['', ''])
+  Object.assign(draft(), { voice, voiceChangedAt: undefined })
+})
+
+test('a finished video is there whoever has left the library', () => {
+  open('郁金香')
+  const { people } = state
+  const { person, appearance } = draft()
+  const own = people.find(({ id }) => id === person)!
+  const isThere = () => {
+    creator.sessions.clear()
+    return !!session().final
+  }
+  state.people = people.filter(({ id }) => id !== person)
+  assert.ok(isThere())
+  assert.deepEqual([chosen().a, canBeFilmed()], [undefined, false], 'somebody else has to be chosen for another one')
+  draft().appearance = 'own' // of a person whom the user had made
+  assert.ok(isThere())
+  Object.assign(draft(), { appearance })
+  state.people = [...state.people, { ...own, id: 'copy' }]
+  state.projectPeople[shell.projectId]!.push('copy')
+  assert.equal(chosen().a?.id, appearance, 'a copy stands for who has lost another appearance')
+  state.people = people
 })
 
 test('a new talking video leaves nothing of the one before it', () => {

@@ -123,9 +123,15 @@ function restore(owner: string): void {
   const made = liveTasks().filter(task => ownerOf(task) === owner && !task.detached)
   const done = ({ status }: TaskView) => status === 'succeeded'
 
-  const inAnyVoice = (task: TaskView) => speechMatches(task, { ...spoken(), voice: inputOf(task).voiceId ?? '' })
-  const narration = made.find(task => done(task) && inAnyVoice(task))
-  if (narration) choices.voice ||= inputOf(narration).voiceId! // the presenter may speak with another one by now
+  // The presenter may speak with another voice by now, or be gone: only the user drops a narration for another voice.
+  const { voice: ownVoice } = chosen()
+  const isInUse = (task: TaskView) => {
+    const { voiceId = '' } = inputOf(task)
+    const isKept = voiceId === ownVoice || task.createdAt >= (choices.voiceChangedAt ?? 0)
+    return isKept && speechMatches(task, { ...spoken(), voice: voiceId })
+  }
+  const narration = made.find(task => done(task) && isInUse(task))
+  if (narration) choices.voice ||= inputOf(narration).voiceId!
   const wantedSpeech = spoken()
   const speeches = made.filter(task => speechMatches(task, wantedSpeech))
   const speech = speeches.find(done)
