@@ -7,7 +7,7 @@ import { shell } from '../../state/shell-state.ts'
 import type { CreatorDraft } from '../../state/types.ts'
 import { highQualityRule, highTalkCredits, highTalkPlanReady } from './content/quality.ts'
 import { draft } from './draft.ts'
-import { narrationIsPaid, talkIsPaid } from './making/known-work.ts'
+import { chargeIsOpen, narrationIsPaid, talkIsPaid } from './making/known-work.ts'
 import { session } from './session.ts'
 import { reusablePlan } from './style/packaging.ts'
 
@@ -61,7 +61,9 @@ export function operationCredits(action: PaidAction): number | null {
 export function affordable(action: PaidAction): boolean {
   const credits = operationCredits(action)
   const { balance } = shell.data.account
-  return !host.live || (credits !== null && balance !== null && balance >= credits)
+  if (!host.live) return true
+  if (credits === null || balance === null) return false
+  return balance >= credits || ((action === 'voice' || action === 'main') && chargeIsOpen(action))
 }
 
 const words = (credits: number | null) =>

@@ -7,7 +7,7 @@ import { shell } from '../../state/shell-state.ts'
 import { vocaretLocal } from '../../state/store.ts'
 import type { CreatorDraft } from '../../state/types.ts'
 import { chosen, completeDraft, draft } from './draft.ts'
-import { operationCredits, packagingFee, speechFee, talkFee } from './fees.ts'
+import { affordable, operationCredits, packagingFee, speechFee, talkFee } from './fees.ts'
 import { invalidate, type Level } from './invalidation.ts'
 import { canBeFilmed } from './making/generate.ts'
 import { session, take } from './session.ts'
@@ -170,6 +170,12 @@ test('what is there already costs nothing, and what broke off only what is missi
   assert.equal(operationCredits('main'), 0, 'its parts are paid for')
   task.billing = { settled: true, charge: 0 }
   assert.ok(operationCredits('main')! > 0)
+  Object.assign(task, { status: 'unknown', billing: { pending: true } })
+  const { account } = shell.data
+  shell.data.account = { ...account, balance: 0 }
+  assert.ok(operationCredits('main')! > 0, 'nothing is paid before the charge is confirmed')
+  assert.ok(affordable('main'), 'what it costs may be gone from the balance')
+  shell.data.account = account
   invalidate('voice')
   assert.deepEqual([operationCredits('voice'), speechFee()], [0, '不消耗积分'])
   const { script } = draft()

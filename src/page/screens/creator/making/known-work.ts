@@ -14,16 +14,26 @@ function taker(fits: (task: TaskView) => boolean): TaskView | undefined {
   return same.find(({ status }) => !ENDED.includes(status)) ?? same[0]
 }
 
-const isCharged = ({ billing }: TaskView) => !!billing?.pending || !!billing?.charge
+/** While a charge is open, nothing is paid yet: only the account server's receipt says so. */
+const isCharged = ({ billing }: TaskView) => !!billing?.charge
+
+/** The narration that the next press goes on with. */
+function knownNarration(): TaskView | undefined {
+  if (session().voiceURL) return undefined // another one is wanted
+  const wanted = spoken()
+  const budget = draft().quality === 'high' ? 'high-talk-v1' : undefined
+  return taker(task => speechMatches(task, wanted) && inputOf(task).segmentBudget === budget)
+}
 
 /** Is the narration that the draft asks for paid for already? */
 export function narrationIsPaid(): boolean {
-  if (session().voiceURL) return false // another one is wanted
-  const wanted = spoken()
-  const budget = draft().quality === 'high' ? 'high-talk-v1' : undefined
-  const task = taker(task => speechMatches(task, wanted) && inputOf(task).segmentBudget === budget)
+  const task = knownNarration()
   return !!task && (task.status === 'succeeded' || isCharged(task))
 }
+
+/** Has its price perhaps left the balance already? Then the balance doesn't tell whether the next press can be paid. */
+export const chargeIsOpen = (action: 'voice' | 'main'): boolean =>
+  !!(action === 'voice' ? knownNarration() : knownTalk())?.billing?.pending
 
 /** The talking video that the next press goes on with. */
 function knownTalk(): TaskView<'talk'> | undefined {
