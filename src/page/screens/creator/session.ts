@@ -1,5 +1,6 @@
 import { emotionMatches, speechRateMatches } from '../../../shared/narration/speech-emotion.ts'
 import type { Operation, TaskResult, TaskView } from '../../../shared/tasks/task.ts'
+import { correctedSubtitles, showsSubtitles } from '../../../shared/video/corrected-subtitles.ts'
 import { vocaretLocal } from '../../state/store.ts'
 import { vocaretTaskState } from '../../state/task-state.ts'
 import type { CreationSnapshot, CreatorDraft } from '../../state/types.ts'
@@ -176,7 +177,10 @@ function packagingOf(mainId: string, planId: string): TaskView<'render'> | undef
     .filter(task => task.operation === 'render')
     .filter(({ payload }) => payload.mainId === mainId)
   const wanted = renderConfig(mainId)
-  return renders.find(({ id }) => id === planId) ?? renders.find(task => packagingMatches(task, wanted))
+  const corrected = correctedSubtitles(liveTasks(), mainId)
+  const isCurrent = (task: TaskView<'render'>) =>
+    packagingMatches(task, wanted) && (!task.plan || showsSubtitles(task.plan, corrected))
+  return renders.find(({ id }) => id === planId) ?? renders.find(isCurrent)
 }
 
 const hasMade = (operation: Operation) =>
