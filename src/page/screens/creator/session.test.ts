@@ -160,6 +160,11 @@ test('drafts of any age are completed once, so that their videos come out as the
 test('what is there already costs nothing, and what broke off only what is missing', () => {
   open('新茶上市')
   const talk = session().main!
+  const whole = operationCredits('finish')!
+  const timed = { operation: 'align', status: 'succeeded', payload: { speechId: session().speechTaskId } }
+  liveTasks().unshift(timed as unknown as TaskView)
+  assert.equal(whole - operationCredits('finish')!, Math.ceil(session().voiceDuration / 10))
+  liveTasks().shift()
   assert.ok(operationCredits('main')! > 0, 'another one is wanted')
   const task = liveTasks().find(({ id }) => id === talk.id)!
   const { resolution, aspectRatio } = draft()

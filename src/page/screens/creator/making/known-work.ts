@@ -55,6 +55,16 @@ export function talkIsPaid(): boolean {
   return !!task && (task.status === 'succeeded' || (isCharged(task) && !(task.status === 'failed' && task.submitted)))
 }
 
+/** Have the subtitles of this narration been timed before? That is paid for once, whatever is composed of it. */
+export const subtitlesAreTimed = (): boolean =>
+  liveTasks().some(
+    ({ operation, payload, status }) =>
+      operation === 'align' &&
+      payload.speechId === session().speechTaskId &&
+      !payload.alignmentParent &&
+      status === 'succeeded',
+  )
+
 /** Has this part of a high-quality video been made? */
 export function partIsMade(index: number, fingerprint: string): boolean {
   const task = knownTalk()
