@@ -28,6 +28,7 @@ export interface Voice {
   url?: string // none when its recording is gone
   referencePreset?: boolean
   custom?: boolean // the user's own
+  avatarTaskId?: string // the digital person that speaks with it
 }
 
 /** One presenter video of a person. */

@@ -97,7 +97,6 @@ export const vocaretLive = {
   /** Reads everything again but persons and music; an answer for another user is dropped. */
   async reloadLibrary(): Promise<void> {
     if (!(await reread())) return
-    takeLibrary(vocaretLive.resources)
     takeMaterials(vocaretLive.resources.materials)
     vocaretLive.syncMusic()
     vocaretLocal.persist()
@@ -166,6 +165,7 @@ export async function reread(): Promise<boolean> {
   if (!stillSame()) return false
   const tasks = vocaretTaskState.snapshot(vocaretLive.resources.tasks, answer.tasks, known)
   vocaretLive.resources = { ...answer, tasks, frontendState: null }
+  takeLibrary(vocaretLive.resources)
   return true
 }
 
@@ -173,6 +173,15 @@ function takeLibrary({ library, voices, captions, fonts }: HostResources): void 
   state.preferences.library = library
   state.voices = voices
   state.liveResources = { captions, fonts }
+  nameVoices()
+}
+
+/** The voice of a digital person is called as they are by now. */
+export function nameVoices(): void {
+  const appearances = state.people.flatMap(person => person.appearances)
+  for (const voice of state.voices)
+    voice.name =
+      (voice.avatarTaskId && appearances.find(own => own.avatarTaskId === voice.avatarTaskId)?.name) || voice.name
 }
 
 function takeMaterials(materials: MaterialView[]): void {

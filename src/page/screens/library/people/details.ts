@@ -2,7 +2,7 @@ import { html, nothing } from 'lit-html'
 import { projectPresenters, vc, vcChoose } from '../../../frame/product.ts'
 import { render } from '../../../frame/render.ts'
 import { deleteLocal } from '../../../host/deletion.ts'
-import { vocaretLive } from '../../../host/live.ts'
+import { nameVoices, vocaretLive } from '../../../host/live.ts'
 import { kestoConfirm } from '../../../kit/confirm.ts'
 import { vcModal } from '../../../kit/dialog.ts'
 import { listed } from '../../../kit/format.ts'
@@ -51,6 +51,7 @@ export function showDetails(id: string): void {
     if (!now || work.error) return show()
     Object.assign(now.appearance, { name: wanted, description, voiceId: voice })
     if (vc.appearance === id) vc.voice = voice
+    nameVoices()
     vocaretLocal.persist()
     dialog.close()
     return now
