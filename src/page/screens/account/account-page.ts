@@ -80,6 +80,7 @@ export const accountAction: ActionHandler = async action => {
 export function startAccount(): void {
   startChapters()
   poll(readHistory, { every: 10_000, needed: () => isShown() && currentChapter() === 'records' && !history.busy })
+  poll(readAccount, { every: 10_000, needed: isShown })
   addEventListener('online', () => isShown() && readAccount().catch(() => {}))
   let balance: number | null = null
   accountListeners.push(account => {
