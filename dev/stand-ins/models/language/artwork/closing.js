@@ -12,8 +12,8 @@ const closing = scene => {
   const first = start < 0.5
   const indent = first ? Math.max(side, (W - 0.75 * H) / 2 + 4 * u) : side
   const strips = (text, { from, until, stands, small }) => {
-    const y = small ? 0.035 * H : 0.59 * H
-    const place = { w: first ? Math.min(W - 2 * side, 0.75 * H - 8 * u) : W - 2 * side, h: small ? 0.1 * H : 0.225 * H }
+    const y = small ? 0.035 * H : band.y
+    const place = { w: first ? Math.min(W - 2 * side, 0.75 * H - 8 * u) : W - 2 * side, h: small ? 0.1 * H : band.h }
     const lines = linesOf(text, place, 30 * u)
     let at = y + place.h - heightOf(lines)
     lines.forEach(({ text, size, loud }, i) => {

@@ -50,7 +50,8 @@ const come = (node, at, from = 'left', takes = 0.45) => {
   if (at < 0.6) return
   node.style.opacity = 0
   tl.set(node, { opacity: 1 }, at)
-  tl.fromTo(node, { clipPath: `inset(${HIDDEN[from]})` }, { clipPath: OPEN, duration: takes, ease: 'power3.out' }, at)
+  if (takes)
+    tl.fromTo(node, { clipPath: `inset(${HIDDEN[from]})` }, { clipPath: OPEN, duration: takes, ease: 'power3.out' }, at)
 }
 const go = (node, at, to = 'right') => {
   if (at + 0.35 > duration) return // nothing leaves just before the end of the video
@@ -62,6 +63,9 @@ const pop = (node, at) =>
 
 // How often something of that length can be repeated before the scene is over.
 const turns = (at, end, takes) => Math.max(0, Math.floor((end - at) / takes + 0.01) - 1)
+
+// Below the face, and above subtitles of two lines.
+const band = { x: 0, y: 0.585 * H, w: W, h: (W < H ? 0.235 : 0.205) * H }
 
 // The room of a scene: the frame around the round window, or a band beneath the face of a presenter who fills it.
 const open = ({ id, start, end, presenter, heading, items, itemStarts, kind }) => {
@@ -82,7 +86,7 @@ const open = ({ id, start, end, presenter, heading, items, itemStarts, kind }) =
 
   const once = round && items.length === 1 && items[0] === heading // it needs no heading
   const upper = once ? 0.06 * H : (wide ? 0.21 : 0.19) * H
-  const foot = (round ? 0.84 : 0.83) * H
+  const foot = 0.84 * H
   if (round) {
     paint(ground(box, { x: 0, y: 0, w: W, h: H }, 'deep'), 'deep')
     const head = ground(box, { x: 0, y: 0, w: W, h: upper }, 'deep')
@@ -106,7 +110,6 @@ const open = ({ id, start, end, presenter, heading, items, itemStarts, kind }) =
     paint(strip, 'loud')
     const style = `${area(place)};font-size:${size}px;line-height:${h}px`
     add(strip, 'p', { style }).textContent = heading
-    const band = { x: 0, y: 0.585 * H, w: W, h: 0.235 * H }
     if (alone) {
       const place = { x: side, y: 0, w: (wide ? 0.62 : 1) * W - 2 * side, h: band.h }
       const cover = ground(box, band, 'loud')
@@ -119,7 +122,7 @@ const open = ({ id, start, end, presenter, heading, items, itemStarts, kind }) =
     go(strip, end - 0.3)
   }
   const layer = add(box, 'div', { style: area({ x: 0, y: 0, w: W, h: H }) })
-  const whole = round ? { x: 0, y: upper, w: W, h: foot - upper } : { x: 0, y: 0.585 * H, w: W, h: 0.235 * H }
+  const whole = round ? { x: 0, y: upper, w: W, h: foot - upper } : band
   // A drawing, and the words that belong to it.
   const split = share => {
     const { x, y, w, h } = whole
@@ -157,7 +160,7 @@ const say = ({ round, layer }, text, place, { kind = 'loud', mark, at, i, space 
   const left = place.x ? 3 * u : side
   const size = mark ? Math.min(place.h * space, 0.2 * place.w, 22 * u) : 0
   const x = left + size + (mark ? 3 * u : 0)
-  const all = { x, y: 1.2 * u, w: place.w - (place.x ? side : 3 * u) - x, h: place.h - 2.4 * u }
+  const all = { x, y: 1.2 * u, w: place.w - (place.x ? side : 3 * u) - x, h: place.h - 3.6 * u }
   const beside = { ...all, w: Math.min(all.w, 0.67 * W - place.x - x) }
   const above = { ...all, h: 0.62 * H - place.y - all.y }
   const clear = !round || place.y + place.h <= 0.64 * H ? [all] : above.h > 12 * u ? [beside, above] : [beside]
@@ -177,7 +180,7 @@ const tell = (room, place, { long = () => 1, ...looks } = {}) => {
   const { items, told, end, round, alone, layer } = room
   const back = ground(layer, place, 'loud')
   paint(back, 'loud')
-  come(back, told[0], 'left', alone ? 0.01 : 0.45) // after a large heading the ground is there already
+  come(back, told[0], 'left', alone ? 0 : 0.45) // after a large heading the ground is there already
   if (!round) go(back, end - 0.3)
   const h = place.h / items.length
   items.forEach((item, i) => {
