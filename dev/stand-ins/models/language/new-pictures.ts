@@ -15,11 +15,11 @@ interface Clause {
 
 const CLAUSE = /(?:[^，,。！？!?；;：:\n]|(?<=\d)[,:](?=\d))+[，,。！？!?；;：:\n”"]*/g
 
-/** The clauses of a script as it was written; without marks every subtitle is one, and a pause ends a sentence. */
+/** The clauses of a script as it was written; without marks every subtitle is one, and a pause or the next but one ends a sentence. */
 export function clausesOf(script: string, segments: Segment[]): Clause[] {
   if (!/[，。！？；,!?;]/.test(script))
     return segments.map(({ text, index, end }, i) => {
-      return { text, segment: index, ends: (segments[i + 1]?.start ?? end + 1) - end > 0.25 }
+      return { text, segment: index, ends: i % 2 === 0 || (segments[i + 1]?.start ?? end + 1) - end > 0.25 }
     })
   const owners = segments.flatMap(({ text, index }) => Array<number>(spoken(text).length).fill(index))
   let at = 0
@@ -35,12 +35,11 @@ export function clausesOf(script: string, segments: Segment[]): Clause[] {
 
 /** Words that only lead into a clause. */
 const LEADS = new Set(
-  '其实 所以 但是 但 而且 并且 不过 因为 因此 那么 那 然后 接着 首先 其次 最后 另外 还有 就 再 也 后来 于是 结果'.split(
-    ' ',
-  ),
+  '其实 所以 但是 但 而且 并且 不过 因为 因此 那么 那 然后 接着 首先 其次 最后 另外 还有 后来 于是 结果'.split(' '),
 )
+/** 第二，… or 第三个原因，… but not 第三方, 第一个月 */
 const COUNTS =
-  /^第[一二三四五六](?![次天年月周名位批眼口季集层])(?:个?(?:原因|理由|方法|办法|问题|好处|坏处|误区|点|步|条|种|件事|招|个))?/
+  /^第[一二三四五六](?:$|(?=[，、：\s])|个?(?:原因|理由|方法|办法|问题|好处|坏处|误区)|[点步条招种]|件事?|句话?|个(?![月人小]))/
 const NUMBERED = /^[0-9]+[、.](?!\d)/
 const ONLY_COUNTS = /^(首先|其次|然后|最后|另外|还有|其实|所以|但是|记住|来|好|对)$/
 
@@ -57,10 +56,16 @@ function core(clause: string): string {
 
 const NUMBER = String.raw`[-−]?[¥￥$]?\d[\d.,]*万?(?:\s*[-–~—至到]\s*\d[\d.,]*万?)?`
 const SUM = String.raw`[¥￥$]?(?:\d[\d.,]+万?|\d万)`
-/** What is counted, and the figure with which a clause ends. */
 const FIGURE = new RegExp(
-  `^(.*?)(?:是|为|到|约|只要|只需|大约|大概|差不多|将近|一共|总共)*\\s*(${NUMBER}\\s*${UNIT}(?:起|左右|以上|以下|以内)?|${SUM})$`,
+  `^(.*?)(?:是|为|到|只要|只需|一共|总共)?(大?约|大概|差不多|将近)?\\s*(${NUMBER}\\s*${UNIT}(?:起|左右|以上|以下|以内)?|${SUM})$`,
 )
+
+/** What is counted, and the figure with which a clause ends. */
+function counted({ text }: Point): { what: string; figure: string } | undefined {
+  const [, what = '', hedge, figure] = FIGURE.exec(text) ?? []
+  return figure ? { what: what.trim(), figure: hedge ? `约${figure}` : figure } : undefined
+}
+
 /** What a clause says of something, and so much of it: 碗里放 3瓣蒜末 */
 const AMOUNT = new RegExp(`^(.{0,4}?)((?:${NUMBER}|[一半几])${UNIT.replace('(?:', '(?:滴|把|撮|点|块|')}.+)$`)
 const DATE = /^(?:每?周[一二三四五六日]|(?:\d+|[一二三四五六七八九十]+)月)/
@@ -79,7 +84,7 @@ function inRows(points: Point[], mark = '，', most = MOST_ROWS): Point[] {
 type Drawn = Pick<Picture, 'heading' | 'type' | 'points'>
 
 /** What makes one expect a list or an answer: 记住一个比例, 要花多少钱 */
-const ANNOUNCES = /[一这几两三四五六\d][个点步样种件条招]|账|比例|清单|为什么|怎么|多少|哪/
+const ANNOUNCES = /[一这几两三四五六\d][个点步样种件条招句]|账|比例|清单|为什么|怎么|多少|哪/
 const MONEY = /[¥￥$元块万]|\d{3}$/
 
 /** Everything in a sentence is one of the same kind: amounts, dates or prices. */
@@ -94,21 +99,21 @@ function listIn(points: Point[], announced?: string): Drawn | undefined {
   if (points.length < 2) return
   if (announced && points.every(({ text }) => DATE.test(text)))
     return { heading: announced, type: 'timeline', points: inRows(points) }
-  const prices = points.map(({ text }) => FIGURE.exec(text))
-  if (!prices.every(found => found && found[1]!.trim().length > 1 && MONEY.test(found[2]!))) return
+  const prices = points.map(counted)
+  if (!prices.every(price => price && price.what.length > 1 && MONEY.test(price.figure))) return
   if (points.length > 2)
     return announced ? { heading: announced, type: 'features', points: inRows(points, '、') } : undefined
-  const sides = points.map((point, i) => ({ ...point, text: `${prices[i]![1]!.trim()}：${prices[i]![2]}` }))
+  const sides = points.map((point, i) => ({ ...point, text: `${prices[i]!.what}：${prices[i]!.figure}` }))
   return { heading: announced ?? '算一笔账', type: 'comparison', points: sides }
 }
 
 /** The figure that a sentence is about, what it counts, and what else is said. */
 function figureIn(points: Point[]): Drawn | undefined {
-  const at = points.findIndex(({ text }) => FIGURE.test(text) && !/\d.*、/.test(text)) // 贷100万、30年 only says of what
-  const point = points[at]
+  const figures = points.filter(point => counted(point) && !/\d.*、/.test(point.text)) // 贷100万、30年 only says of what
+  const point = figures.find(({ text }) => /[%％折¥￥$元块万]/.test(text)) ?? figures[0]
   if (!point) return
-  const [, before = '', figure = ''] = FIGURE.exec(point.text)!
-  const what = before.trim()
+  const at = points.indexOf(point)
+  const { what, figure } = counted(point)!
   const lead = points[at - 1]
   const isNews = /[%％折¥￥$元块万]/.test(figure)
   if (at > 1 || (lead && !isNews) || /[前后]$/.test(what)) return
@@ -119,7 +124,7 @@ function figureIn(points: Point[]): Drawn | undefined {
   // 30 分钟充到 60%: the first figure belongs to the second one.
   if (/\d/.test(what)) return priced((lead ?? point).text, figure, [lead ?? point, point])
   // 省了 30%: what stands before the figure is too little for a heading.
-  if (lead && what.length < 4) return priced(lead.text, what + figure, [lead, point])
+  if (lead && what.length < 5) return priced(lead.text, what + figure, [lead, point])
   return what.length > 2 ? priced(what, figure, [point]) : undefined
 }
 
@@ -136,8 +141,9 @@ function posterOf(points: Point[], type: 'statement' | 'closing'): Drawn {
   if (together.text.length <= MOST_OF_A_TITLE) return posterOf([together, ...rest], type)
   // 上个月下大雨 only says when: what happened is what makes one stay.
   const isSetting =
-    kindOf(wordsOf(first.text)[0]!) === 't' ||
-    (second.text.length > 4 && ASKS.test(second.text) && !ASKS.test(first.text))
+    !ASKS.test(first.text) &&
+    second.text.length > 4 &&
+    (ASKS.test(second.text) || kindOf(wordsOf(first.text)[0]!) === 't')
   if (type === 'statement' && isSetting) return posterOf([{ ...first, text: second.text }, ...rest], type)
   return { heading: first.text, type, points: inRows([second, ...rest]) }
 }
@@ -149,16 +155,23 @@ function pictureOf(
   place: 'opens' | 'closes' | 'between',
   announced?: string,
 ): Drawn[] {
-  const points = said.flatMap(({ text, segment }): Point[] => {
-    const shown = ONLY_COUNTS.test(text) ? '' : core(text)
-    return shown ? [{ text: shown, segment, words: shared(spoken(cleanText(text)), texts[segment]!) }] : []
-  })
+  const pointsOf = (clauses: Clause[]) =>
+    clauses.flatMap(({ text, segment }): Point[] => {
+      const shown = ONLY_COUNTS.test(text) ? '' : core(text)
+      return shown ? [{ text: shown, segment, words: shared(spoken(cleanText(text)), texts[segment]!) }] : []
+    })
+  const points = pointsOf(said)
   if (!points.length) return []
   if (place !== 'between') return [posterOf(points, place === 'opens' ? 'statement' : 'closing')]
   // 能，但要先备案: an answer in a word is no heading.
   if (points.length > 1 && points[0]!.text.length < 3) {
     const [one, two] = points.splice(0, 2) as [Point, Point]
     points.unshift({ ...one, text: `${one.text}，${two.text}` })
+  }
+  const counts = said.flatMap(({ text }, i) => (COUNTS.test(text) ? [i] : []))
+  if (counts.length > 1 && announced) {
+    const each = counts.flatMap((from, n) => inRows(pointsOf(said.slice(from, counts[n + 1])), '，', 1))
+    return [{ heading: announced, type: /步/.test(said[0]!.text) ? 'process' : 'features', points: inRows(each) }]
   }
   const drawn = listIn(points, announced) ?? figureIn(points)
   if (drawn) return [drawn]
@@ -184,22 +197,36 @@ function farewellIn(clauses: Clause[], all: Segment[]): number {
   return all.at(-1)!.end - startOf(last) < ENOUGH && startOf(last) - startOf(before) < 3.5 ? before : last
 }
 
+/** Where short things are counted one after the other, which share a picture: 第一句，…。第二句，… */
+function countedIn(own: Clause[], all: Segment[]): [from: number, to: number] | undefined {
+  const begins = own.flatMap((_, i) => (!i || own[i - 1]!.ends ? [i] : []))
+  const isCounted = (i: number) => COUNTS.test(own[i]!.text)
+  const from = begins.find(isCounted)
+  const to = begins.find(i => i > (from ?? i) && !isCounted(i))
+  if (!from || !to || begins.indexOf(to) - begins.indexOf(from) < 2) return
+  const startOf = (i: number) => all[own[i]!.segment]!.start
+  return startOf(to) - startOf(from) < LONGEST ? [from, to] : undefined
+}
+
 export function newPictures(segments: Segment[], all: Segment[], clauses: Clause[]): Picture[] {
   const [from, to] = [segments[0]!.index, segments.at(-1)!.index]
   const texts = all.map(({ text }) => spoken(text))
   const own = clauses.filter(({ segment }) => from <= segment && segment <= to)
   const farewell = farewellIn(own, all)
+  const list = countedIn(own, all)
   const parts: Clause[][] = []
   for (const [i, clause] of own.entries()) {
     const part = parts.at(-1)
     const before = own[i - 1]
     const lasts = part ? all[clause.segment]!.start - all[part[0]!.segment]!.start : 0
-    const begins = i === farewell || /^(第[一二三四五六](?![次眼口])|首先)/.test(clause.text)
+    const begins = i === farewell || i === list?.[1] || /^(第[一二三四五六](?![次眼口])|首先)/.test(clause.text)
     // What is left of a sentence has to be enough for a picture.
     const next = own.findIndex((other, k) => k > i && own[k - 1]!.ends && other.segment > clause.segment)
     const left = (next < 0 ? all.at(-1)!.end : all[own[next]!.segment]!.start) - all[clause.segment]!.start
     const most = left < ENOUGH ? LONGEST : before?.halves ? LONG : TOO_LONG
-    const isOver = i > farewell ? false : before?.ends ? lasts >= (begins ? SHORTEST : ENOUGH) : lasts > most
+    const isWithin = list && i > list[0] && i < list[1]
+    const isOver =
+      i > farewell || isWithin ? false : before?.ends ? lasts >= (begins ? SHORTEST : ENOUGH) : lasts > most
     if (!part || (isOver && clause.segment > before!.segment)) parts.push([clause])
     else part.push(clause)
   }
