@@ -123,8 +123,8 @@ function figureIn(points: Point[]): Drawn | undefined {
   }
   // 30 分钟充到 60%: the first figure belongs to the second one.
   if (/\d/.test(what)) return priced((lead ?? point).text, figure, [lead ?? point, point])
-  // 省了 30%: what stands before the figure is too little for a heading.
-  if (lead && what.length < 5) return priced(lead.text, what + figure, [lead, point])
+  // 买燃油车，最高补贴 1.5万: what stands right before the figure is too little for a heading.
+  if (lead && what.length < 5) return priced(what ? `${lead.text}，${what}` : lead.text, figure, [lead, point])
   return what.length > 2 ? priced(what, figure, [point]) : undefined
 }
 
@@ -142,7 +142,7 @@ function posterOf(points: Point[], type: 'statement' | 'closing'): Drawn {
   // 上个月下大雨 only says when: what happened is what makes one stay.
   const isSetting =
     !ASKS.test(first.text) &&
-    second.text.length > 4 &&
+    second.text.length > 6 &&
     (ASKS.test(second.text) || kindOf(wordsOf(first.text)[0]!) === 't')
   if (type === 'statement' && isSetting) return posterOf([{ ...first, text: second.text }, ...rest], type)
   return { heading: first.text, type, points: inRows([second, ...rest]) }

@@ -158,7 +158,7 @@ const say = ({ round, layer }, text, place, { kind = 'loud', mark, at, i, space 
   const node = ground(layer, place, kind)
   paint(node, kind)
   const left = place.x ? 3 * u : side
-  const size = mark ? Math.min(place.h * space, 0.2 * place.w, 22 * u) : 0
+  const size = mark ? Math.min(place.h * space, 0.15 * place.w, 16 * u) : 0
   const x = left + size + (mark ? 3 * u : 0)
   const all = { x, y: 1.2 * u, w: place.w - (place.x ? side : 3 * u) - x, h: place.h - 3.6 * u }
   const beside = { ...all, w: Math.min(all.w, 0.67 * W - place.x - x) }
@@ -182,10 +182,14 @@ const tell = (room, place, { long = () => 1, ...looks } = {}) => {
   paint(back, 'loud')
   come(back, told[0], 'left', alone ? 0 : 0.45) // after a large heading the ground is there already
   if (!round) go(back, end - 0.3)
-  const h = place.h / items.length
+  // Longer texts get higher rows.
+  const weights = items.map(item => Math.max(8, widthOf(item)))
+  const share = place.h / weights.reduce((sum, weight) => sum + weight, 0)
+  let below = place.y
   items.forEach((item, i) => {
     const [at, next] = [told[i], i < items.length - 1 ? told[i + 1] : end]
-    const y = place.y + h * i
+    const [y, h] = [below, weights[i] * share]
+    below += h
     const grows = !round || next - at >= SEEN || next === end
     if (grows) {
       const large = say(room, item, round ? { ...place, y, h: place.y + place.h - y } : place, { ...looks, at, i })

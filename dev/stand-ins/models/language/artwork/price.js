@@ -26,11 +26,11 @@ const price = scene => {
   if (!round) go(rises, end - 0.3)
   const right = round && !notes.length && !beside ? W - side : place.w - 4 * u
   const room2 = { x: side + 2 * u, y: 0, w: right - side - 2 * u, h: round && !notes.length ? 0.62 * H - y : place.h }
-  const size = Math.min(room2.h / LINE_HEIGHT, room2.w / (widthOf(figure) + 0.06))
+  const size = Math.min(room2.h / LINE_HEIGHT, room2.w / (1.06 * widthOf(figure)))
   const at = area({
     x: room2.x,
     y: (room2.h - size * LINE_HEIGHT) / 2,
-    w: widthOf(figure) * size + 4,
+    w: 1.05 * widthOf(figure) * size,
     h: size * LINE_HEIGHT,
   })
   const node = add(rises, 'p', { style: `${at};font-size:${size}px;line-height:${size * LINE_HEIGHT}px` })
