@@ -21,7 +21,7 @@ import {
   segment,
   setTheme,
   skinChoices,
-  status,
+  statusMark,
 } from './kit.ts'
 import { createLibrary } from './library/controller.ts'
 import { DRAFT_KEY } from './library/library.ts'
@@ -142,7 +142,7 @@ function settingsPage(): Markup {
 }
 
 function accountPage(): Markup {
-  return html`${pageHeading('星图账号', '账号、积分和产品权益由统一后台提供。')}<section class="lib-details"><h2 class="line">我的账号 ${status('未登录', 'info')}</h2></section>`
+  return html`${pageHeading('星图账号', '账号、积分和产品权益由统一后台提供。')}<section class="lib-details"><h2 class="line">我的账号 ${statusMark('未登录', 'info')}</h2></section>`
 }
 
 function resolveRoute(value: string): string {

@@ -1,5 +1,5 @@
 import { html } from 'lit-html'
-import { buildSingleSnapshot, type LibraryPerson } from '../../shared/single-creation-model.ts'
+import { buildSingleSnapshot, type NamedPerson } from '../../shared/single-creation-model.ts'
 import { button, type Markup, reference, select } from '../kit.ts'
 import { choicesOf, peopleOf, ROLE_NAMES, runModeSelect } from '../library/batch.ts'
 import type { Library } from '../library/library.ts'
@@ -15,7 +15,7 @@ const ownOf = (library: Library) => {
 }
 
 export interface Appearance extends LibraryResource {
-  person: LibraryPerson
+  person: NamedPerson
   appearanceName: string
   posterURL: string
   url: string

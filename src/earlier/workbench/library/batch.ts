@@ -10,7 +10,7 @@ import {
   reference,
   segment,
   select,
-  status,
+  statusMark,
   textOf,
 } from '../kit.ts'
 import { type AllocationRow, candidates, snapshotAllocation } from './allocate.ts'
@@ -170,10 +170,10 @@ function allocationList(library: Library): Markup {
   const chosen = chosenEntry(library, rows)
   const state = ({ blocked, warnings }: AllocationRow) =>
     blocked[0]
-      ? status(blocked[0], 'danger')
+      ? statusMark(blocked[0], 'danger')
       : warnings.length
-        ? status('复用 / 跳过提示', 'warning')
-        : status('可制作', 'success')
+        ? statusMark('复用 / 跳过提示', 'warning')
+        : statusMark('可制作', 'success')
   return html`<header class="line"><h2>逐条分配</h2><span>${rows.length}条 · 可制作${ready.length}条 · 提示${warned}条</span></header>
     ${rows.slice(page * PER_PAGE, (page + 1) * PER_PAGE).map(row =>
       button(

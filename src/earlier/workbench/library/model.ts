@@ -1,9 +1,5 @@
 import type { SubtitlePreset } from '../../../shared/video/subtitle-types.ts'
-import type {
-  LibraryPerson as NamedPerson,
-  LibraryResource as SharedResource,
-  SingleProject,
-} from '../../shared/single-creation-model.ts'
+import type { NamedPerson, SharedResource, SingleProject } from '../../shared/single-creation-model.ts'
 import type { WorkbenchDraft } from '../draft.ts'
 import type { ResourceEdit } from './resource-edits.ts'
 

@@ -5,7 +5,7 @@ import { nextItem } from '../../../page/kit/roving.ts'
 import type { SettingValue } from '../../../shared/publishing/extra-settings.ts'
 import { type PlatformId, platformIds, platformMetadata } from '../../../shared/publishing/platforms.ts'
 import { type Actions, act } from '../actions.ts'
-import { button, type Dialog, field, type Markup, onAction, pageHeading, status, textOf } from '../kit.ts'
+import { button, type Dialog, field, type Markup, onAction, pageHeading, statusMark, textOf } from '../kit.ts'
 import { read, refill, write } from '../store.ts'
 import { openDefaults } from './defaults.ts'
 
@@ -160,7 +160,7 @@ export function createPlatformUI(host: PlatformUIHost) {
       <span><h3 class="cut" title=${alias}>${alias}</h3><small>最近检测：${checked(checkedAt)}</small></span>
       <button type="button" class="plain icon-only end" aria-label="更多操作：${alias}" aria-haspopup="menu" aria-expanded="false" ${data({ action: 'kx-more', id })}>${icon('ellipsis')}</button></header>
       <p>粉丝 — · 作品 —</p>
-      <footer class="line"><span title="账号登录状态">${status(`${text} · 演示`, waiting ? 'info' : connected ? 'success' : 'neutral')}</span>
+      <footer class="line"><span title="账号登录状态">${statusMark(`${text} · 演示`, waiting ? 'info' : connected ? 'success' : 'neutral')}</span>
         <button type="button" class="plain icon-only" aria-label="检测连接：${alias}" aria-busy=${now === 'checking' || nothing} ?disabled=${waiting} ${data({ action: 'kx-check', id })}>${icon('refresh-cw')}</button>
         <span class="end">${button(connected ? '打开后台' : '登录平台', { action: connected ? 'kx-backend' : 'kx-login', disabled: waiting, data: { id } })}</span></footer></article>`
   }
