@@ -37,7 +37,8 @@ import { makeTasks, type ProductionTask } from './production/tasks.ts'
 import { tickWork, worksActions, worksPage } from './production/works.ts'
 import { createProjectStore, createProjectUI } from './projects.ts'
 import { accountActions } from './publishing/account-actions.ts'
-import { createPlatformUI, firstAccounts } from './publishing/accounts.ts'
+import { firstAccounts } from './publishing/account-list.ts'
+import { createPlatformUI } from './publishing/accounts.ts'
 import {
   emptyForm,
   firstForm,

@@ -22,20 +22,13 @@ import {
   type Choices,
   type CreationGroup,
   type NarrationPlan,
+  ROLE_NAMES,
   savePlan,
 } from './model.ts'
 import { pickerActions, renderPicker } from './picker.ts'
 
 // Many narrations at once: groups, who speaks in each, what each entry is made from, and arrangements to be used again.
 
-export const ROLE_NAMES: Record<AllocatedRole, string> = {
-  video: '人物形象',
-  voice: '音色',
-  intro: '片头',
-  insert: '插入素材',
-  music: '音乐',
-  ending: '片尾',
-}
 const TABS = [
   ['groups', '分组配置'],
   ['allocation', '逐条分配'],

@@ -18,6 +18,14 @@ export type Category = keyof typeof roles
 /** What an entry of a batch gets from the library, in the order in which it is given out. */
 export const allocatedRoles = ['video', 'voice', 'intro', 'insert', 'music', 'ending'] as const
 export type AllocatedRole = (typeof allocatedRoles)[number]
+export const ROLE_NAMES: Record<AllocatedRole, string> = {
+  video: '人物形象',
+  voice: '音色',
+  intro: '片头',
+  insert: '插入素材',
+  music: '音乐',
+  ending: '片尾',
+}
 export type Role = AllocatedRole | 'background'
 
 export interface LibraryPerson extends NamedPerson {

@@ -18,7 +18,7 @@ import {
 } from '../kit.ts'
 import { publicationPairs } from '../production/tasks.ts'
 import { selectedWorks } from '../production/works.ts'
-import { platformOf } from './accounts.ts'
+import { platformOf } from './account-list.ts'
 
 // Posts as a demonstration: no platform hears of any of it, and every state says so.
 

@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { data } from '../../../page/kit/html.ts'
 import { button, type Markup, pageHeading, statusMark } from '../kit.ts'
-import { avatar, PLATFORMS, type WorkbenchAccount } from '../publishing/accounts.ts'
+import { avatar, PLATFORMS, type WorkbenchAccount } from '../publishing/account-list.ts'
 
 // The accounts as the first version of the page showed them.
 
