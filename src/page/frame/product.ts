@@ -1,11 +1,10 @@
-import { type Route, shell } from '../state/shell-state.ts'
+import { routes, shell } from '../state/shell-state.ts'
 import { vocaretLocal } from '../state/store.ts'
 import type { Appearance, Person, ProjectCreationDraft } from '../state/types.ts'
 
 const { state } = vocaretLocal
 
 const FIRST_DIRECTION = '介绍鲜花日常养护的三个小技巧，适合刚开始养花的朋友。'
-const ROUTES: Route[] = ['persona', 'assets', 'ai', 'creationQueue', 'tasks', 'publishQueue', 'platforms', 'account']
 
 const noChoices = (): ProjectCreationDraft => ({
   direction: '',
@@ -73,5 +72,5 @@ export function keepChoices(): void {
 
 /** The address names the screen, so that a reloaded page opens where it was. */
 export function chooseStartRoute(): void {
-  shell.route = ROUTES.find(route => location.hash === `#${route}`) ?? 'ai'
+  shell.route = routes.find(route => location.hash === `#${route}`) ?? 'ai'
 }

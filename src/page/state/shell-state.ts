@@ -2,7 +2,20 @@ import type { AccountSnapshot } from '../../shared/account/account.ts'
 import type { PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
 import type { ProjectDraft, WorkspaceSnapshot } from './types.ts'
 
-export type Route = 'persona' | 'assets' | 'ai' | 'creationQueue' | 'tasks' | 'publishQueue' | 'platforms' | 'account'
+/** The pages, as the address names them. */
+export const routes = [
+  'persona',
+  'assets',
+  'ai',
+  'creationQueue',
+  'tasks',
+  'publishQueue',
+  'platforms',
+  'account',
+] as const
+export type Route = (typeof routes)[number]
+/** Those that show what publishing does. */
+export const publishingRoutes: readonly Route[] = ['tasks', 'platforms', 'publishQueue']
 
 export const emptyDraft = (): ProjectDraft => ({ clips: [], resolution: '1080p', ratio: '16:9', mute: false })
 
