@@ -113,4 +113,17 @@ test('a project keeps what was chosen in it, and many projects come in pages', a
   await page.waitForSelector('#project-manager-dialog output:text("3 / 4")')
 })
 
+test('the page opens where its address says, also by the names of earlier versions', async () => {
+  for (const [address, opened] of [
+    ['tasks', 'tasks'],
+    ['persona', 'assets'],
+    ['creationQueue', 'ai'],
+    ['unknown', 'ai'],
+  ]) {
+    await page.evaluate(hash => history.replaceState(null, '', `#${hash}`), address)
+    await page.reload()
+    await page.waitForSelector(`#content[data-page=${opened}]`)
+  }
+})
+
 test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))

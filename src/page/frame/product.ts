@@ -1,4 +1,4 @@
-import { routes, shell } from '../state/shell-state.ts'
+import { type Route, routes, shell } from '../state/shell-state.ts'
 import { vocaretLocal } from '../state/store.ts'
 import type { Appearance, Person, ProjectCreationDraft } from '../state/types.ts'
 
@@ -70,7 +70,13 @@ export function keepChoices(): void {
   kept = shell.projectId
 }
 
+/** Addresses of earlier versions, and the pages that have their content now. */
+const EARLIER = new Map<string, Route>([
+  ['#persona', 'assets'],
+  ['#creationQueue', 'ai'],
+])
+
 /** The address names the screen, so that a reloaded page opens where it was. */
 export function chooseStartRoute(): void {
-  shell.route = routes.find(route => location.hash === `#${route}`) ?? 'ai'
+  shell.route = routes.find(route => location.hash === `#${route}`) ?? EARLIER.get(location.hash) ?? 'ai'
 }
