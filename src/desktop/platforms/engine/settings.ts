@@ -18,6 +18,6 @@ export function siteOf(settings: PlatformSettings, platform: PlatformId): Platfo
   return {
     origin: `https://${hosts.creator}`,
     domain,
-    apiEnabled: settings.publishing[`${platformMetadata[platform].records}ApiEnabled`],
+    apiEnabled: settings.publishing[`${platformMetadata[platform].records.prefix}ApiEnabled`],
   }
 }

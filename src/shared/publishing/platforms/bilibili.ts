@@ -41,9 +41,6 @@ export const bilibili: PlatformRecord = {
   ],
   statements: [],
   takes: { allowDownload: [true] },
-  records: 'creator',
-  clickRecord: 'bilibiliSubmission',
-  perAttempt: {},
-  formChecks: ['bilibiliCoverCheck'],
+  records: { prefix: 'creator', click: 'bilibiliSubmission', coverCheck: 'bilibiliCoverCheck' },
   looksAt: 'filled-page',
 }

@@ -32,10 +32,12 @@ export const channels: PlatformRecord = {
   automated: ['originalStatement'],
   statements: ['', 'ai', 'fiction', 'opinion', 'marketing', 'self_shot', 'repost'],
   takes: { visibility: ['public'], allowDownload: [true], declaration: ['', 'ai'] },
-  records: 'channels',
-  stageRecord: 'channelsStage',
-  clickRecord: 'channelsSubmission',
-  perAttempt: { channelsApiClientId: 'id' },
-  formChecks: ['channelsCoverCheck'],
+  records: {
+    prefix: 'channels',
+    stage: 'channelsStage',
+    attempt: 'channelsApiClientId',
+    click: 'channelsSubmission',
+    coverCheck: 'channelsCoverCheck',
+  },
   looksAt: 'filled-page',
 }

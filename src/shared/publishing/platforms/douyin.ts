@@ -23,8 +23,6 @@ export const douyin: PlatformRecord = {
   statements: ['', 'ai', 'fiction', 'opinion', 'marketing', 'repost'],
   takes: { declaration: ['', 'ai'] },
   schedule: { minHours: 2, maxDays: 14 },
-  records: 'douyin',
-  perAttempt: { douyinApiCreationId: 'id', douyinApiMedia: 'nothing' },
-  formChecks: [],
+  records: { prefix: 'douyin', attempt: 'douyinApiCreationId' },
   looksAt: 'form',
 }

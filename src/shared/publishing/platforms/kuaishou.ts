@@ -23,8 +23,6 @@ export const kuaishou: PlatformRecord = {
   statements: ['', 'ai', 'fiction', 'opinion', 'repost'],
   takes: {},
   schedule: { minHours: 1, maxDays: 14 },
-  records: 'kuaishou',
-  perAttempt: { kuaishouApiMedia: 'nothing' },
-  formChecks: [],
+  records: { prefix: 'kuaishou', coverCheck: 'kuaishouCoverCheck' },
   looksAt: 'form',
 }

@@ -56,9 +56,6 @@ export const xiaohongshu: PlatformRecord = {
   automated: ['originalStatement', 'allowComment'],
   statements: ['', 'ai', 'fiction', 'marketing', 'self_shot', 'repost'],
   takes: { visibility: ['public', 'private', 'friends'], allowDownload: [true], declaration: ['', 'ai'] },
-  records: 'creator',
-  clickRecord: 'xhsSubmission',
-  perAttempt: {},
-  formChecks: ['xhsCoverCheck'],
+  records: { prefix: 'creator', click: 'xhsSubmission', coverCheck: 'xhsCoverCheck' },
   looksAt: 'filled-page',
 }
