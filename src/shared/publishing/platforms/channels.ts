@@ -1,6 +1,6 @@
 import type { PlatformRecord } from './spec.ts'
 
-export const channels: PlatformRecord = {
+export const channels = {
   name: '视频号',
   fullName: '视频号',
   limits: { title: 16, description: 1000, tags: 10, tagLength: 30, combined: 1000 },
@@ -40,4 +40,4 @@ export const channels: PlatformRecord = {
     coverCheck: 'channelsCoverCheck',
   },
   looksAt: 'filled-page',
-}
+} satisfies PlatformRecord

@@ -1,6 +1,6 @@
 import type { PlatformRecord } from './spec.ts'
 
-export const kuaishou: PlatformRecord = {
+export const kuaishou = {
   name: '快手',
   fullName: '快手',
   limits: { title: 30, description: 500, tags: 4, tagLength: 30, combined: 500 },
@@ -25,4 +25,4 @@ export const kuaishou: PlatformRecord = {
   schedule: { minHours: 1, maxDays: 14 },
   records: { prefix: 'kuaishou', coverCheck: 'kuaishouCoverCheck' },
   looksAt: 'form',
-}
+} satisfies PlatformRecord

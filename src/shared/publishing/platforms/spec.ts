@@ -1,4 +1,4 @@
-import type { ExtraSetting, SettingValue } from '../extra-settings.ts'
+import type { ExtraSetting, SettingValue } from '../settings.ts'
 
 // What has to be said of a platform. Everybody asks its record, nobody for its name.
 
