@@ -1,4 +1,4 @@
-import { kindOf, segment as wordsOf } from '../../../../src/shared/video/dictionary.ts'
+import { kindOf, wordsOf } from '../../../../src/shared/video/dictionary.ts'
 import { cleanText } from '../../../../src/shared/video/subtitle-text.ts'
 import { type Picture, type Point, type Segment, shared, spoken } from './picture.ts'
 import { UNIT, withFigures } from './written-numbers.ts'

@@ -1,5 +1,5 @@
 import type { VisualTheme } from '../../../../src/shared/video/color-themes.ts'
-import { segment as wordsOf } from '../../../../src/shared/video/dictionary.ts'
+import { wordsOf } from '../../../../src/shared/video/dictionary.ts'
 import { breaths } from '../../../content/presenters/voice/reading.ts'
 import type { QuestionKind } from './chat.ts'
 import { anything, fields, type SceneType, type Thought, TOPIC } from './library.ts'
