@@ -111,6 +111,8 @@ test('a finished video is there whoever has left the library', () => {
   assert.deepEqual([chosen().a, canBeFilmed()], [undefined, false], 'somebody else has to be chosen for another one')
   draft().appearance = 'own' // of a person whom the user had made
   assert.ok(isThere())
+  draft().appearance = people.find(({ id }) => id !== person)!.appearances[0]!.id // as an earlier version did
+  assert.ok(isThere())
   Object.assign(draft(), { appearance })
   state.people = [...state.people, { ...own, id: 'copy' }]
   state.projectPeople[shell.projectId]!.push('copy')

@@ -140,7 +140,9 @@ function restore(owner: string): void {
 
   const wantedTalk = shown(own.speechTaskId)
   const talks = made.filter(task => taskMatchesMain(task, wantedTalk))
-  const talk = talks.find(done)
+  // What was composed of a talk keeps it: the list calls that finished.
+  const composed = made.find(({ id }) => id === choices.planId)
+  const talk = talks.find(done) ?? made.find(({ id }) => id === composed?.payload.mainId)
   if (talk) own.main = resultOf(talk)
 
   const render = talk && packagingOf(talk.id, choices.planId)
