@@ -192,6 +192,20 @@ test('a subtitle stays away while a large text says the same, unless the user ha
   assert.ok(!blocks.some(({ kind }) => kind === 'caption'), 'each half is read large while it is said')
 })
 
+test('a subtitle is there when the picture shows another text than it says', () => {
+  const text = '茶叶密封放进冰箱'
+  const cues = [{ start: 0, end: 9, text, sentenceIndex: 0 }]
+  const shown = (start: number, planned: StoryboardScene) => {
+    const subtitleCues = [{ id: 'a', text, start, end: start + 1, x: 50, y: 88 }]
+    return compose({ cues, subtitleCues, scenes: [planned] }).blocks.some(({ kind }) => kind === 'caption')
+  }
+  const sides = { type: 'comparison', items: [text, '红茶放在柜子里'], itemStarts: [2, 5] }
+  const [over, beside] = (['full', 'circle'] as const).map(presenter => scene(2, { ...sides, end: 9, presenter }))
+  assert.deepEqual([shown(3, over!), shown(7, over!), shown(7, beside!)], [false, true, false])
+  const short = { presenter: 'full' as const, items: [text], itemStarts: [1.2], end: 2.8 }
+  assert.ok(shown(1.4, scene(0.1, short)), 'a short opening has its title only')
+})
+
 test('the first picture of a video has its title, also when that is all that its scene says', () => {
   const title = { type: 'statement', presenter: 'full' as const, heading: '别用开水', items: ['别用开水'] }
   const { blocks } = compose({ scenes: [scene(0.1, { ...title, itemStarts: [0.6] })] })

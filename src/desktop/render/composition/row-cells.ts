@@ -1,8 +1,8 @@
+import { type Message, namedPart } from '../../../shared/video/message.ts'
 import type { Cell, Face } from './cells.ts'
 import { type Box, bottomOf, divide, inset, rightOf } from './geometry.ts'
 import type { Grid } from './grid.ts'
 import { type Content, element } from './markup.ts'
-import { type Message, namedPart } from './message.ts'
 import type { Text } from './set-text.ts'
 
 // The strips of a stage: a heading, rows below it or columns beside each other, and the two sides of a comparison.

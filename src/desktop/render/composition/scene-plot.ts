@@ -1,5 +1,6 @@
 import { inMilliseconds } from '../../../shared/seconds.ts'
 import { SENTENCE, sentencesAreLarge } from '../../../shared/video/large-texts.ts'
+import { type Message, messageOfGraphic, messageOfScene, OPENING } from '../../../shared/video/message.ts'
 import type { StoryboardScene, VisualAsset } from '../../../shared/video/render-plan.ts'
 import { fromCues } from '../../../shared/video/subtitle-track.ts'
 
@@ -10,7 +11,6 @@ import {
   type VisualElementSelection,
 } from '../../../shared/video/visual-elements.ts'
 import type { CompositionPlan } from './composition-plan.ts'
-import { type Message, messageOfGraphic, messageOfScene } from './message.ts'
 import { chooseMaterialStyle, choosePresenter } from './option-choice.ts'
 import type { Stage } from './stage.ts'
 
@@ -46,23 +46,6 @@ const mayLeave = (selection: VisualElementSelection): boolean =>
 /** After a shorter pause than this the presenter waits where they are, and the scene stays, until the next. */
 export const PAUSE = 2.2
 export const CLOSING = 4 // nobody ends a video alone: what was said last stays
-/** What the presenter says first stands in the very first picture, even when it is said a little later. */
-export const OPENING = 1
-/** Seconds for which a title or an answer stands at least. */
-export const READ = 1.5
-const ALONE = 1 // a heading that stays needs less for a picture of its own
-
-/**
- * A heading fills its scene until there is something to say below it; then both are there. Where that is at once, they
- * come together. A video always begins with its title, which has all of a scene that is too short for both.
- */
-export function aloneUntil({ heading, items }: Message, start: number, end: number): number {
-  if (!items.length) return end
-  if (!heading) return start
-  const told = Math.min(items[0]!.at, end - READ)
-  if (!start) return end < 2 * READ ? end : Math.max(told, READ)
-  return told - start < ALONE ? start : told
-}
 
 export const usualPresenter = ({ presenter, presenterMode }: VisualElementSelection): Presenter =>
   presenterMode === 'fixed' ? presenter : 'full'

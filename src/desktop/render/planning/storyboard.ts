@@ -2,6 +2,7 @@ import type { Material } from '../../../shared/library/library.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
 import { enabled } from '../../../shared/video/generated-motion.ts'
 import type { MaterialInsert, RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
+import { sceneKinds } from '../../../shared/video/scene-kinds.ts'
 import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
 import { fromCues } from '../../../shared/video/subtitle-track.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
@@ -11,18 +12,7 @@ import { GENERATED_MOTION_RULES, storyboardRules } from './prompts/storyboard-ru
 
 // Scenes that explain what is being said, each tied to the moment at which the narration says it.
 
-export const types = [
-  'presenter',
-  'process',
-  'features',
-  'comparison',
-  'price',
-  'statement',
-  'closing',
-  'material',
-  'network',
-  'timeline',
-] as const
+export const types = Object.keys(sceneKinds)
 export const layouts = ['center', 'split', 'stack', 'grid'] as const
 export const animations = ['build', 'flow', 'reveal', 'pulse', 'count', 'drift'] as const
 
@@ -42,7 +32,7 @@ export const messages = ({
   materials,
   selection,
 }: StoryboardRequest): ChatRequest['messages'] => {
-  const rules = storyboardRules({ types, layouts, animations })
+  const rules = storyboardRules(layouts, animations)
   return [
     { role: 'system', content: enabled(selection) ? `${rules}\n${GENERATED_MOTION_RULES}` : rules },
     { role: 'user', content: JSON.stringify({ script, duration, segments, materials, selection }) },
@@ -105,7 +95,7 @@ function sceneOf(
   const { segments, duration, materials, selection } = context
   const free = enabled(selection)
   const { type, segmentStart: first, segmentEnd: last } = reply
-  const known = typeof type === 'string' && type && (free ? type.length <= 40 : types.some(one => one === type))
+  const known = typeof type === 'string' && type && (free ? type.length <= 40 : types.includes(type))
   if (!known || type === 'presenter') return undefined
   if (!isIndex(first, segments) || !isIndex(last, segments) || last < first) return undefined
 
