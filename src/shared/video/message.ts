@@ -11,6 +11,7 @@ export interface Message {
   heading: string // may be empty
   items: { text: string; at: number }[]
   mark?: 'number' | 'tick'
+  before?: number // items of the same list in the scenes before this one; nothing when it has them all
   flows?: boolean // each item leads to the next
   figure?: string
 }
@@ -66,17 +67,18 @@ export function inTurn(items: Message['items'], end: number): { text: string; st
   return shown
 }
 
-export function messageOfScene(scene: StoryboardScene): Message {
+/** `before`: what the message has of that name. */
+export function messageOfScene(scene: StoryboardScene, before?: number): Message {
   const { heading } = scene
   const { drawn, mark, flows } = kindOf(scene.type)
   const said = itemsOf(scene)
   const first = said[0]!.text
-  const repeats = said.length === 1 && saysTheSame(first, heading)
+  const repeats = said.length === 1 && (saysTheSame(first, heading) || heading.includes(first))
   if (drawn === 'figure' && widthOf(first) <= LONGEST_FIGURE)
     return { kind: 'figure', heading: repeats ? '' : heading, figure: first, items: said }
-  if (repeats) return { kind: 'words', heading: first, items: [] }
+  if (repeats) return { kind: 'words', heading: heading.includes(first) ? heading : first, items: [] }
   if (drawn === 'sides' && said.length === 2) return { kind: 'sides', heading, items: said }
-  return { kind: 'rows', heading, items: said, mark, flows }
+  return { kind: 'rows', heading, items: said, mark, flows, before }
 }
 
 const parts = (text: string) => text.split(/[，,；;]/).filter(part => part.trim())

@@ -60,8 +60,11 @@ function compose(
   return elementComposition({ plan: plan as unknown as CompositionPlan, ...frame, preset, head })
 }
 const ids = (blocks: Block[]) => blocks.map(({ id }) => id)
+/** When the presenter moves, and whether to fill the frame. */
 const moves = (steps: Step[]) =>
-  steps.filter(({ target, to }) => target === '#main-video' && 'scale' in to).map(({ at, to }) => [at, to.scale === 1])
+  steps
+    .filter(({ target, to, at, duration }) => target === '#main-video' && 'scale' in to && at && duration)
+    .map(({ at, to }) => [at, to.scale === 1])
 
 const FRAMES = [
   [1080, 1920],
@@ -241,13 +244,39 @@ test('where nothing new is shown, the picture cuts nearer to the face', () => {
   const cues = [0, 4, 8, 12].map((start, sentenceIndex) => ({ start, end: start + 4, text: '一句话', sentenceIndex }))
   const { steps } = compose({ cues, duration: 16 })
   const cuts = steps
-    .filter(({ target }) => target === '#main-video')
+    .filter(({ target, at }) => target === '#main-video' && at)
     .map(({ at, to, duration }) => [at, to.scale, duration])
   assert.deepEqual(cuts, [
     [4, 1.1, undefined],
     [8, 1, undefined],
     [12, 1.1, undefined],
   ])
+})
+
+test('beside a scene that waits or has said everything, the talk fills the frame again', () => {
+  const waiting = scene(2, { items: ['先跑一圈', '直接关门'], itemStarts: [2, 8], end: 14 })
+  const { blocks, steps } = compose({ scenes: [waiting, scene(14.5)], duration: 24 })
+  const cuts = steps
+    .filter(({ target, to, duration }) => target === '#main-video' && 'clipPath' in to && !duration)
+    .map(({ at, to }) => [at, to.scale === 1])
+  assert.deepEqual(cuts, [
+    [4.5, true],
+    [8, false],
+    [10.5, true],
+  ])
+  const said = blocks.flatMap(({ kind, start, content }) =>
+    kind.startsWith('strips') ? [`${start} ${JSON.stringify(content).match(/[一-龥]{4}/)?.[0] ?? '标题'}`] : [],
+  )
+  assert.deepEqual(said.slice(0, 4), ['4.5 标题', '4.5 先跑一圈', '10.5 标题', '10.5 直接关门'])
+  const fixed = { presenter: 'circle', presenterMode: 'fixed', presenterChoices: ['circle'] }
+  assert.deepEqual(moves(compose({ scenes: [waiting], duration: 24 }, fixed).steps), [])
+})
+
+test('the very first picture is on the move, and its title is whole', () => {
+  const first = scene(0.1, { type: 'statement', presenter: 'full', items: ['标题'], itemStarts: [0.5] })
+  const { steps } = compose({ scenes: [first] })
+  const moved = steps.filter(({ at, from, duration }) => !at && from && duration).map(({ target }) => target)
+  assert.deepEqual(moved, ['#main-video', '#graphic-0-lead>:nth-child(1)'])
 })
 
 test('a figure counts up with the decimals and the unit that it is written with', () => {

@@ -114,7 +114,13 @@ function drawScene(scene: PlottedScene, stage: Stage): Drawn {
   const { selection } = stage
   const counts = (selection.motionMode === 'fixed' ? [selection.motion] : selection.motionChoices).includes('number')
   const draw = standing === 'full' ? drawTalkScene : standing === 'opening' ? drawOpening : stages.drawStageScene
-  return draw(entry.message, scene, stage, motion, counts)
+  return join([
+    draw(entry.message, scene, stage, motion, counts),
+    ...scene.asides.map(({ start, end, message }, n) => {
+      const shown = { id: `${scene.id}-aside-${n}`, entry: { ...entry, start, end }, comes: false, leaves: undefined }
+      return drawTalkScene(message, { ...scene, ...shown }, stage, motion, false)
+    }),
+  ])
 }
 
 /** The title makes room for whatever comes next. */

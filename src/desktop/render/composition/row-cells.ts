@@ -24,6 +24,7 @@ export function headingCell({ frame, title, unit }: Grid, text: string, bottom: 
 
 interface RowsLook {
   mark?: Message['mark']
+  before?: number
   flows?: boolean
   most?: number
 }
@@ -38,7 +39,7 @@ export function rowCells(
   grid: Grid,
   area: Box,
   items: Message['items'],
-  { mark, flows, most = items.length > 2 ? 20 : 24 }: RowsLook,
+  { mark, before = 0, flows, most = items.length > 2 ? 20 : 24 }: RowsLook,
 ): Cell[] {
   const across = grid.shape === 'wide' && area.width > 0.8 * grid.frame.width
   const places = divide(
@@ -48,7 +49,7 @@ export function rowCells(
   )
   return places.map((place, k): Cell => {
     const { text, at } = items[k]!
-    const content = mark && (mark === 'tick' ? tick : String(k + 1))
+    const content = mark && (mark === 'tick' ? tick : String(before + k + 1))
     const rest = { ...place, width: rightOf(area) - place.left, height: bottomOf(area) - place.top }
     const next = items[k + 1]
     return {

@@ -26,13 +26,12 @@ export function drawTalkScene(
   motion: Motion,
   counts: boolean,
 ): Drawn {
-  const { grid, pace, plan } = stage
-  const { entry, position, comes, leaves } = scene
+  const { grid, pace } = stage
+  const { id, entry, comes, leaves } = scene
   const end = leaves === undefined ? entry.end : leaves + 0.35 * pace
-  const id = `graphic-${position}`
   const type = entry.kind === 'message' && entry.scene ? entry.scene.type.trim().replace(/\s+/g, '-') : message.kind
   const { heading, figure } = message
-  const stays = end > plan.duration - 0.1
+  const stays = leaves === undefined
   const opens = entry.start < OPENING
   // The first picture of a video is complete; later on the presenter has to be back first.
   const start = opens ? 0 : entry.start + (comes ? 0.75 * pace : 0)

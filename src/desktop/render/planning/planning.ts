@@ -1,6 +1,8 @@
 import type { Material } from '../../../shared/library/library.ts'
+import { inMilliseconds } from '../../../shared/seconds.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import { applyElementPace } from '../../../shared/video/element-pace.ts'
+import { READ } from '../../../shared/video/message.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import type { ChatReply, ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
 import { fromCues } from '../../../shared/video/subtitle-track.ts'
@@ -11,6 +13,7 @@ import { chatRequest, isRefused, parseModelJSON } from '../../models/language-mo
 import type { Engine } from '../../tasks/engine.ts'
 import type { ResumeOptions } from '../../tasks/kinds.ts'
 import { validatePlan } from '../composition/render-composition.ts'
+import { CLOSING } from '../composition/scene-plot.ts'
 import { visualAssets } from '../sources.ts'
 import * as localStoryboard from './local-storyboard.ts'
 import * as longStoryboard from './long-storyboard.ts'
@@ -133,15 +136,25 @@ function validationStyle({ information }: VisualElementSelection): RenderPlan['s
 
 /** Scenes carry what titles, marks and single inserts would say. */
 function withScenes(plan: RenderPlan): RenderPlan {
-  const scenes = [...titleScene(plan), ...plan.scenes!]
+  const scenes = selectedVisualOptions(plan.visualElements!, 'presenter').includes('full')
+    ? withTitle(plan.scenes!, plan)
+    : plan.scenes!
   return { ...plan, scenes, title: '', emphasis: [], graphics: [], inserts: insertsOf(scenes) }
 }
 
-/** A video begins with its title, also where the first scene comes later or was too short to be kept. */
-function titleScene({ title, scenes = [], visualElements }: RenderPlan): StoryboardScene[] {
-  const end = Math.min(3, scenes[0]!.start)
-  if (!title || end < 1.5 || !selectedVisualOptions(visualElements!, 'presenter').includes('full')) return []
-  const says = { goal: title, heading: title, items: [title], itemStarts: [0] }
+/** A video begins with its title, and ends with it, where no scene says anything then. */
+function withTitle(scenes: StoryboardScene[], { title, duration }: RenderPlan): StoryboardScene[] {
+  const says = { goal: title, heading: title, items: [title] }
   const looks = { type: 'statement', presenter: 'full', layout: 'center', animation: 'reveal' } as const
-  return [{ id: 'scene-title', ...says, ...looks, start: 0, end, semanticTimingVersion: 1 }]
+  const shown = (id: string, start: number, end: number): StoryboardScene[] =>
+    title && end - start >= READ
+      ? [{ id, ...says, itemStarts: [start], ...looks, start, end, semanticTimingVersion: 1 }]
+      : []
+  const last = scenes.at(-1)!.end
+  const ending = duration - last < CLOSING ? duration : inMilliseconds(Math.max(last + 0.5, duration - CLOSING))
+  return [
+    ...shown('scene-title', 0, Math.min(3, scenes[0]!.start)),
+    ...scenes,
+    ...shown('scene-ending', ending, duration),
+  ]
 }

@@ -61,7 +61,8 @@ export function validate(raw: { scenes?: unknown }, context: StoryboardContext):
 
 type Reply = Partial<Record<string, unknown>>
 
-const LONGEST = 14 // seconds
+const SHORTEST = 1.5 // seconds
+const LONGEST = 14
 
 /** A list that takes too long to say for one scene goes on in a second one, from an item that begins a segment. */
 function divided(reply: Reply, segments: StoryboardContext['segments']): Reply[] {
@@ -101,8 +102,10 @@ function sceneOf(
 
   const stop = Math.min(duration, segments[last]!.end)
   const trigger = triggerOf(reply, segments, first, last)
-  const start = inMilliseconds(trigger.time + Math.min(0.25, 0.08 * (stop - trigger.time)))
-  if (start < earliest || stop - start < 1.5 || stop - start > LONGEST) return undefined
+  const said = inMilliseconds(trigger.time + Math.min(0.25, 0.08 * (stop - trigger.time)))
+  // A call to action is short: it comes a little earlier.
+  const start = type === 'closing' && said >= earliest ? Math.max(earliest, Math.min(said, stop - SHORTEST)) : said
+  if (start < earliest || stop - start < SHORTEST || stop - start > LONGEST) return undefined
 
   const material = materials.find(({ id }) => id === reply.materialId)
   const [heading, goal] = [shortText(reply.heading), shortText(reply.goal)]
@@ -117,7 +120,7 @@ function sceneOf(
       ? 6
       : (material.duration ?? Number.NaN) - sourceStart
   const end = Math.min(stop, start + available)
-  if (!(end - start >= 1.5)) return undefined
+  if (!(end - start >= SHORTEST)) return undefined
 
   const focus = material && soundFocus(reply.focus)
   const layout = free ? shortText(reply.layout) || 'custom' : oneOf(layouts, reply.layout, 'stack')
