@@ -73,10 +73,11 @@ export function messageOfScene(scene: StoryboardScene, before?: number): Message
   const { drawn, mark, flows } = kindOf(scene.type)
   const said = itemsOf(scene)
   const first = said[0]!.text
-  const repeats = said.length === 1 && (saysTheSame(first, heading) || heading.includes(first))
+  const isAll = said.length === 1 && saysTheSame(first, heading)
   if (drawn === 'figure' && widthOf(first) <= LONGEST_FIGURE)
-    return { kind: 'figure', heading: repeats ? '' : heading, figure: first, items: said }
-  if (repeats) return { kind: 'words', heading: heading.includes(first) ? heading : first, items: [] }
+    return { kind: 'figure', heading: isAll ? '' : heading, figure: first, items: said }
+  if (isAll) return { kind: 'words', heading: first, items: [] }
+  if (said.length === 1 && heading.includes(first)) return { kind: 'words', heading, items: [] }
   if (drawn === 'sides' && said.length === 2) return { kind: 'sides', heading, items: said }
   return { kind: 'rows', heading, items: said, mark, flows, before }
 }

@@ -12,16 +12,29 @@ import {
 } from '../../../shared/video/visual-elements.ts'
 import type { CompositionPlan } from './composition-plan.ts'
 import { chooseMaterialStyle, choosePresenter } from './option-choice.ts'
-import { type Aside, asidesOf, inParts } from './rhythm.ts'
+import { type Aside, asidesOf, withEnding, withOpening } from './rhythm.ts'
 import type { Stage } from './stage.ts'
 
 // What is shown when: the plan's scenes, materials and cards in their order, and where the presenter is meanwhile.
 
-export type Entry = { start: number; end: number } & (
-  | { kind: 'artwork'; scene: StoryboardScene }
-  | { kind: 'message'; message: Message; scene?: StoryboardScene; standing?: Standing; atOnce?: true }
-  | { kind: 'material'; insert: number; scene?: StoryboardScene; cueIndex?: number; heading?: string }
-)
+interface Span {
+  start: number
+  end: number
+}
+
+/** Something that is said in large type. */
+export interface Telling extends Span {
+  kind: 'message'
+  message: Message
+  scene?: StoryboardScene
+  standing?: Standing // instead of the scene's
+  atOnce?: true // the presenter stands there without a move
+}
+
+export type Entry =
+  | Telling
+  | (Span & { kind: 'artwork'; scene: StoryboardScene })
+  | (Span & { kind: 'material'; insert: number; scene?: StoryboardScene; cueIndex?: number; heading?: string })
 
 /** The talk fills the frame, closes to a round window, opens the video in a large one, or shares the frame with a material. */
 export type Standing = Presenter | 'opening' | 'right' | 'below'
@@ -106,7 +119,8 @@ export function plotScenes(stage: Stage): PlottedScene[] {
     const last = i === all.length - 1 && plan.duration - entry.end < CLOSING
     return last && entry.kind === 'message' ? { ...entry, end: plan.duration } : entry
   })
-  const entries = sentencesAreLarge(plan) ? withWords(planned, stage) : inRhythm(opened(planned, stage), stage)
+  const beside = sentencesAreLarge(plan) ? withWords(planned, stage) : planned
+  const entries = usual === 'full' ? inRhythm(planned, stage) : beside
   // Covers are taken from the first second: what begins in it is there from the start.
   const [first] = entries
   if (first && first.start < OPENING && (usual === 'circle' || first.kind === 'material')) first.start = 0
@@ -129,28 +143,26 @@ export function plotScenes(stage: Stage): PlottedScene[] {
     return {
       ...scene,
       comes: scene.moves && entry.start > 0 && stood !== standing && !comesAtOnce(entry),
-      asides: waits ? asidesOf(entry, entry.message, stage) : [],
+      asides: waits ? asidesOf(entry, stage) : [],
       ...timingOf(scene, next, stage),
     }
   })
 }
 
-/** Where the head would leave the first title small, the video opens with the talk in a large window. */
-function opened(entries: Entry[], { grid, selection }: Stage): Entry[] {
-  const [first, ...others] = entries
-  const opens = grid.opening && first?.kind === 'message' && first.scene?.presenter === 'full' && first.start < OPENING
-  return opens && mayLeave(selection) ? [{ ...first, start: 0, standing: 'opening' }, ...others] : entries
+/** Scenes that would stand still for long go on over the talk. */
+function inRhythm(entries: Entry[], stage: Stage): Entry[] {
+  const { grid, selection } = stage
+  return entries.flatMap((entry, i) => {
+    if (entry.kind !== 'message' || !entry.scene) return [entry]
+    const next = entries[i + 1]?.start ?? entry.end
+    const end = inMilliseconds(next - entry.end) < PAUSE ? next : entry.end
+    if (entry.scene.presenter === 'circle') return withEnding(entry, end, stage)
+    // Where the head would leave the first title small, the video opens with the talk in a large window.
+    const opens = grid.opening && !i && entry.start < OPENING && mayLeave(selection)
+    return opens ? withOpening(entry, end, stage) : [entry]
+  })
 }
 
-const inRhythm = (entries: Entry[], stage: Stage): Entry[] =>
-  entries.flatMap((entry, i) => {
-    const next = entries[i + 1]?.start ?? entry.end
-    const isBeside = entry.kind === 'message' && (entry.standing === 'opening' || entry.scene?.presenter === 'circle')
-    const follows = inMilliseconds(next - entry.end) < PAUSE
-    return isBeside ? inParts(entry, follows ? next : entry.end, stage) : [entry]
-  })
-
-/** The presenter stands there without a move. */
 export const comesAtOnce = (entry: Entry): boolean => entry.kind === 'message' && !!entry.atOnce
 
 type Shown = Pick<PlottedScene, 'entry' | 'standing'>
