@@ -1,5 +1,5 @@
 import { aloneUntil, fromTheStart, type Message, READ } from '../../../shared/video/message.ts'
-import type { Telling } from './scene-plot.ts'
+import type { Entry, Showing, Telling } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
 
 // Every two or three seconds there is something new to look at. Where what is said brings nothing, the picture changes.
@@ -59,13 +59,29 @@ export function withEnding(entry: Telling, end: number, stage: Stage): Telling[]
   ]
 }
 
+const LOOKED_AT = 2 // seconds more than a text needs
+
+/** A picture that has been looked at gives way to the talk, too; a film goes on by itself. */
+export function withTalk(entry: Showing, end: number, stage: Stage): Entry[] {
+  const { start, scene, insert } = entry
+  if (!scene || stage.plan.inserts[insert]!.kind !== 'image') return [entry]
+  const [at] = quietMoments(stage, start + LOOKED_AT, end)
+  if (!at) return [entry]
+  const message: Message = { kind: 'words', heading: scene.heading, items: [] }
+  return [
+    { ...entry, end: at },
+    { kind: 'message', start: at, end: entry.end, scene, message, standing: 'full', atOnce: true },
+  ]
+}
+
 /** The large window in which a video opens leaves once its title has been read. */
 export function withOpening(entry: Telling, end: number, stage: Stage): Telling[] {
   const { message } = entry
   const opening: Telling = { ...entry, start: 0, standing: 'opening' }
   const least = READ + stage.pace
   const told = itemsIn(message, 0, end)[0]?.at ?? end
-  const [at = told] = quietMoments(stage, 0, told, least)
+  const [quiet = told] = quietMoments(stage, 0, end, least)
+  const at = Math.min(quiet, told)
   if (end - at < least) return [opening]
   return [
     { ...opening, end: at, message: { kind: 'words', heading: message.heading, items: [] } },

@@ -12,7 +12,7 @@ import {
 } from '../../../shared/video/visual-elements.ts'
 import type { CompositionPlan } from './composition-plan.ts'
 import { chooseMaterialStyle, choosePresenter } from './option-choice.ts'
-import { type Aside, asidesOf, withEnding, withOpening } from './rhythm.ts'
+import { type Aside, asidesOf, withEnding, withOpening, withTalk } from './rhythm.ts'
 import type { Stage } from './stage.ts'
 
 // What is shown when: the plan's scenes, materials and cards in their order, and where the presenter is meanwhile.
@@ -31,10 +31,16 @@ export interface Telling extends Span {
   atOnce?: true // the presenter stands there without a move
 }
 
-export type Entry =
-  | Telling
-  | (Span & { kind: 'artwork'; scene: StoryboardScene })
-  | (Span & { kind: 'material'; insert: number; scene?: StoryboardScene; cueIndex?: number; heading?: string })
+/** A picture or video of the user's own. */
+export interface Showing extends Span {
+  kind: 'material'
+  insert: number
+  scene?: StoryboardScene
+  cueIndex?: number
+  heading?: string
+}
+
+export type Entry = Telling | Showing | (Span & { kind: 'artwork'; scene: StoryboardScene })
 
 /** The talk fills the frame, closes to a round window, opens the video in a large one, or shares the frame with a material. */
 export type Standing = Presenter | 'opening' | 'right' | 'below'
@@ -153,9 +159,10 @@ export function plotScenes(stage: Stage): PlottedScene[] {
 function inRhythm(entries: Entry[], stage: Stage): Entry[] {
   const { grid, selection } = stage
   return entries.flatMap((entry, i) => {
-    if (entry.kind !== 'message' || !entry.scene) return [entry]
     const next = entries[i + 1]?.start ?? entry.end
     const end = inMilliseconds(next - entry.end) < PAUSE ? next : entry.end
+    if (entry.kind === 'material') return withTalk(entry, end, stage)
+    if (entry.kind !== 'message' || !entry.scene) return [entry]
     if (entry.scene.presenter === 'circle') return withEnding(entry, end, stage)
     // Where the head would leave the first title small, the video opens with the talk in a large window.
     const opens = grid.opening && !i && entry.start < OPENING && mayLeave(selection)
