@@ -46,7 +46,8 @@ const LANDS = 0.3
 function momentsOf(plan: Marked, mode: string, spacing: number): Moment[] {
   const { title, style, visualElements, inserts, emphasis, cues, scenes = [] } = plan
   const shows = (kind: 'title' | 'subtitles') => visualElements?.information.includes(kind)
-  const told = scenes.filter(({ materialId }) => !materialId) // they say what titles and marks would
+  // They say what titles and marks would; a presenter alone is heard anyway.
+  const told = scenes.filter(({ materialId, type }) => !materialId && type !== 'presenter')
   const later = told.filter(({ start }) => start >= 1).map(({ start }) => ({ start: start + LANDS }))
   const titled = title && (style === 'title' || style === 'product' || shows('title'))
   const captioned = mode === 'rich' && (!visualElements || shows('subtitles'))

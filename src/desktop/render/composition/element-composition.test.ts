@@ -166,7 +166,7 @@ test('each way to show a material looks different', () => {
 })
 
 test('scenes whose material is gone are left out, and files keep the numbers of their inserts', () => {
-  const scenes = [scene(2, { materialId: 'gone' }), scene(9, { materialId: 'kept' }), scene(16)]
+  const scenes = [scene(2, { materialId: 'gone' }), scene(9, { materialId: 'kept' }), scene(14.2)]
   const { blocks } = compose({ scenes, inserts: [insert('other', 30), insert('kept', 9)] })
   const shown = blocks.filter(({ id }) => /^(insert|graphic)/.test(id!))
   assert.deepEqual(ids(shown), ['insert-1', 'graphic-1-lead', 'graphic-1'])

@@ -189,9 +189,9 @@ function cuts(stays: Stay[], scenes: PlottedScene[], stage: Stage): Step[] {
   const news = [
     ...(plan.title ? [Math.min(3, plan.duration)] : []),
     ...plan.emphasis.map(({ start }) => start),
-    ...scenes.flatMap(({ entry }) => [
+    ...scenes.flatMap(({ entry, until }) => [
       entry.start,
-      entry.end,
+      until,
       ...(entry.kind === 'message' ? inTurn(entry.message.items, entry.end).map(({ start }) => start) : []),
     ]),
   ].sort((a, b) => a - b)

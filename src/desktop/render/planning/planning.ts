@@ -1,20 +1,18 @@
 import type { Material } from '../../../shared/library/library.ts'
-import { inMilliseconds } from '../../../shared/seconds.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import { applyElementPace } from '../../../shared/video/element-pace.ts'
-import { READ } from '../../../shared/video/message.ts'
-import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
+import type { RenderPlan } from '../../../shared/video/render-plan.ts'
 import type { ChatReply, ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
 import { fromCues } from '../../../shared/video/subtitle-track.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
-import { selectedVisualOptions, type VisualElementSelection } from '../../../shared/video/visual-elements.ts'
+import type { VisualElementSelection } from '../../../shared/video/visual-elements.ts'
 import { resolveVisualTheme } from '../../../shared/video/visual-theme.ts'
 import { chatRequest, isRefused, parseModelJSON } from '../../models/language-model.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import type { ResumeOptions } from '../../tasks/kinds.ts'
 import { validatePlan } from '../composition/render-composition.ts'
-import { CLOSING } from '../composition/scene-plot.ts'
 import { visualAssets } from '../sources.ts'
+import { withoutGaps } from './gaps.ts'
 import * as localStoryboard from './local-storyboard.ts'
 import * as longStoryboard from './long-storyboard.ts'
 import { anchorNamedMaterials } from './material-anchors.ts'
@@ -136,25 +134,6 @@ function validationStyle({ information }: VisualElementSelection): RenderPlan['s
 
 /** Scenes carry what titles, marks and single inserts would say. */
 function withScenes(plan: RenderPlan): RenderPlan {
-  const scenes = selectedVisualOptions(plan.visualElements!, 'presenter').includes('full')
-    ? withTitle(plan.scenes!, plan)
-    : plan.scenes!
+  const scenes = withoutGaps(plan)
   return { ...plan, scenes, title: '', emphasis: [], graphics: [], inserts: insertsOf(scenes) }
-}
-
-/** A video begins with its title, and ends with it, where no scene says anything then. */
-function withTitle(scenes: StoryboardScene[], { title, duration }: RenderPlan): StoryboardScene[] {
-  const says = { goal: title, heading: title, items: [title] }
-  const looks = { type: 'statement', presenter: 'full', layout: 'center', animation: 'reveal' } as const
-  const shown = (id: string, start: number, end: number): StoryboardScene[] =>
-    title && end - start >= READ
-      ? [{ id, ...says, itemStarts: [start], ...looks, start, end, semanticTimingVersion: 1 }]
-      : []
-  const last = scenes.at(-1)!.end
-  const ending = duration - last < CLOSING ? duration : inMilliseconds(Math.max(last + 0.5, duration - CLOSING))
-  return [
-    ...shown('scene-title', 0, Math.min(3, scenes[0]!.start)),
-    ...scenes,
-    ...shown('scene-ending', ending, duration),
-  ]
 }
