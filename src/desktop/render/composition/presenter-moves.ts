@@ -208,12 +208,12 @@ function cuts(stays: Stay[], scenes: PlottedScene[], stage: Stage): Step[] {
 }
 
 /** The very first picture is on the move: it comes from a little nearer, or grows in its window. */
-function opens({ standing }: Stay, stage: Stage): Step[] {
+function opens({ standing, to: end }: Stay, stage: Stage): Step[] {
   const window = windowOf(standing, stage)
   if (!window && (standing !== 'full' || !stage.grid.mayComeNearer)) return []
   const { radius: _, ...from } = window ? round(stage, inset(window, 0.1 * window.width)) : whole(stage, NEARER - 1)
-  const { radius, ...to } = placeOf(standing, stage)
-  return [{ target: TARGET, from, to, at: 0, duration: 1.2 * stage.pace, ease: 'power3.out' }]
+  const { radius: __, ...to } = placeOf(standing, stage)
+  return [{ target: TARGET, from, to, at: 0, duration: Math.min(end, 1.2 * stage.pace), ease: 'power3.out' }]
 }
 
 export function movePresenter(scenes: PlottedScene[], stage: Stage): Drawn {
