@@ -21,7 +21,7 @@ import {
   segment,
   setTheme,
   skinChoices,
-  status,
+  statusMark,
 } from './kit.ts'
 import { createLibrary } from './library/controller.ts'
 import { DRAFT_KEY } from './library/library.ts'
@@ -37,7 +37,8 @@ import { makeTasks, type ProductionTask } from './production/tasks.ts'
 import { tickWork, worksActions, worksPage } from './production/works.ts'
 import { createProjectStore, createProjectUI } from './projects.ts'
 import { accountActions } from './publishing/account-actions.ts'
-import { createPlatformUI, firstAccounts } from './publishing/accounts.ts'
+import { firstAccounts } from './publishing/account-list.ts'
+import { createPlatformUI } from './publishing/accounts.ts'
 import {
   emptyForm,
   firstForm,
@@ -113,7 +114,7 @@ const routes: Record<string, Page> = {
         '口播创作',
         '',
         segment('创作数量', 'single', modes, mode => ({ action: `lib-mode-${mode}` })),
-      )}${bench.creator.view()}`
+      )}${bench.creator.view()}<section class="lib-details">${bench.library.renderSingleResources()}</section>`
     },
     footer: bench => (bench.draft.projectId && !isBatch(bench) ? bench.creator.footer() : nothing),
   },
@@ -142,7 +143,7 @@ function settingsPage(): Markup {
 }
 
 function accountPage(): Markup {
-  return html`${pageHeading('星图账号', '账号、积分和产品权益由统一后台提供。')}<section class="lib-details"><h2 class="line">我的账号 ${status('未登录', 'info')}</h2></section>`
+  return html`${pageHeading('星图账号', '账号、积分和产品权益由统一后台提供。')}<section class="lib-details"><h2 class="line">我的账号 ${statusMark('未登录', 'info')}</h2></section>`
 }
 
 function resolveRoute(value: string): string {
@@ -167,8 +168,13 @@ function sameControl(): string | undefined {
   return mark && `[${mark}="${CSS.escape(focused.getAttribute(mark)!)}"]`
 }
 
+/** Where the caret is; a number field has none to be set. */
+const caretIn = ({ selectionStart, selectionEnd }: HTMLInputElement) =>
+  selectionStart === null || selectionStart === undefined ? undefined : ([selectionStart, selectionEnd] as const)
+
 function render() {
   const focused = sameControl()
+  const caret = focused && caretIn(document.activeElement as HTMLInputElement)
   const { route } = bench
   const shown = routes[route]!
   Object.assign(shell.page.dataset, { currentRoute: route, currentPublishTab: bench.publishTab })
@@ -183,7 +189,10 @@ function render() {
   shell.main.append(...footer.children)
   bench.listPage = paginateScreen(shell.page, route === 'works' ? 3 : 4, bench.listPage)
   updatePublishSummary(bench)
-  if (focused) document.querySelector<HTMLElement>(focused)?.focus({ preventScroll: true })
+  if (!focused) return
+  const again = document.querySelector<HTMLInputElement>(focused)
+  again?.focus({ preventScroll: true })
+  if (caret) again?.setSelectionRange?.(...caret)
 }
 
 function go(value: string) {

@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html'
-import { button, type Markup, status, type Tone } from '../kit.ts'
+import { button, type Markup, statusMark, type Tone } from '../kit.ts'
 import type { Library } from './library.ts'
 import type { LibraryResource } from './model.ts'
 import { resourceDirty, resourceEdit } from './resource-edits.ts'
@@ -23,7 +23,7 @@ const BADGES: Badge[] = [
 
 export function badge(resource: LibraryResource): Markup {
   const [, text, tone] = BADGES.find(([holds]) => holds(resource))!
-  return status(text, tone)
+  return statusMark(text, tone)
 }
 
 export const summary = ({ description, analysis }: LibraryResource): string =>
@@ -73,8 +73,8 @@ export function videoPreview(library: Library, resource: LibraryResource): Marku
 }
 
 export function soundPreview(library: Library, resource: LibraryResource): Markup {
-  const note =
-    resource.source === 'demo' ? '点击试听' : resource.state === 'missing' ? '当前文件失联，请重选' : '本地音频'
+  if (isUnavailable(resource)) return unavailable(resource)
+  const note = resource.source === 'demo' ? '点击试听' : '本地音频'
   return html`<div class="lib-sound"><h4>${resource.role === 'music' ? '音乐试听' : '声音试听'}</h4>
     <audio data-card-media controls preload="none" src=${sourceOf(library, resource) ?? nothing} aria-label="试听${resource.name}"></audio><small>${note}</small></div>`
 }

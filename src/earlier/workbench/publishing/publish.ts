@@ -12,18 +12,19 @@ import {
   onAction,
   pageHeading,
   segment,
-  status,
+  statusMark,
   type Tone,
   textOf,
 } from '../kit.ts'
 import { publicationPairs } from '../production/tasks.ts'
 import { selectedWorks } from '../production/works.ts'
-import { platformOf } from './accounts.ts'
+import { platformOf } from './account-list.ts'
 
 // Posts as a demonstration: no platform hears of any of it, and every state says so.
 
 export const firstForm = (): PublishForm => ({
   title: '',
+  workId: '',
   description: '把日常过成自己喜欢的样子。',
   tags: '#生活日常 #花店日记',
   time: 'now',
@@ -66,13 +67,13 @@ export function publishPage(bench: Workbench): Markup {
       'accounts',
       html`${bench.accounts.map(
         ({ id, alias, name, connected }) =>
-          html`<label class="choice">${choice(html`<input type="checkbox" name="publish-account" value=${id} ?disabled=${!connected} ?checked=${connected && form.accounts.includes(id)}>`)}<span><b>${alias}</b><small>${connected ? '已连接' : '请先绑定平台账号'} · 标题最多${titleLimit(name)}字</small></span><span class="end">${connected ? status(demo('已连接'), 'success') : status('未绑定')}</span></label>`,
+          html`<label class="choice">${choice(html`<input type="checkbox" name="publish-account" value=${id} ?disabled=${!connected} ?checked=${connected && form.accounts.includes(id)}>`)}<span><b>${alias}</b><small>${connected ? '已连接' : '请先绑定平台账号'} · 标题最多${titleLimit(name)}字</small></span><span class="end">${connected ? statusMark(demo('已连接'), 'success') : statusMark('未绑定')}</span></label>`,
       )}<p id="pair-count">选定账号后显示作品 × 账号任务数量。</p>`,
     )}
     ${section(
       'content',
       html`<p>已选 ${works.length} 条作品。下方展示第一条，其他作品保留各自标题。</p>
-        ${field({ id: 'publish-title', label: '第一条作品标题', value: form.title || works[0]!.title })}
+        ${field({ id: 'publish-title', label: '第一条作品标题', value: (form.workId === works[0]!.id && form.title) || works[0]!.title })}
         ${field({ id: 'publish-description', label: '简介', multiline: true, value: form.description })}${field({ id: 'publish-tags', label: '话题', value: form.tags })}
         <div class="line">${button('检查封面', { action: 'cover', small: true })}${button('查看已选作品', { action: 'selected-works', small: true })}</div>
         <details><summary>已选作品与封面</summary>${works.map(({ title }) => html`<p class="line"><img class="thumb" src="assets/presenter.jpg" alt=""><span>${title}<small>成片版本1</small></span></p>`)}</details>`,
@@ -90,6 +91,7 @@ export function updatePublishSummary(bench: Workbench) {
     Array.from(document.querySelectorAll<HTMLInputElement>(`[name="${name}"]:checked`), ({ value }) => value)
   const form: PublishForm = {
     title: textOf('#publish-title'),
+    workId: selectedWorks(bench)[0]?.id ?? '',
     description: textOf('#publish-description'),
     tags: textOf('#publish-tags'),
     time: picked('publish-time')[0] === 'scheduled' ? 'scheduled' : 'now',
@@ -177,7 +179,7 @@ export function publishQueuePage({ session }: Workbench): Markup {
             { label: '作品', render: ({ title }) => title },
             { label: '目标账号', render: ({ alias, platform }) => html`${alias}<small>${platform}</small>` },
             { label: '时间', render: ({ schedule }) => shown(schedule) || '立即发布' },
-            { label: '状态', render: ({ state }) => status(demo(STATES[state][0]), STATES[state][1]) },
+            { label: '状态', render: ({ state }) => statusMark(demo(STATES[state][0]), STATES[state][1]) },
             { label: '操作', render: next },
           ],
           publications,
