@@ -8,7 +8,7 @@ import { CLOSING } from '../composition/scene-plot.ts'
 // What is large in the picture where the storyboard has no scene for long: the title, or the sentence that is said.
 
 const TITLE = 3 // seconds
-const LONG = 4
+const LONG = 3
 
 export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const { title, duration, scenes = [], visualElements } = plan
