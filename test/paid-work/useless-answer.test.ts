@@ -4,7 +4,6 @@ import test from 'node:test'
 import { faults } from '../../dev/stand-ins/models/faults.ts'
 import { command, ffmpeg } from '../../src/desktop/base/media.ts'
 import { TaskRecovery } from '../../src/desktop/tasks/task-recovery.ts'
-import { createDefaultVisualElements } from '../../src/shared/video/visual-elements.ts'
 import { openWithTalk } from '../finished-video/talk.ts'
 import { until } from '../until.ts'
 
@@ -23,7 +22,7 @@ test('an answer of no use ends its attempt, never the work', async t => {
   const request = { ...own, direction: '介绍一家花店', templateId: 'free', duration: 15, tone: 'natural' }
   const words = { ...own, text: '主花一支就够，剩下的交给叶材。', voiceId: characters[0]!.voiceId }
   const planned = { segmentation: 'semantic-v1', emotionPolicy: 'semantic', pronunciationVersion: 1 } as const
-  const look = { ...own, mainId, style: 'elements' as const, visualElements: createDefaultVisualElements() }
+  const look = { ...own, mainId, style: 'highlight' as const }
   const material = () => engine.state.materials.find(({ projectId }) => projectId === 'p')
   const understood = async () => {
     const ended = () => ['success', 'failed'].includes(material()?.analysisStatus ?? '')
@@ -41,7 +40,7 @@ test('an answer of no use ends its attempt, never the work', async t => {
       () => host.speech({ ...words, ...planned }),
       () => host.speech({ ...words, ...planned, retryAnalysis: true }),
     ],
-    MOTION: [() => host.preparePackaging(look), () => host.retryPlanning(newest('render').id)],
+    STORYBOARD: [() => host.preparePackaging(look), () => host.retryPlanning(newest('render').id)],
     VIDEO_UNDERSTAND: [
       () => host.analyzeCharacter({ id: character.id, projectId: 'p' }),
       () => host.analyzeCharacter({ id: character.id, projectId: 'p' }),
