@@ -15,6 +15,7 @@ import {
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { lastingPort } from '../../src/desktop/base/ports.ts'
+import { pathOf } from '../../src/desktop/models/routes.ts'
 import type { Delivery } from '../../src/shared/publishing/delivery.ts'
 import type { Task } from '../../src/shared/tasks/task.ts'
 import type { Insight } from '../stand-ins/account/control.ts'
@@ -23,7 +24,7 @@ import { askControl } from '../stand-ins/account/workshop.ts'
 import { startPackStore } from '../stand-ins/local-models/store.ts'
 import { pictures } from '../stand-ins/models/talk.ts'
 import { startPlatforms } from '../stand-ins/platforms/server/start.ts'
-import { Between, FAULTS, type FaultName, MOMENTS, type Target } from './proxy.ts'
+import { Between, FAULTS, type FaultName, MOMENTS, type Target, USELESS } from './proxy.ts'
 import { STEPS, type Step } from './steps.ts'
 
 interface Point {
@@ -96,12 +97,16 @@ async function run(until: Step, { write, request }: Partial<Point> = {}): Promis
 }
 
 const kept = (step: Step) => join(home, `before-${step}`)
-function keep(step: Step): void {
+const sessions = new Map<Step, Insight['sessions']>()
+async function keep(step: Step): Promise<void> {
+  sessions.set(step, structuredClone((await insight()).sessions))
   mkdirSync(kept(step), { recursive: true })
   cpSync(profile, join(kept(step), 'profile'), { recursive: true })
   if (existsSync(notes)) cpSync(notes, join(kept(step), 'notes.json'))
 }
-function restore(step: Step): void {
+/** Whoever signed in since has ended the session of the kept profile: it goes on as if they hadn't. */
+async function restore(step: Step): Promise<void> {
+  await askControl(services.origin, 'sessions', { sessions: sessions.get(step) })
   rmSync(profile, { recursive: true, force: true })
   rmSync(notes, { force: true })
   cpSync(join(kept(step), 'profile'), profile, { recursive: true })
@@ -127,7 +132,9 @@ async function record(step: Step): Promise<{ points: Point[]; spent: Spent }> {
     if (kinds!.includes('kill'))
       for (const moment of isNoise ? (['unsent'] as const) : MOMENTS)
         points.push({ step, request: { ...target, moment } })
-    if (kinds!.includes('answer'))
+    if (kinds!.split(',').includes('answers') && key === `POST ${pathOf('chat')}`)
+      for (const words of USELESS) points.push({ step, request: { ...target, words } })
+    if (kinds!.split(',').includes('answer'))
       for (const fault of Object.keys(FAULTS) as FaultName[]) {
         points.push({ step, request: { ...target, fault } })
         if (!isNoise && ['drop done', '500 done'].includes(fault))
@@ -236,7 +243,7 @@ const share = (point: Point) => {
 
 const plan: { points: Point[]; expected: Spent }[] = []
 for (const step of STEPS) {
-  keep(step)
+  await keep(step)
   const { points, spent } = await record(step)
   say({ worker: index, step, recorded: points.length, spent })
   if (wanted.includes(step)) plan.push({ points, expected: spent })
@@ -262,7 +269,7 @@ say({ worker: index, points: mine.length })
 for (const { point, expected } of mine) {
   if (Date.now() > end) break
   const { step, request, write } = point
-  restore(step)
+  await restore(step)
   platforms.world.posts.length = 0
   await askControl(services.origin, 'balance', { balance: 5000 })
   const before = await insight()

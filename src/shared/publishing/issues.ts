@@ -4,10 +4,10 @@ import { sharedCopyIssues } from './copy.ts'
 import type { DraftContent, PublishSettings } from './draft.ts'
 import { unsupportedSettings } from './extra-settings.ts'
 import { type PlatformDraft, resolveAccountPlatformDraft } from './platform-draft.ts'
-import { isPartition, isStatement } from './platform-settings.ts'
 import { MAIN_TITLE_LIMIT, type PlatformId, platformIds, platformMetadata } from './platforms.ts'
 import { complaints } from './rules.ts'
 import * as schedule from './schedule.ts'
+import { isPartition, isStatement, NO_STATEMENT, REPOST_STATEMENT } from './settings.ts'
 import { mainTitleIssues } from './titles.ts'
 
 // Everything that keeps a work from being published, said alike before it is asked for and when it is.
@@ -54,10 +54,6 @@ export function publishIssues(
   if (hasPartitions) issues.push(...bilibiliIssues(settings, lists))
   return issues
 }
-
-/** Marks a work as taken from elsewhere. */
-const REPOST_STATEMENT = '-2'
-const NO_STATEMENT = '-1'
 
 function bilibiliIssues({ bilibili, watermark }: PublishSettings, lists?: BilibiliLists): string[] {
   const { copyright, partitionId, source, creationStatementId: statement } = bilibili

@@ -1,10 +1,10 @@
 import { repairUnbegun, type TaskKind, type TaskKinds } from '../../tasks/kinds.ts'
 import { FOREIGN } from './ownership.ts'
-import { resume } from './resume.ts'
+import { resumeAvatar } from './resume.ts'
 
 const made = {
   refusal: FOREIGN,
-  resume: (engine, { id }) => resume(engine, id),
+  resume: (engine, { id }) => resumeAvatar(engine, id),
   repair: repairUnbegun,
 } satisfies TaskKind
 

@@ -14,7 +14,7 @@ import {
   readAnswer,
   VISION_MODEL,
 } from '../../models/language-model.ts'
-import { run as inScope, mode } from '../../models/scope.ts'
+import { inScope, mode } from '../../models/scope.ts'
 import type { AnalysisRecord } from '../../tasks/analysis.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { createPayload } from '../../tasks/local-routing.ts'

@@ -13,7 +13,7 @@ import {
   pictureQuestion,
   UnusableAnswer,
 } from '../../models/language-model.ts'
-import { run as inScope } from '../../models/scope.ts'
+import { inScope } from '../../models/scope.ts'
 import type { AnalysisRecord, WorkAnalysis } from '../../tasks/analysis.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import type { WorkFile } from '../records/generation-request.ts'

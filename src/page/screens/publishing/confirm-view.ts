@@ -3,6 +3,7 @@ import type { BilibiliChoice, PlatformAccount } from '../../../shared/publishing
 import { topicLine } from '../../../shared/publishing/copy.ts'
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import { platformMetadata, visibilityName } from '../../../shared/publishing/platforms.ts'
+import { nameOfChoice } from '../../../shared/publishing/settings.ts'
 import { shell } from '../../state/shell-state.ts'
 import { thumbnail } from '../works/thumbnail.ts'
 import { accountLabel, byPlatform, platformName } from './accounts.ts'
@@ -30,7 +31,7 @@ function bilibiliNote({ settings }: DraftContent): string[] {
   const partition = find(shell.data.bilibiliPartitions, partitionId)
   const statement = find(shell.data.bilibiliCreationStatements, creationStatementId)
   const place = [partition?.parentName, partition?.name].filter(Boolean).join(' / ')
-  return [copyright === 'original' ? '自制' : '转载', place, statement?.name ?? ''].filter(Boolean)
+  return [nameOfChoice('copyright', copyright)!, place, statement?.name ?? ''].filter(Boolean)
 }
 
 function postText({ account, draft }: Posting['posts'][number]): string {

@@ -13,8 +13,7 @@ import { soundRow } from '../../../kit/voice-player.ts'
 import { exportSound } from '../../../player/exports.ts'
 import { dropMedia } from '../../../player/video-stage.ts'
 import { shell } from '../../../state/shell-state.ts'
-import { speechFee } from '../../creator/fees.ts'
-import { cost } from '../../creator/frame-parts.ts'
+import { cost, speechFee } from '../../creator/fees.ts'
 
 type Narration = TaskView<'speech'>
 
