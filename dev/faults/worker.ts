@@ -16,6 +16,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { lastingPort } from '../../src/desktop/base/ports.ts'
 import { pathOf } from '../../src/desktop/models/routes.ts'
+import type { AnalysisRecord } from '../../src/desktop/tasks/analysis.ts'
 import type { Delivery } from '../../src/shared/publishing/delivery.ts'
 import type { Task } from '../../src/shared/tasks/task.ts'
 import type { Insight } from '../stand-ins/account/control.ts'
@@ -171,6 +172,16 @@ function spentBetween(before: Insight, after: Insight): Spent {
   return spent
 }
 
+/** An answer of no use is paid for, and so is the next. Only graphics of no use cost nothing: simple ones take their place. */
+function withAnother(expected: Spent, spent: Spent): Spent {
+  const { MOTION, ...others } = expected
+  if (MOTION && !spent.MOTION) return others
+  const again = Object.entries(expected).find(([name, { times }]) => spent[name]?.times === times + 1)
+  if (!again) return expected
+  const [name, { times, credits }] = again
+  return { ...expected, [name]: { times: times + 1, credits: credits + credits / times } }
+}
+
 /** What is wrong after the user has gone on to the end. */
 function audit(before: Insight, after: Insight, expected: Spent, until: Step): string[] {
   const wrong: string[] = []
@@ -187,9 +198,11 @@ function audit(before: Insight, after: Insight, expected: Spent, until: Step): s
   wrong.push(...auditPosts(before, after, until))
   const library = join(profile, 'Library')
   let tasks: Task[] = []
+  let others: AnalysisRecord[] = []
   try {
     const state = JSON.parse(readFileSync(join(library, 'media-tasks.json'), 'utf8'))
     tasks = state.tasks
+    others = [...Object.values(state.materialBillings ?? {}), ...Object.values(state.workAnalyses ?? {})] as never
     for (const [id, file] of Object.entries(state.files as Record<string, string>))
       if (!existsSync(file)) wrong.push(`FILE GONE ${id}`)
     if (existsSync(join(library, 'frontend-state.json')))
@@ -204,10 +217,12 @@ function audit(before: Insight, after: Insight, expected: Spent, until: Step): s
     const keys = requests.map(({ request_key }) => request_key)
     if (new Set(keys).size < keys.length) wrong.push(`TOLD TWICE ${admission.capability}`)
   }
-  for (const { operation, status, billing, localBilling } of tasks) {
+  for (const { operation, billing } of others) if (billing?.pending) wrong.push(`charge open ${operation} analysis`)
+  for (const { operation, status, billing, localBilling, retryTaskId } of tasks) {
     if (localBilling && localBilling.phase !== 'settled') wrong.push(`charge ${localBilling.phase} ${operation}`)
     if (billing?.pending) wrong.push(`charge open ${operation}`)
-    if (!['succeeded', 'planned', 'cancelled', 'failed'].includes(status)) wrong.push(`left ${operation} ${status}`)
+    if (!retryTaskId && !['succeeded', 'planned', 'cancelled', 'failed'].includes(status))
+      wrong.push(`left ${operation} ${status}`)
   }
   const outputs = join(library, 'outputs')
   for (const name of existsSync(outputs) ? readdirSync(outputs) : [])
@@ -281,7 +296,9 @@ for (const { point, expected } of mine) {
   const runs = [broken]
   const ended = () => runs.at(-1)!.events.some(({ finished }) => finished)
   if (isKill || !ended()) runs.push(await run(step))
-  const wrong = audit(before, await insight(), expected, step)
+  const after = await insight()
+  const due = request?.words ? withAnother(expected, spentBetween(before, after)) : expected
+  const wrong = audit(before, after, due, step)
   const events = runs.flatMap(({ events }) => events).filter(event => !event.done && !event.finished)
   say({ point, met, wrong, events, seconds: Math.round((Date.now() - started) / 1000) })
 }

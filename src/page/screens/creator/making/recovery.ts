@@ -103,7 +103,7 @@ export async function recoverTasks(): Promise<void> {
     const said = inputOf(task).text
     const button = (anew: boolean, label: string) =>
       html`<button type="button" ?disabled=${!!work.now} aria-busy=${work.now === `${id} ${anew}` || nothing} @click=${() => settle(task, anew)}>${label}</button>`
-    return html`<li><div><h3>${NAMES[operation]} · ${STATUSES[task.status] ?? '进行中'}</h3>
+    return html`<li><div><h3>${NAMES[operation]} · ${wasUseless(task) ? '未完成' : (STATUSES[task.status] ?? '进行中')}</h3>
       <p>${messageOf(task, '继续处理原任务，不重复提交')}</p><small>${said ? `“${said.slice(0, 60)}” · ` : ''}任务 ${remoteId ?? id}</small></div>${
         executing
           ? nothing
