@@ -1,13 +1,13 @@
 import { html, nothing } from 'lit-html'
 import type { TaskView } from '../../../shared/tasks/task.ts'
 import { draft } from './draft.ts'
-import { inputOf, ownerOf } from './making/records.ts'
+import { inputOf, isWrittenAnyway, ownerOf } from './making/records.ts'
 import { hasStopped } from './making/recovery.ts'
 import { session, speechMatches, spoken } from './session.ts'
 import { creator, liveTasks } from './state.ts'
 
 /** Nobody knows whether it reached the service, and nobody has repeated it. */
-const isBlocked = (task?: TaskView) => task?.status === 'unknown' && !task.remoteId && !task.retryTaskId
+const isBlocked = (task: TaskView) => task.status === 'unknown' && !task.remoteId && !task.retryTaskId
 
 /** The text or narration of this creation that waits for the user's decision. */
 function blockedMessage(): string {
@@ -23,7 +23,7 @@ function blockedMessage(): string {
       (input.templateId ?? 'free') === (writer?.templateId ?? 'free')
     )
   })
-  return [speech, write].find(isBlocked)?.message ?? ''
+  return [speech, write].find(task => task && isBlocked(task) && !isWrittenAnyway(task, draft()))?.message ?? ''
 }
 
 /** What went wrong on the page itself; videos carry their own failures. */

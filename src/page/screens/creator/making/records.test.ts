@@ -62,6 +62,10 @@ test('what has become of a creation is told by its tasks', () => {
   ]
   for (const [expected, tasks] of rows) assert.equal(labelOf(tasks), expected)
 
+  const unwritten = task('write', { status: 'unknown', needsNewCall: true, ...open })
+  assert.equal(labelOf([unwritten], stateOf()), 'failed 需处理')
+  assert.equal(labelOf([unwritten]), 'draft 草稿', 'the user has written it')
+
   const retried = task('render', { status: 'failed', retryTaskId: 'next' })
   const retry = task('render', { id: 'next', status: 'succeeded' }, { planningRetryOf: retried.id })
   const final = (works: object[] = []) =>

@@ -48,6 +48,10 @@ export const isReplaced = (task: TaskView, tasks: TaskView[]) => isReplanned(tas
 export const uselessAttempt = (tasks: TaskView[], fits: (task: TaskView) => boolean): TaskView | undefined =>
   tasks.find(task => wasUseless(task) && !isReplaced(task, tasks) && fits(task))
 
+/** Has the creation got a text although the model brought none? Then nobody misses that answer any more. */
+export const isWrittenAnyway = (task: TaskView, { script }: Draft): boolean =>
+  task.operation === 'write' && wasUseless(task) && !!script?.trim()
+
 /** Was its plan asked for, and never came? */
 export const lacksPlan = (task: TaskView) => task.operation === 'render' && !task.plan && !!task.planningAttempt
 
@@ -219,7 +223,12 @@ function status(record: Creation, state: State, tasks: TaskView[]): CreationStat
     return task.status === 'succeeded' && speech && isSpoken(speech) && currentVisualTask(task, draft)
   }
   const worked = tasks.filter(
-    task => ownerOf(task) === record.id && counts(task) && !inputOf(task).previewSeconds && !isReplaced(task, tasks),
+    task =>
+      ownerOf(task) === record.id &&
+      counts(task) &&
+      !inputOf(task).previewSeconds &&
+      !isReplaced(task, tasks) &&
+      !isWrittenAnyway(task, draft),
   )
   const talk = worked.find(isCurrentTalk)
   // What was tried with another text takes nothing from a video that is there.
@@ -256,6 +265,7 @@ function statusOfRunning(task: TaskView): CreationStatus {
   const { operation, stage = '', message, recoveryPaused } = task
   const unknown = task.status === 'unknown'
   if (vocaretTaskState.attention(task)) {
+    if (wasUseless(task)) return { id: 'failed', label: '需处理', task } // its outcome is known
     const label = recoveryPaused ? '恢复已暂停' : task.status === 'interrupted' ? '待继续合成' : '结果待核对'
     return { id: 'failed', label, task }
   }
