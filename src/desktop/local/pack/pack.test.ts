@@ -60,9 +60,9 @@ function openStore(files: Record<string, Buffer>): Store {
   return store
 }
 
-const answerOf = (url: string, status: number, body: AsyncIterable<Uint8Array>, range?: string): Download => ({
+const answerOf = (url: string, status: number, body: AsyncIterable<Uint8Array>, range = '', length = 0): Download => ({
   ...{ url, status, body },
-  headers: { get: name => (name === 'content-range' && range) || null },
+  headers: { get: name => ({ 'content-range': range, 'content-length': `${length}` })[name] || null },
 })
 
 async function* pieces(body: Uint8Array, signal?: AbortSignal, until = body.length) {
@@ -288,17 +288,21 @@ function changeAddress(options: PackOptions, wrong: object) {
 
 test('a download survives its network and believes only what it asked for', async t => {
   const url = `${STORE}x`
+  const whole = (until?: number) => () => answerOf(url, 200, pieces(core, undefined, until), '', core.length)
+  const page = answerOf(url, 200, pieces(Buffer.from('<html>维护中</html>')), '', 22)
   const halfway = (answer: Download) => ({ ...answer, body: pieces(core, undefined, 1_000_000) })
   const cases: [faults: Store['faults'], result?: RegExp][] = [
     [Array(7).fill((answer: () => Download) => halfway(answer()))], // connections that end, each with some bytes
     [Array(7).fill(() => Promise.reject(new Error('offline')))],
-    [[() => answerOf(url, 200, pieces(core))]], // a server without ranges
+    [[answer => answer(), () => page, whole()]], // a server that then knows no ranges
+    [[answer => answer(), ...Array(4).fill(whole(8_000_000))], /下载连接中断/],
+    [Array(4).fill(() => page), /下载响应无效/],
     [Array(4).fill(() => answerOf(url, 503, pieces(ear))), /下载服务返回 503/],
     [Array(4).fill((answer: () => Download) => ({ ...answer(), url: 'http://x/' })), /下载地址未使用 HTTPS/],
     [Array(4).fill(() => answerOf(url, 206, pieces(ear), `bytes 0-999/${1e9}`)), /下载断点响应不匹配/],
     [Array(4).fill(() => answerOf(url, 206, pieces(core), 'bytes 0-99/9000000')), /下载内容超出清单大小/],
     [Array(4).fill((answer: () => Download) => ({ ...answer(), body: pieces(Buffer.alloc(0)) })), /未返回数据/],
-    [Array(2).fill(() => answerOf(url, 200, pieces(Buffer.alloc(core.length)))), /校验失败/],
+    [Array(2).fill(() => answerOf(url, 200, pieces(Buffer.alloc(core.length)), '', core.length)), /校验失败/],
   ]
   const folder = folderOf(t)
   for (const [i, [faults, result]] of cases.entries()) {
