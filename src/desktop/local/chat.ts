@@ -51,7 +51,7 @@ export function localChat({ runtime, charging, context, model, folderOf }: ChatO
       const prompt = await counted.catch(() => promptBound(question))
       signal.throwIfAborted()
       const max_tokens = answerTokens(limits(task, question, context), prompt)
-      const answer = await charging.inference<ModelAnswer & { usage?: Usage }>(key, model().name, () =>
+      const answer = await charging.inference<ModelAnswer & { usage?: Usage }>(task, key, model().name, () =>
         post(`${baseUrl}/chat/completions`, { ...question, model: model().name, stream: false, max_tokens }, LONGEST),
       )
       await mkdir(folderOf(task), { recursive: true })

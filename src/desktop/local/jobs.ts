@@ -101,7 +101,7 @@ export class LocalJobs {
   async #work(task: Task): Promise<void> {
     const { engine, runtime, charging, models, logs } = this.#options
     const { kind } = task.localJob!
-    await charging.inference(`${kind}-worker`, models()[kind]?.name ?? 'local', () =>
+    await charging.inference(task, `${kind}-worker`, models()[kind]?.name ?? 'local', () =>
       runtime.run(kind, async signal => {
         const answer = await runtime.work(kind, requestFile(folderOf(engine, task)), signal)
         if (answer.outcome === 'done') return {}

@@ -108,6 +108,11 @@ test('a narration is spoken and timed on this machine, at the prices of the clou
   assert.ok((await insight()).calls.every(({ endpoint }) => !endpoint.endsWith('/transport')))
   await speech(engine, WISH)
   assert.equal(played.works, 2)
+
+  const text = '走了很远的路，看见了许多花。'.repeat(8)
+  await speech(engine, { ...WISH, durationFactor: 1, text, segmentation: 'semantic-v1' })
+  const { requests } = Object.values((await insight()).operations).at(-1)!
+  assert.deepEqual([requests.length, played.works], [2, 4], 'each run of the model is told')
 })
 
 test('a text with words that the voice here does not know is spoken in the cloud', async t => {
