@@ -12,6 +12,7 @@ import { narrationKinds } from '../narration/kinds.ts'
 import { speech } from '../narration/speech/speech.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { resume } from '../tasks/execution.ts'
+import { TaskRecovery } from '../tasks/task-recovery.ts'
 import { LocalManager } from './manager.ts'
 import type { AsrJobRequest, Pack, PackReadiness, Runtime, System, TtsJobRequest, WorkerAnswer } from './types.ts'
 import { markOf } from './workers/mark.ts'
@@ -32,7 +33,7 @@ function make(requestFile: string, kind: string, file: string, bytes: Buffer | s
 async function open(t: test.TestContext, machine: Partial<System> = {}) {
   const workshop = await openWorkshop(t, narrationKinds)
   const played = {
-    ...{ card: CARD, looks: 0, readiness: 'ready' as PackReadiness, paused: false, begun: 0, lips: false },
+    ...{ card: CARD, looks: 0, readiness: 'ready' as PackReadiness, begun: 0, tended: 0, lips: false, isBroken: false },
     /** How the next workers end; afterwards they do their work. */
     ends: [] as (WorkerAnswer | (() => void))[],
     works: 0,
@@ -63,7 +64,7 @@ async function open(t: test.TestContext, machine: Partial<System> = {}) {
       if (/[A-Z]/.test(text)) throw new Error('这段文案里有读不出的文字')
       return text
     },
-    check: async () => {},
+    ...{ check: async () => {}, checkCard: async () => {} },
     ...{ stop: async () => {}, releaseWhenIdle: async () => {}, close() {} },
   }
   const able: BillingCapability[] = ['SCRIPT', 'SPEECH', 'ASR']
@@ -72,11 +73,11 @@ async function open(t: test.TestContext, machine: Partial<System> = {}) {
     capabilities: () => new Set([...able, ...(played.lips ? (['TALK_720', 'TALK_1080'] as const) : [])]),
     models: () => ({ tts: { name: 'voice', folder: '', files: [] } }),
     snapshot: () => ({ root: workshop.folder, operation: null, bundle: {} }),
-    get paused() {
-      return played.paused
-    },
     prepare: () => void played.begun++,
-    recheck() {},
+    tend: () => void played.tended++,
+    doubt() {
+      if (played.isBroken) played.readiness = 'unusable'
+    },
     close: async () => {},
   } as unknown as Pack
   const catalogue = {
@@ -200,12 +201,33 @@ test('where work runs follows the device, its pack and the account', async t => 
   assert.equal(engine.localManager.jobs.size, 0)
 })
 
-test('preparation begins with the panel, and stays paused when the user paused it', async t => {
-  const { manager, played } = await open(t)
-  await manager.resourceAction({ action: 'begin' })
-  played.paused = true
-  await manager.resourceAction({ action: 'begin' })
-  assert.equal(played.begun, 1)
-  await manager.resourceAction({ action: 'install' })
-  assert.equal(played.begun, 2)
+test('whatever breaks here, the next press is answered by the cloud, and paid once', async t => {
+  const { engine, played, debits, manager } = await open(t)
+  played.isBroken = true
+  played.ends = [{ outcome: 'again', reason: '显卡驱动已变化', log: '' }]
+  await assert.rejects(speech(engine, WISH), { message: '显卡驱动已变化' })
+  const [task] = engine.state.tasks
+  await Promise.all(new TaskRecovery(engine).tick())
+  assert.deepEqual([engine.state.tasks.length, played.works], [1, 1], 'nobody has asked for another')
+  await speech(engine, WISH)
+  const ran = engine.state.tasks.map(({ status, payload }) => `${status} ${payload.executionMode}`)
+  assert.deepEqual(ran, ['succeeded cloud', 'failed local'])
+  await resume(engine, task!.id, { retryUnsubmitted: true })
+  assert.deepEqual([engine.state.tasks.length, played.works, (await debits()).length], [2, 1, 1])
+  await manager.resourceAction({ action: 'check' })
+  assert.ok(played.tended, 'all of it starts anew')
+})
+
+test('a worker that failed runs again only when the user wants it', async t => {
+  const { engine, played } = await open(t)
+  played.ends = [{ outcome: 'again', reason: '可用显存不足', log: '' }]
+  await assert.rejects(speech(engine, WISH))
+  const recovery = new TaskRecovery(engine)
+  for (let round = 0; round < 3; round++) {
+    recovery.retries.clear()
+    await Promise.all(recovery.tick())
+  }
+  assert.deepEqual([engine.state.tasks[0]!.message, played.works], ['可用显存不足', 1])
+  await speech(engine, WISH)
+  assert.equal(played.works, 2)
 })

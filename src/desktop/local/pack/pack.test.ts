@@ -109,13 +109,16 @@ function openPack(t: TestContext) {
   }
   const folder = folderOf(t)
   const checked: SlotKind[] = []
-  const machine = { catalogue, store, folder, checked, broken: undefined as SlotKind | undefined }
+  const machine = { catalogue, store, folder, checked, broken: undefined as SlotKind | 'card' | undefined }
   const runtime = {
+    async checkCard() {
+      if (machine.broken === 'card') throw engineError('', 'LOCAL_NO_CARD')
+    },
     async check(kind: SlotKind) {
       if (kind === machine.broken) throw engineError('', 'LOCAL_NO_CARD')
       checked.push(kind)
     },
-    stop: async () => {},
+    ...{ stop: async () => {}, releaseWhenIdle: async () => {} },
   } as unknown as Runtime
   const names: Record<string, string> = { 'base-v1': 'base.zip', core: 'core.gguf' }
   const options: PackOptions = {
@@ -123,7 +126,7 @@ function openPack(t: TestContext) {
     ...{ runtime, catalogue, folder, defaultRoot: join(folder, 'models') },
     async resourceDownload(id) {
       const { size, sha256 } = catalogue.packages.find(bundled => bundled.id === id)!
-      return { url: `${STORE}3/${names[id]}`, size, sha256, version: catalogue.version }
+      return { url: `${STORE}${catalogue.version}/${names[id]}`, size, sha256, version: catalogue.version }
     },
     assertMayPrepare() {},
   }
@@ -154,7 +157,8 @@ test('a pack is fetched once, whatever ends in the middle, and enabled when all 
   await first.close()
 
   const next = machine.start()
-  assert.ok(next.paused, 'a pause holds')
+  next.tend()
+  assert.match(await settled(next), /^paused/, 'a pause holds')
   store.faults = [() => Promise.reject(new Error('no network')), answer => answer()]
   next.prepare()
   next.pause()
@@ -185,7 +189,7 @@ test('only what is damaged is fetched anew, and a folder tells itself what it ho
 
   const decoder = join(pack.models().tts!.folder, 'decoder.onnx')
   utimesSync(decoder, 1, 1)
-  assert.equal(pack.readiness(), 'needed')
+  assert.equal(pack.readiness(), 'unusable')
   await run(() => pack.prepare(), 0)
   writeFileSync(decoder, randomBytes(voice.length))
   utimesSync(decoder, 1, 1) // nothing tells but its content
@@ -198,15 +202,33 @@ test('only what is damaged is fetched anew, and a folder tells itself what it ho
   const moved = join(machine.folder, '另一个')
   cpSync(root, moved, { recursive: true })
   await pack.setRoot(moved)
-  assert.equal(pack.readiness(), 'needed')
+  assert.equal(pack.readiness(), 'unusable')
   await run(() => pack.prepare(), 0)
   assert.ok(pack.models().qwen!.files[0]!.startsWith(moved))
   await assert.rejects(pack.setRoot('models'), /有效目录/)
   symlinkSync(root, join(machine.folder, 'link'), 'junction')
   await assert.rejects(pack.setRoot(join(machine.folder, 'link', 'x')), /符号链接/)
+})
 
-  machine.catalogue.version = '4' // an update of the application
-  assert.equal(machine.start().readiness(), 'needed')
+test('an update takes over what it has under another name, and leaves nothing behind', async t => {
+  const machine = openPack(t)
+  const { catalogue, store } = machine
+  const pack = machine.start()
+  pack.prepare()
+  await settled(pack)
+  const [model] = pack.models().qwen!.files as [string]
+  const ears = join(pack.models().asr!.folder, 'model.onnx')
+  const [base, file] = catalogue.packages as [BundlePackage, Extract<BundlePackage, { type: 'file' }>]
+  catalogue.version = '4'
+  catalogue.packages = [{ ...base, holds: ['tts'] } as BundlePackage, { ...file, target: `${file.target}2` }]
+  catalogue.resources = catalogue.resources.filter(({ kind }) => kind !== 'asr')
+  catalogue.resources[0]!.files[0]!.path += '2'
+  store.sent = 0
+  const next = machine.start()
+  assert.equal(next.readiness(), 'unusable', 'nobody waits for an update')
+  next.tend()
+  assert.match(await settled(next), /^ready/)
+  assert.deepEqual([store.sent, existsSync(model), existsSync(`${model}2`), existsSync(ears)], [0, false, true, false])
 })
 
 test("a drive's own folder can hold the pack, though Windows refuses to make it", async t => {
@@ -225,39 +247,65 @@ test("a drive's own folder can hold the pack, though Windows refuses to make it"
   assert.match(await settled(pack), /^ready/)
 })
 
-test('where an engine does not start, the cloud serves until the user has it checked again', async t => {
+test('where an engine does not start, the cloud serves until it does, whatever else changes', async t => {
   const machine = openPack(t)
   const pack = machine.start()
+  const noCard = 'error 创作引擎无法使用这台电脑的显卡。请更新 NVIDIA 显卡驱动后重新检查'
+  machine.broken = 'card'
+  pack.prepare()
+  assert.equal(await settled(pack), noCard)
+  assert.equal(machine.store.sent, 0, 'nothing comes that would be of no use')
   machine.broken = 'tts'
   pack.prepare()
-  assert.equal(await settled(pack), 'error 创作引擎无法使用这台电脑的显卡。请更新 NVIDIA 显卡驱动后重新检查')
-  const restarted = machine.start()
-  assert.equal(restarted.readiness(), 'unusable')
+  assert.equal(await settled(pack), noCard)
+  machine.catalogue.version = '4'
+  machine.store.files = Object.fromEntries(
+    Object.entries(machine.store.files).map(([url, bytes]) => [url.replace('/3/', '/4/'), bytes]),
+  )
+  const updated = machine.start()
+  await updated.setRoot(join(machine.folder, 'other'))
+  assert.equal(updated.readiness(), 'unusable')
   machine.broken = undefined
-  restarted.recheck()
-  assert.equal(restarted.readiness(), 'unusable', 'nobody waits for it')
-  assert.match(await settled(restarted), /^ready/)
+  updated.tend()
+  assert.equal(updated.readiness(), 'unusable', 'nobody waits for it')
+  assert.match(await settled(updated), /^ready/)
+
+  machine.broken = 'qwen'
+  updated.doubt()
+  assert.equal(updated.readiness(), 'unusable')
+  assert.equal(await settled(updated), noCard)
+  machine.broken = undefined
+  updated.tend()
+  await settled(updated)
+  assert.equal(updated.readiness(), 'ready')
 })
 
-test('an interpreter that a pack brings is laid out anew when it does not run', async t => {
+test('a program is run when it is the one that the catalogue names, and laid out anew when it does not run', async t => {
   const machine = openPack(t)
   const { options, catalogue, store } = machine
   const [base] = catalogue.packages as [Extract<BundlePackage, { type: 'archive' }>]
-  base.programs = [{ name: '配音运行环境', path: 'Runtime/voice/python.exe', check: ['--version'] }]
+  const path = 'Runtime/voice/python.exe'
+  base.programs = [{ name: '配音运行环境', ...file(path, Buffer.alloc(0)), check: ['--version'] }]
   const pack = machine.start()
-  const place = join(pack.snapshot().root, 'Runtime', 'voice', 'python.exe')
+  let isBroken = false
   options.system.run = async program => {
-    assert.equal(program, place)
-    if (readFileSync(program, 'utf8')) throw new Error('damaged')
+    assert.equal(readFileSync(program, 'utf8'), '')
+    if (isBroken) throw new Error('damaged')
     return { stdout: '3.11' }
+  }
+  const run = async (begin: () => void, sent: number) => {
+    store.sent = 0
+    begin()
+    const ended = await settled(pack)
+    assert.equal(store.sent, sent)
+    return ended
   }
   pack.prepare()
   assert.match(await settled(pack), /^ready/)
-  writeFileSync(place, 'damaged')
-  store.sent = 0
-  pack.repair()
-  assert.match(await settled(pack), /^ready/)
-  assert.equal(store.sent, base.size)
+  writeFileSync(join(pack.snapshot().root, path), 'something else')
+  assert.match(await run(() => pack.tend(), base.size), /^ready/)
+  isBroken = true
+  assert.equal(await run(() => pack.repair(), base.size), 'error 配音运行环境不可用，请点击修复')
 })
 
 test('what can not be fetched is told of', async t => {
@@ -276,7 +324,7 @@ test('what can not be fetched is told of', async t => {
       const pack = machine.start()
       pack.prepare()
       assert.equal(await settled(pack), `error ${expected}`)
-      assert.equal(pack.readiness(), 'needed')
+      assert.equal(pack.readiness(), 'unusable', 'the cloud serves')
     }),
   )
 })
