@@ -170,6 +170,17 @@ test('an application that is killed leaves nobody behind, and the next one start
   assert.ok(!existsSync(talk('orphan').output))
 })
 
+test('a model proves itself anew, be it running or not; a card that the engine can not use is told of', async () => {
+  await runtime.run('qwen', isUp)
+  const before = runtime.serverId
+  await runtime.check('qwen')
+  assert.notEqual(runtime.serverId, before)
+  await runtime.checkCard()
+  const other = smallRuntime(folder, port, 'NVIDIA GeForce RTX 9090')
+  await assert.rejects(other.checkCard(), /创作引擎|本地创作资源/)
+  assert.equal(other.serverId, undefined)
+})
+
 test("a port that somebody else holds is told of, and he isn't told the key", async () => {
   await runtime.stop()
   let called = 0

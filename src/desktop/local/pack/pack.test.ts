@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto'
 import fs, {
   cpSync,
   existsSync,
+  mkdirSync,
   mkdtempSync,
   readFileSync,
   rmSync,
@@ -15,6 +16,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import test, { type TestContext } from 'node:test'
 import { type ZipEntry, zip } from '../../../../dev/stand-ins/local-models/zip.ts'
+import { until } from '../../../../test/until.ts'
 import { hash } from '../../base/digest.ts'
 import { engineError } from '../local-failure.ts'
 import type { BundlePackage, Download, PackCatalogue, PackOptions, Runtime, SlotKind, System } from '../types.ts'
@@ -322,11 +324,25 @@ test('what can not be fetched is told of', async t => {
       const machine = openPack(t)
       change(machine)
       const pack = machine.start()
+      mkdirSync(join(machine.folder, 'model-resources-state.json')) // a full disk keeps no records either
       pack.prepare()
       assert.equal(await settled(pack), `error ${expected}`)
       assert.equal(pack.readiness(), 'unusable', 'the cloud serves')
     }),
   )
+})
+
+test('nobody waits for a store that is out of reach', async t => {
+  const machine = openPack(t)
+  machine.store.faults = Array(99).fill(() => Promise.reject(new Error('no route')))
+  const pack = machine.start()
+  pack.prepare()
+  assert.equal(pack.readiness(), 'needed')
+  await until('the cloud serves', () => pack.readiness() === 'unusable')
+  assert.equal(pack.snapshot().bundle.message, '网络连接已断开，恢复后自动继续下载')
+  pack.pause()
+  await settled(pack)
+  assert.equal(pack.readiness(), 'unusable')
 })
 
 function changeAddress(options: PackOptions, wrong: object) {
