@@ -33,10 +33,11 @@ export function hasComeToNothing(engine: Engine, record: Task | AnalysisRecord):
 
 function isStranded(engine: Engine, record: Task | AnalysisRecord): boolean {
   const { id, payload, operation, status = '', localBilling } = record
-  const { executionMode, hardwareState } = engine.localManager.routingSnapshot()
-  if (payload.executionMode !== 'local' || executionMode === 'local' || hardwareState === 'checking') return false
-  const isAtWork = engine.inflight.has(id) || engine.localManager.jobs.has(id)
+  const { localManager } = engine
+  if (payload.executionMode !== 'local' || localManager.routingSnapshot().hardwareState === 'checking') return false
+  const isAtWork = engine.inflight.has(id) || localManager.jobs.has(id)
   if (isUnasked() || isAtWork || wholeOf({ payload })) return false
+  if (localManager.routeFor(operation, payload, undefined).executionMode === 'local') return false
   const kind = engine.kinds[operation] as AnyKind | undefined
   const isPaid = localBilling?.phase === 'completing' || localBilling?.phase === 'settled'
   const hasResult = isPaid || ['succeeded', 'planned'].includes(status) || kind?.complete?.(engine, record)
