@@ -83,6 +83,7 @@ export class LocalJobs {
     let hasBegun = true
     try {
       if (!(await this.#finish(task))) {
+        if (job.status === 'failed' && isUnasked()) throw new Error(job.message) // the user hasn't asked for another try
         await this.#clear(task)
         Object.assign(job, { status: 'running', message: undefined, anew: undefined })
         await engine.save()
@@ -155,8 +156,7 @@ export class LocalJobs {
     const { message: reason, impossible } = job
     if (reason && !this.running.has(id)) {
       if (impossible) return { status: 'failed', reason }
-      const waitsForUser = job.status === 'failed' && isUnasked()
-      if (this.#untold.delete(id) || waitsForUser) return { status: 'unknown', reason }
+      if (this.#untold.delete(id)) return { status: 'unknown', reason }
     }
     this.start(task).catch(() => {})
     const { stage = 'generating', progress = null } = await this.#progress(task)

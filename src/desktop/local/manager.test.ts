@@ -10,9 +10,11 @@ import type { Task } from '../../shared/tasks/task.ts'
 import { align } from '../narration/alignment/align.ts'
 import { narrationKinds } from '../narration/kinds.ts'
 import { speech } from '../narration/speech/speech.ts'
+import { write, writeKind } from '../narration/write.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { resume } from '../tasks/execution.ts'
 import { TaskRecovery } from '../tasks/task-recovery.ts'
+import { engineError } from './local-failure.ts'
 import { LocalManager } from './manager.ts'
 import type { AsrJobRequest, Pack, PackReadiness, Runtime, System, TtsJobRequest, WorkerAnswer } from './types.ts'
 import { markOf } from './workers/mark.ts'
@@ -31,9 +33,17 @@ function make(requestFile: string, kind: string, file: string, bytes: Buffer | s
 
 /** A suitable machine whose pack and engines the test plays. */
 async function open(t: test.TestContext, machine: Partial<System> = {}) {
-  const workshop = await openWorkshop(t, narrationKinds)
+  const workshop = await openWorkshop(t, { ...narrationKinds, write: writeKind })
   const played = {
-    ...{ card: CARD, looks: 0, readiness: 'ready' as PackReadiness, begun: 0, tended: 0, lips: false, isBroken: false },
+    ...{
+      card: CARD,
+      looks: 0,
+      readiness: 'ready' as PackReadiness,
+      begun: 0,
+      rechecked: 0,
+      lips: false,
+      isBroken: false,
+    },
     /** How the next workers end; afterwards they do their work. */
     ends: [] as (WorkerAnswer | (() => void))[],
     works: 0,
@@ -48,7 +58,10 @@ async function open(t: test.TestContext, machine: Partial<System> = {}) {
   }
   const runtime: Runtime = {
     server: { baseUrl: 'http://127.0.0.1:1/v1', apiKey: '' },
-    run: (_kind, work) => work(new AbortController().signal),
+    run: async (kind, work) => {
+      if (kind === 'qwen') throw engineError('', 'LOCAL_PORT_TAKEN')
+      return work(new AbortController().signal)
+    },
     async work(kind, file) {
       played.works++
       const end = played.ends.shift()
@@ -64,19 +77,19 @@ async function open(t: test.TestContext, machine: Partial<System> = {}) {
       if (/[A-Z]/.test(text)) throw new Error('这段文案里有读不出的文字')
       return text
     },
-    ...{ check: async () => {}, checkCard: async () => {} },
+    check: async () => {},
     ...{ stop: async () => {}, releaseWhenIdle: async () => {}, close() {} },
   }
   const able: BillingCapability[] = ['SCRIPT', 'SPEECH', 'ASR']
   const pack = {
     readiness: () => played.readiness,
     capabilities: () => new Set([...able, ...(played.lips ? (['TALK_720', 'TALK_1080'] as const) : [])]),
-    models: () => ({ tts: { name: 'voice', folder: '', files: [] } }),
+    models: () => ({ tts: { name: 'voice', folder: '', files: [] }, qwen: { name: 'chat', folder: '', files: [] } }),
     snapshot: () => ({ root: workshop.folder, operation: null, bundle: {} }),
     prepare: () => void played.begun++,
-    tend: () => void played.tended++,
-    doubt() {
-      if (played.isBroken) played.readiness = 'unusable'
+    recheck({ doubted = false } = {}) {
+      played.rechecked++
+      if (doubted && played.isBroken) played.readiness = 'unusable'
     },
     close: async () => {},
   } as unknown as Pack
@@ -187,7 +200,7 @@ test('where work runs follows the device, its pack and the account', async t => 
   await assert.rejects(manager.assertGenerationReady(), { code: 'LOCAL_RESOURCES_NOT_READY' })
   played.readiness = 'unusable'
   await manager.assertGenerationReady()
-  assert.equal(mode('speech'), 'cloud')
+  assert.deepEqual([mode('speech'), mode('talk'), manager.standardTalk().available], ['cloud', 'cloud', true])
 
   const { looks } = played
   played.card = 'NVIDIA GeForce GTX 1050, 4096, 4000, 555.10'
@@ -214,8 +227,16 @@ test('whatever breaks here, the next press is answered by the cloud, and paid on
   assert.deepEqual(ran, ['succeeded cloud', 'failed local'])
   await resume(engine, task!.id, { retryUnsubmitted: true })
   assert.deepEqual([engine.state.tasks.length, played.works, (await debits()).length], [2, 1, 1])
+
+  played.readiness = 'ready'
+  const wish = { direction: '散步', projectId: 'p' }
+  await assert.rejects(write(engine, wish), { code: 'LOCAL_PORT_TAKEN' })
+  assert.ok((await write(engine, wish)).text)
+  assert.equal((await debits()).length, 2)
+
+  const { rechecked } = played
   await manager.resourceAction({ action: 'check' })
-  assert.ok(played.tended, 'all of it starts anew')
+  assert.equal(played.rechecked, rechecked + 2, 'because it is unusable, and because the user wants it')
 })
 
 test('a worker that failed runs again only when the user wants it', async t => {

@@ -79,7 +79,7 @@ export class LocalManager implements LocalExecution {
     })
     const run: Runtime['run'] = (kind, work, signal) =>
       runtime.run(kind, work, signal).catch((error: { byEngine?: true }) => {
-        if (error.byEngine) pack.doubt()
+        if (error.byEngine) pack.recheck({ doubted: true })
         throw error
       })
     const parts = { runtime, run, charging: this.metering }
@@ -111,7 +111,7 @@ export class LocalManager implements LocalExecution {
           this.#report = report
           this.#hardware = eligibility(report).supported ? 'supported' : 'unsupported'
           this.#trouble = undefined
-          if (this.#readiness() === 'unusable') this.#pack.tend() // what was in its way may be gone
+          if (this.#readiness() === 'unusable') this.#pack.recheck() // what was in its way may be gone
         },
         (error: Error) => {
           this.#hardware = 'error'
@@ -178,14 +178,15 @@ export class LocalManager implements LocalExecution {
 
   // ---- talking videos of standard quality
 
-  /** Without a model that moves lips the cloud makes them, whoever asks. */
+  /** Without a model that moves lips, or while it is out of order, the cloud makes them, whoever asks. */
   get #hasLips(): boolean {
     return this.#options.catalogue.resources.some(({ kind }) => kind === 'talk')
   }
 
   standardTalk(): StandardTalk {
-    const resourcesReady = this.#readiness() === 'ready'
-    const inCloud = !this.#hasLips || this.#account.edition === 'CLOUD'
+    const readiness = this.#readiness()
+    const resourcesReady = readiness === 'ready'
+    const inCloud = !this.#hasLips || this.#account.edition === 'CLOUD' || readiness === 'unusable'
     return { available: this.#hardware !== 'checking' && (inCloud || resourcesReady), inCloud, resourcesReady }
   }
 
@@ -272,7 +273,7 @@ export class LocalManager implements LocalExecution {
     if (action === 'pause') return { pausing: this.#pack.pause() }
     if (action === 'check') {
       await this.#look()
-      if (this.#hardware === 'supported') this.#pack.tend()
+      if (this.#hardware === 'supported') this.#pack.recheck()
       return this.snapshot()
     }
     await this.prepareRouting()
@@ -300,7 +301,7 @@ type Spoken = Pick<ChargedPayload, 'text' | 'pronunciationVersion'>
 const inCloud: ExecutionRoute = { ...cloud, routingVersion: 1 }
 
 const BEGIN: Record<string, (pack: Pack) => void> = {
-  begin: pack => pack.tend(), // with the panel that asks for it
+  begin: pack => pack.recheck(), // with the panel that asks for it
   install: pack => pack.prepare(),
   repair: pack => pack.repair(),
 }

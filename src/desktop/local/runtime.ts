@@ -113,21 +113,15 @@ export class LocalRuntime implements Runtime {
     throw engineError(log, answer.code)
   }
 
-  async checkCard(signal = new AbortController().signal): Promise<void> {
-    if (!this.#options.card()) return
-    await this.#inTurn('card', signal, async () => {
-      await this.stop()
-      await this.#startProgram({}, signal)
-      await this.stop()
-    })
-  }
-
-  async check(kind: SlotKind, signal = new AbortController().signal): Promise<void> {
-    if (kind === 'qwen')
+  async check(kind: SlotKind | 'card', signal = new AbortController().signal): Promise<void> {
+    if (kind === 'card' && !this.#options.card()) return
+    if (kind === 'qwen' || kind === 'card')
       return this.#inTurn('card', signal, async () => {
         await this.stop() // one that has been running for long proves nothing
-        await this.#startServer(signal)
-        await this.#ask(signal)
+        if (kind === 'card') await this.#startProgram({}, signal)
+        else await this.#startServer(signal).then(() => this.#ask(signal))
+        if (kind === 'card') await this.stop()
+        else await this.releaseWhenIdle(() => true)
       })
     const answer = await this.run(kind, stop => this.work(kind, '--check', stop), signal)
     if (answer.outcome === 'done') return

@@ -45,10 +45,9 @@ export interface Runtime {
   run<T>(kind: SlotKind, work: (signal: AbortSignal) => Promise<T>, signal?: AbortSignal): Promise<T>
   /** Starts a worker for a request on the disk and tells how it ended. Belongs inside `run` of the same kind. */
   work(kind: WorkerKind, requestFile: string, signal?: AbortSignal): Promise<WorkerAnswer>
-  /** Starts a model anew, to see that it can; fails with a `localFailure` that the user can read. */
-  check(kind: SlotKind, signal?: AbortSignal): Promise<void>
-  /** The same for the card, of which the engine that ships can tell before there is any model. */
-  checkCard(signal?: AbortSignal): Promise<void>
+  /** Starts a model anew, to see that it can; fails with a `localFailure` that the user can read. Whether it can use the
+   * "card" the engine that ships tells before there is any model. */
+  check(kind: SlotKind | 'card', signal?: AbortSignal): Promise<void>
   /** A text as the voice can speak it, with its numbers written out. Fails, with the user's message, when a part of it
    * would be left out. */
   speakable(text: string): string
@@ -138,10 +137,9 @@ export interface Pack {
   prepare(): void
   /** The same, but every file is read again. */
   repair(): void
-  /** The same without the user's wish, so that what he has paused stays paused. All that is there already starts anew. */
-  tend(): void
-  /** A model has let its user down: until everything has started anew, the cloud serves. */
-  doubt(): void
+  /** The same without the user's wish, so that what he has paused stays paused. What is there already starts anew, and
+   * serves meanwhile unless it is doubted. */
+  recheck(options?: { doubted?: boolean }): void
   /** True when there was something to pause. */
   pause(): boolean
   /** Takes another folder. What it holds already is recognised, the present one changes nothing. */

@@ -33,7 +33,7 @@ export async function install(
   const missing: BundlePackage[] = []
   for (const bundled of catalogue.packages)
     if (!(await isInstalled(folder, system, bundled, thorough, progress.stop))) missing.push(bundled)
-  if (missing.length) await runtime.checkCard(progress.stop) // before gigabytes come that are of no use
+  if (missing.length) await runtime.check('card', progress.stop) // before gigabytes come that are of no use
   const plan = missing.map(bundled => ({ ...bundled, loaded: folder.arrived(bundled) }))
   const isFirst = missing.length === catalogue.packages.length && plan.every(({ loaded }) => !loaded)
   assertRoom(roomFor(plan, isFirst), await freeSpace(system, folder.root))

@@ -113,14 +113,11 @@ function openPack(t: TestContext) {
   const checked: SlotKind[] = []
   const machine = { catalogue, store, folder, checked, broken: undefined as SlotKind | 'card' | undefined }
   const runtime = {
-    async checkCard() {
-      if (machine.broken === 'card') throw engineError('', 'LOCAL_NO_CARD')
-    },
-    async check(kind: SlotKind) {
+    async check(kind: SlotKind | 'card') {
       if (kind === machine.broken) throw engineError('', 'LOCAL_NO_CARD')
-      checked.push(kind)
+      if (kind !== 'card') checked.push(kind)
     },
-    ...{ stop: async () => {}, releaseWhenIdle: async () => {} },
+    stop: async () => {},
   } as unknown as Runtime
   const names: Record<string, string> = { 'base-v1': 'base.zip', core: 'core.gguf' }
   const options: PackOptions = {
@@ -159,7 +156,7 @@ test('a pack is fetched once, whatever ends in the middle, and enabled when all 
   await first.close()
 
   const next = machine.start()
-  next.tend()
+  next.recheck()
   assert.match(await settled(next), /^paused/, 'a pause holds')
   store.faults = [() => Promise.reject(new Error('no network')), answer => answer()]
   next.prepare()
@@ -228,7 +225,7 @@ test('an update takes over what it has under another name, and leaves nothing be
   store.sent = 0
   const next = machine.start()
   assert.equal(next.readiness(), 'unusable', 'nobody waits for an update')
-  next.tend()
+  next.recheck()
   assert.match(await settled(next), /^ready/)
   assert.deepEqual([store.sent, existsSync(model), existsSync(`${model}2`), existsSync(ears)], [0, false, true, false])
 })
@@ -268,16 +265,16 @@ test('where an engine does not start, the cloud serves until it does, whatever e
   await updated.setRoot(join(machine.folder, 'other'))
   assert.equal(updated.readiness(), 'unusable')
   machine.broken = undefined
-  updated.tend()
+  updated.recheck()
   assert.equal(updated.readiness(), 'unusable', 'nobody waits for it')
   assert.match(await settled(updated), /^ready/)
 
   machine.broken = 'qwen'
-  updated.doubt()
+  updated.recheck({ doubted: true })
   assert.equal(updated.readiness(), 'unusable')
   assert.equal(await settled(updated), noCard)
   machine.broken = undefined
-  updated.tend()
+  updated.recheck()
   await settled(updated)
   assert.equal(updated.readiness(), 'ready')
 })
@@ -305,7 +302,7 @@ test('a program is run when it is the one that the catalogue names, and laid out
   pack.prepare()
   assert.match(await settled(pack), /^ready/)
   writeFileSync(join(pack.snapshot().root, path), 'something else')
-  assert.match(await run(() => pack.tend(), base.size), /^ready/)
+  assert.match(await run(() => pack.recheck(), base.size), /^ready/)
   isBroken = true
   assert.equal(await run(() => pack.repair(), base.size), 'error 配音运行环境不可用，请点击修复')
 })

@@ -121,14 +121,10 @@ export class ModelPack implements Pack {
     this.#run(thorough)
   }
 
-  tend(): void {
+  recheck({ doubted = false } = {}): void {
+    if (doubted && this.readiness() !== 'ready') return // that is known
+    if (doubted) this.#stepAside()
     if (!this.paused || this.#folder.isWhole()) this.#run(false)
-  }
-
-  doubt(): void {
-    if (this.readiness() !== 'ready') return
-    this.#stepAside()
-    this.tend()
   }
 
   #run(thorough: boolean): void {
@@ -175,12 +171,8 @@ export class ModelPack implements Pack {
     const { catalogue, system, runtime } = this.#options
     const programs = catalogue.packages.flatMap(bundled => (bundled.type === 'archive' && bundled.programs) || [])
     tell('starting')
-    try {
-      for (const program of programs) await tryProgram(this.#folder.root, system, program, stop)
-      for (const { kind } of catalogue.resources) await runtime.check(kind, stop)
-    } finally {
-      await runtime.releaseWhenIdle(() => true)
-    }
+    for (const program of programs) await tryProgram(this.#folder.root, system, program, stop)
+    for (const { kind } of catalogue.resources) await runtime.check(kind, stop)
     this.#record.change(known => Object.assign(known, { version: catalogue.version, proof: 'ready' }))
     this.#isAside = false
   }

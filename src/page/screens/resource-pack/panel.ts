@@ -134,7 +134,8 @@ const NEXT: { [standing in Standing]?: [action: string, text: string] } = {
 
 function actions(required: boolean): TemplateResult {
   const standing = seen && standingOf(seen)
-  const next = standing && NEXT[standing]
+  const isThere = standing === 'failed' && seen?.resources.bundle.complete // only its engines are in the way
+  const next = isThere ? NEXT.complete : standing && NEXT[standing]
   const button = (action: string, text: string, kind = 'plain') =>
     html`<button type="button" class=${kind} data-pack=${action} ?disabled=${!!work.now} aria-busy=${work.now === action || nothing}
       @click=${() => act(action)}>${text}</button>`
