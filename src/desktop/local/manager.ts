@@ -178,7 +178,7 @@ export class LocalManager implements LocalExecution {
 
   // ---- talking videos of standard quality
 
-  /** Without a model that moves lips, or while it is out of order, the cloud makes them, whoever asks. */
+  /** Without a model that moves lips the cloud makes them, whoever asks. */
   get #hasLips(): boolean {
     return this.#options.catalogue.resources.some(({ kind }) => kind === 'talk')
   }
