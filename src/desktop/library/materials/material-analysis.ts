@@ -5,8 +5,15 @@ import type { Material, MaterialAnalysis, MaterialView } from '../../../shared/l
 import { rm } from '../../base/files.ts'
 import { command, ffmpeg } from '../../base/media.ts'
 import { turns } from '../../base/turns.ts'
-import { momentsOf, parseModelJSON, pictureQuestion, VISION_MODEL } from '../../models/language-model.ts'
-import { inScope } from '../../models/scope.ts'
+import {
+  endsAttempt,
+  momentsOf,
+  parseModelJSON,
+  pictureQuestion,
+  readAnswer,
+  VISION_MODEL,
+} from '../../models/language-model.ts'
+import { inScope, mode } from '../../models/scope.ts'
 import type { AnalysisRecord } from '../../tasks/analysis.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { createPayload, hasComeToNothing } from '../../tasks/local-routing.ts'
@@ -150,11 +157,12 @@ async function analyze(engine: Engine, material: Material): Promise<void> {
       max_tokens: 2048,
     })
     const reply = await engine.gateway.call('chat', question)
-    const read = readAnalysis(parseModelJSON(reply), material)
+    const read = readAnswer(() => readAnalysis(parseModelJSON(reply), material))
     const analysis = { ...read.analysis, sampledFrames: frames.length, frameTimes: times, model: reply.model }
     Object.assign(material, { ...read, analysis, analysisStatus: 'success' })
   } catch (error) {
     fail(material, error as Error)
+    if (endsAttempt(error as Error) && mode() !== 'local') leaveBatch(material)
     throw error
   } finally {
     await changed(engine).catch(() => {}) // what can't be written now is with the next change
