@@ -16,7 +16,7 @@ import { choice } from '../../kit/ui.ts'
 import { shell } from '../../state/shell-state.ts'
 import { accountLabel, accountOf, chosenAccounts } from './accounts.ts'
 import { type Posting, postingList } from './confirm-view.ts'
-import { publishCanConfirm } from './delivery-status.ts'
+import { publishCanConfirm, usesApi } from './delivery-status.ts'
 import { openDialog } from './dialogs.ts'
 import { formOf } from './drafts.ts'
 import { feeMessage, quoteOf, reviewedFeeMessage } from './fee.ts'
@@ -64,6 +64,8 @@ interface Confirmation {
   postings: Posting[]
   accounts: PlatformAccount[]
   option: string
+  /** Whether the posts go through the platforms' forms then. */
+  byForm: (option: boolean) => boolean
   fee: string
   button: string
   cost?: string
@@ -92,6 +94,7 @@ export function confirmBatch(workIds: string[]): void {
     title: '确认一键发布',
     ...{ postings, accounts },
     option: '上传后先检查，确认后再发布',
+    byForm: looksFirst => looksFirst,
     fee: feeMessage(quote, tasks),
     button: '开始发布',
     cost: quote ? `预计${tasks * quote.unitPrice}积分` : '价格待确认',
@@ -135,6 +138,7 @@ export function confirmReviewed(delivery: DeliveryView): void {
     postings: [{ workId, draft, posts: [{ account, draft }] }],
     accounts: [account],
     option: '我已检查平台页面的封面、话题和发布设置',
+    byForm: () => !usesApi(delivery),
     fee: reviewedFeeMessage(delivery),
     button: '确认发布',
     async check() {
@@ -221,9 +225,12 @@ function openConfirmation(confirmation: Confirmation): void {
 
   const dialog = openDialog(
     confirmation.title,
-    () => html`${postingList(postings, accounts)}
+    () => html`${postingList(postings, accounts, confirmation.byForm(chosen))}
       <label class="line choice">${choice(html`<input type="checkbox" .checked=${live(chosen)} ?disabled=${busy}
-        @change=${(event: Event) => (chosen = (event.target as HTMLInputElement).checked)}>`)}${option}</label>
+        @change=${(event: Event) => {
+          chosen = (event.target as HTMLInputElement).checked
+          show({})
+        }}>`)}${option}</label>
       ${error ? html`<p class="error" role="alert">${error}</p>` : nothing}`,
     () => html`<small>${fee}</small><button type="button" class="plain" data-vc-close ?disabled=${busy}>取消</button>
       <button type="button" class="primary" aria-busy=${busy || nothing} ?disabled=${busy} @click=${confirm}>${
