@@ -1,33 +1,25 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { Post, Scenario } from '../../dev/stand-ins/platforms/scenario.ts'
-import type { DeliveryStatus } from '../../src/shared/publishing/delivery.ts'
+import type { Post } from '../../dev/stand-ins/platforms/scenario.ts'
 import type { DraftContent } from '../../src/shared/publishing/draft.ts'
 import { bringToEnd } from '../publishing/bring-to-end.ts'
 import { aDraft } from './delivery.ts'
 import { digest, makeVideo, openRig } from './rig.ts'
+import { type End, everywhere, type Trouble } from './troubles.ts'
 
 // Two ledgers decide: what the platform was given, and what the account was charged.
 
-type End = [status: DeliveryStatus, message: RegExp, posts: number, credits: string]
 const published: End = ['published', /确认发布/, 1, 'settled']
 const unfilled = (message: RegExp): End => ['review', message, 0, 'held']
 
-interface Trouble {
-  name: string
-  change: Partial<Scenario>
+interface OwnTrouble extends Trouble {
   draft?: DraftContent
-  /** How it ends by the page's own services, and by its form. */
-  services?: End
-  form?: End
-  /** Nothing more will come once the delivery says this. */
-  hurry?: DeliveryStatus
 }
 const words = { title: '手冲咖啡误区', description: '安全验证、上传失败：水温不是越高越好。\n先看豆子', tags: ['咖啡'] }
 const draft = aDraft(words)
 const refusal = { code: 300002, message: '参数错误' }
-const troubles: Trouble[] = [
+const troubles: OwnTrouble[] = [
   {
     name: 'the upload hangs',
     change: { upload: 'hangs' },
@@ -132,7 +124,7 @@ test('视频号', async t => {
       assert.deepEqual([delivery.status, posts], ['published', ['1001']], delivery.message)
     })
 
-  for (const { name, change, hurry, draft: own = draft, ...ways } of troubles)
+  for (const { name, change, hurry, draft: own = draft, ...ways } of [...troubles, ...everywhere] as OwnTrouble[])
     for (const way of ['services', 'form'] as const) {
       const [status, message, posts, credits] = ways[way] ?? []
       if (!status) continue

@@ -1,27 +1,17 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { Post, Scenario } from '../../dev/stand-ins/platforms/scenario.ts'
-import type { DeliveryStatus } from '../../src/shared/publishing/delivery.ts'
+import type { Post } from '../../dev/stand-ins/platforms/scenario.ts'
 import { aDraft } from './delivery.ts'
 import { digest, makeVideo, openRig } from './rig.ts'
+import { type End, everywhere, type Trouble } from './troubles.ts'
 
 // Two ledgers decide: what the platform was given, and what the account was charged.
 
-type End = [status: DeliveryStatus, message: RegExp, posts: number, credits: string]
 const published: End = ['published', /确认发布|完成发布/, 1, 'settled']
 const formLate: End = ['review', /请在抖音窗口检查上传、封面和发布设置/, 0, 'held']
 const unseen: End = ['unknown', /未收到明确的发布成功提示/, 1, 'held']
 const unasked: End = ['unknown', /请核对平台作品列表，不会自动重发/, 1, 'held']
 
-interface Trouble {
-  name: string
-  change: Partial<Scenario>
-  /** How it ends by the page's own services, and by its form. */
-  services?: End
-  form?: End
-  /** Nothing more will come once the delivery says this. */
-  hurry?: DeliveryStatus
-}
 const refusal = { code: 21, message: '今日发布已达上限' }
 const troubles: Trouble[] = [
   {
@@ -126,7 +116,7 @@ test('抖音', async t => {
     }
   })
 
-  for (const { name, change, hurry, ...ways } of troubles)
+  for (const { name, change, hurry, ...ways } of [...troubles, ...everywhere])
     for (const way of ['services', 'form'] as const) {
       const [status, message, posts, credits] = ways[way] ?? []
       if (!status) continue

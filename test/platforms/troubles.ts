@@ -25,6 +25,23 @@ export interface Trouble {
   hurry?: DeliveryStatus
 }
 
+const asked: End = ['login_required', /登录|验证/, 0, 'held']
+
+/** What happens on every platform, whichever way its posts go. */
+export const everywhere: Trouble[] = [
+  {
+    name: 'a page that hangs for seven seconds',
+    change: { busy: 7000 },
+    services: ['published', /确认/, 1, 'settled'],
+  },
+  {
+    name: 'a code that is asked for in the page itself',
+    change: { trouble: 'verify', check: 'code-in-page' },
+    services: asked,
+    form: asked,
+  },
+]
+
 /** Publishes after the user has looked at the filled page and agreed. */
 export async function publishSeen(rig: Rig, work: string, draft: DraftContent): Promise<Delivery> {
   const { world, call, rest, publish } = rig
@@ -43,7 +60,7 @@ export async function endsAsTold(
   { troubles, usual, draft, video }: { troubles: Trouble[]; usual?: object; draft: DraftContent; video: string },
 ) {
   const { world, useServices, call, accountId } = rig
-  for (const { name, change, chosen, givesUp, hurry, ...ways } of troubles)
+  for (const { name, change, chosen, givesUp, hurry, ...ways } of [...troubles, ...everywhere])
     for (const way of ['services', 'form'] as const) {
       const [status, message, posts, credits] = ways[way] ?? []
       if (!status) continue
