@@ -75,17 +75,30 @@ function bilibiliIssues({ bilibili, watermark }: PublishSettings, lists?: Bilibi
 
 type Account = Pick<PlatformAccount, 'id' | 'name' | 'platform' | 'publishDefaults'>
 
-/** What each account gets of a work; refuses with all that the first one wouldn't take. */
-export function accountDrafts(
+interface Given {
+  listsOf?(accountId: string): BilibiliLists | undefined
+  now?: number
+}
+
+/** What an account gets of a work, and why it wouldn't take it. */
+export function accountDraft(
   draft: DraftContent,
-  accounts: Account[],
-  { listsOf, now }: { listsOf?(accountId: string): BilibiliLists | undefined; now?: number } = {},
-): PlatformDraft[] {
+  account: Account,
+  { listsOf, now }: Given = {},
+): { draft: PlatformDraft; issues: string[] } {
+  const resolved = resolveAccountPlatformDraft(draft, account)
+  return {
+    draft: resolved,
+    issues: publishIssues(account.platform, resolved, { lists: listsOf?.(account.id), now }),
+  }
+}
+
+/** What each account gets of a work; refuses with all that the first one wouldn't take. */
+export function accountDrafts(draft: DraftContent, accounts: Account[], given?: Given): PlatformDraft[] {
   const common = draftIssues(draft)
   if (common.length) throw new Error(common.join('；'))
   return accounts.map(account => {
-    const resolved = resolveAccountPlatformDraft(draft, account)
-    const issues = publishIssues(account.platform, resolved, { lists: listsOf?.(account.id), now })
+    const { draft: resolved, issues } = accountDraft(draft, account, given)
     if (issues.length) throw new Error(`${account.name}：${issues.join('；')}`)
     return resolved
   })
