@@ -80,7 +80,8 @@ export async function endsAsTold(
 }
 
 interface Publication {
-  platform: PlatformId
+  /** What the account's posts start from. */
+  usual?: object
   draft: DraftContent
   video: string
 }
@@ -100,8 +101,9 @@ async function goOn({ call, rest }: Rig, id: string): Promise<Delivery> {
 }
 
 /** What people do meanwhile is the same on every platform, whichever way its posts go. */
-export async function withstandsPeople(t: TestContext, rig: Rig, { platform, draft, video }: Publication) {
-  const { world, useServices, call, accountId } = rig
+export async function withstandsPeople(t: TestContext, rig: Rig, { usual, draft, video }: Publication) {
+  const { world, platform, useServices, call, accountId } = rig
+  if (usual) await call('savePlatformPublishDefaults', accountId, usual)
   const [own, other] = world.people as [(typeof world.people)[0], (typeof world.people)[0]]
   for (const way of ['services', 'form'] as const) {
     useServices(way === 'services')
@@ -140,6 +142,8 @@ export async function withstandsPeople(t: TestContext, rig: Rig, { platform, dra
     })
 
     await t.test(`the user looks around, and presses the platform's own button, by the page's ${way}`, async () => {
+      // Where posts go then is known to nobody but the page.
+      rig.set({ moved: way === 'form' })
       const looked = await rig.publish(await rig.addWork(video), draft, { look: true })
       assert.equal(looked.preparedForReview, true, looked.message)
       const { id } = looked

@@ -133,7 +133,8 @@ async function publish<State extends UploadPageState>(
   // Whoever had the page before them may have sent what stood there.
   if (held === 'gone') run.update(lookFirst(run.delivery))
   sourceFile(run, messages.sourceChanged)
-  run.update({ status: 'preparing', verificationInterrupted: false, message: messages.preparing })
+  const fresh = !uploaded && { uploadSession: undefined }
+  run.update({ status: 'preparing', verificationInterrupted: false, ...fresh, message: messages.preparing })
   if (!uploaded) {
     page.resetMirrors()
     await page.navigate(url, { force: anew || known !== undefined })
