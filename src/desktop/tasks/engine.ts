@@ -20,6 +20,7 @@ import type {
 import type { Account } from '../account/account.ts'
 import { hash, stable } from '../base/digest.ts'
 import { replaceFile, replaceFileSync } from '../base/files.ts'
+import { followed } from '../base/moved-folder.ts'
 import { cloudDevice } from '../models/cloud-device.ts'
 import { createGateway, type Gateway } from '../models/gateway.ts'
 import type { LocalExecution } from '../models/local-execution.ts'
@@ -73,6 +74,8 @@ export class Engine {
     this.emit = emit
     this.url = url
     this.state = repair(this.#read(), this.kinds)
+    const { files } = this.state
+    for (const [id, file] of Object.entries(files)) files[id] = followed(root, file)
   }
 
   #read(): EngineState {

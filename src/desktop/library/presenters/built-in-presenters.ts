@@ -16,7 +16,7 @@ function complete(character: Character, entry: PresenterEntry): boolean {
 }
 
 /** Imports them when a new version ships; `ensure` brings back those that are missing and leaves the others alone. */
-export async function initialize(engine: Engine, { ensure = false } = {}): Promise<void> {
+export async function importPresenters(engine: Engine, { ensure = false } = {}): Promise<void> {
   const { state } = engine
   const before = new Set(state.characters.map(({ id }) => id))
   const { version, characters: entries } = presenterManifest()

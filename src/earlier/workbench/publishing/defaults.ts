@@ -1,8 +1,8 @@
 import { html, nothing, render } from 'lit-html'
 import { data } from '../../../page/kit/html.ts'
 import { choice } from '../../../page/kit/ui.ts'
-import type { SettingValue } from '../../../shared/publishing/extra-settings.ts'
 import { type PlatformId, platformIds } from '../../../shared/publishing/platforms.ts'
+import type { SettingValue } from '../../../shared/publishing/settings.ts'
 import { button, drawAnew, type Markup } from '../kit.ts'
 import {
   type AccountList,
@@ -13,7 +13,7 @@ import {
   tabName,
   type WorkbenchAccount,
   type WorkbenchPublishDefaults,
-} from './accounts.ts'
+} from './account-list.ts'
 import { platformCatalog } from './catalogue.ts'
 
 // How posts of an account are set when nothing else is said: for one account, or as a template for each platform.

@@ -1,6 +1,7 @@
-import type { BillingCapability } from '../../../shared/account/billing.ts'
+import { html, nothing } from 'lit-html'
+import { type BillingCapability, talkCapability } from '../../../shared/account/billing.ts'
 import { operationEstimate, quote, speechCharacters } from '../../../shared/account/pricing.ts'
-import { enabled as motionIsGenerated } from '../../../shared/video/generated-motion.ts'
+import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
 import { confirmedAccount } from '../../host/account.ts'
 import { host } from '../../host/bridge.ts'
 import { shell } from '../../state/shell-state.ts'
@@ -14,13 +15,6 @@ import { reusablePlan } from './style/packaging.ts'
 // What the next step costs: it stands on the button that spends it, and is asked for again before anything is sent.
 
 export type PaidAction = 'write' | 'voice' | 'main' | 'finish'
-
-const TALK: Record<string, BillingCapability> = {
-  '720p': 'TALK_720',
-  '1080p': 'TALK_1080',
-  '2k': 'TALK_2K',
-  '4k': 'TALK_4K',
-}
 
 const catalog = () => shell.data.account.creationPricing
 
@@ -55,7 +49,7 @@ export function operationCredits(action: PaidAction): number | null {
   if (action === 'finish') return planIsHeld() ? 0 : packagingCredits(main?.duration || null)
   if (draft().quality === 'high') return highTalkCredits()
   if (talkIsPaid()) return 0
-  return price(TALK[draft().resolution]!, (voiceURL && voiceDuration) || null)
+  return price(talkCapability(draft().resolution)!, (voiceURL && voiceDuration) || null)
 }
 
 export function affordable(action: PaidAction): boolean {
@@ -66,6 +60,9 @@ export function affordable(action: PaidAction): boolean {
 
 const words = (credits: number | null) =>
   !host.live ? '' : credits === null ? '费用待确认' : credits ? `${credits}积分` : '不消耗积分'
+
+/** A price after the words of a button. */
+export const cost = (text: string) => (text ? html`<span class="cost">· ${text}</span>` : nothing)
 
 /** What an amount of one capability costs, in words. */
 export const fee = (capability: BillingCapability, units: number | null = 1) => words(price(capability, units))
@@ -79,7 +76,7 @@ const speakingTime = () => (session().voiceURL && session().voiceDuration) || sp
 export function talkFee(): string {
   const { quality, resolution } = draft()
   if (!draft().script.trim() && !session().voiceURL) return ''
-  if (quality !== 'high') return talkIsPaid() ? words(0) : fee(TALK[resolution]!, speakingTime())
+  if (quality !== 'high') return talkIsPaid() ? words(0) : fee(talkCapability(resolution)!, speakingTime())
   if (host.live && highQualityRule() && !highTalkPlanReady()) return '费用待计算'
   const credits = highTalkCredits()
   return host.live && credits === 0 ? '0积分' : words(credits)
