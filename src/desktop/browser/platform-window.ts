@@ -17,6 +17,8 @@ interface WindowEvents {
   /** A line that the page itself logged as information, not one of its frames. */
   info: [line: string]
   popup: [window: PlatformWindow]
+  /** A post leaves, from this window or a popup of it. It waits until everybody who listens has returned. */
+  posting: []
   /** The user closed the window while it was held: it works on unseen. */
   hidden: []
   closed: []
@@ -32,6 +34,8 @@ export interface WindowOptions {
   trusts(url: string): boolean
   setSound(page: Session, on: boolean): Promise<unknown>
   mirrors?: Mirrors
+  /** Where the site takes posts: how the paths begin. */
+  posting?: string[]
 }
 
 /** Other hosts that have the static files of one of a site's hosts. They are asked in its place, and no page notices. */
@@ -123,10 +127,10 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
   }
 
   #paused(): Protocol.Fetch.RequestPattern[] {
-    const { mirrors } = this.options
+    const { mirrors, posting = [] } = this.options
     const addresses = [
       ...(mirrors ? [`https://${mirrors.host}/*`] : []),
-      ...(this.#withheld ? [`*${this.#withheld}*`] : []),
+      ...[...posting, this.#withheld].filter(path => path).map(path => `*${path}*`),
     ]
     return [{ resourceType: 'Document' }, ...addresses.map(urlPattern => ({ urlPattern }))]
   }
@@ -201,8 +205,11 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
   async #admit(paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId, frameId, request, redirectedRequestId, resourceType } = paused
     const page = this.#page
-    if (this.#withheld && new URL(request.url).pathname.startsWith(this.#withheld))
+    const { pathname } = new URL(request.url)
+    if (this.#withheld && pathname.startsWith(this.#withheld))
       return void page.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+    if (request.method === 'POST' && this.options.posting?.some(path => pathname.startsWith(path)))
+      this.root.emit('posting')
     if (resourceType !== 'Document') {
       const url = this.options.mirrors?.addressOf(request.url)
       return void page.send('Fetch.continueRequest', { requestId, ...(url && { url }) })

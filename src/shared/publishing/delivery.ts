@@ -95,6 +95,8 @@ export interface Delivery {
   /** Who was logged in there when it was made: it is posted for nobody else. */
   platformUserId?: string
   platformName?: string
+  /** The name of somebody else who was logged in when it was last to be posted. */
+  refusedLogin?: string
   platform: PlatformId
   reviewBeforePublish: boolean
   draft: DraftContent

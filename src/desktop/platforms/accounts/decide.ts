@@ -24,16 +24,18 @@ const ISSUES = {
 export const signature = ({ loggedIn, name, platformUserId = '' }: AccountIdentity): string =>
   loggedIn ? `${name}\0${platformUserId}` : ''
 
+type Known = Pick<StoredAccount, 'platform' | 'platformUserId'>
+
+/** The id that any page of the account has to show; other platforms tell theirs only on the page for posts. */
+export const boundId = ({ platform, platformUserId }: Known): string | undefined =>
+  platforms[platform].login.bound ? platformUserId : undefined
+
 /** `last` is the signature of the look before. */
-export function decide(
-  mode: WatchMode,
-  { platform, platformUserId }: Pick<StoredAccount, 'platform' | 'platformUserId'>,
-  identity: AccountIdentity,
-  last: string,
-): Decision {
-  const { bound, looks } = platforms[platform].login
+export function decide(mode: WatchMode, account: Known, identity: AccountIdentity, last: string): Decision {
+  const { platform } = account
+  const { looks } = platforms[platform].login
   const name = platformMetadata[platform].fullName
-  const own = bound ? platformUserId : undefined
+  const own = boundId(account)
   if (identity.loggedIn) {
     if (own && !identity.platformUserId) return { next: 'wait' }
     if (own && identity.platformUserId !== own) {

@@ -74,7 +74,8 @@ function openForm(values: Parameters<typeof aDelivery>[0] = {}) {
     issues: () => [],
     click: async () => void seen.clicks++,
   } as unknown as PageFlow<UploadPageState>
-  return { delivery, seen, publish: () => publishByPage(run, flow, { anew: false }) }
+  const services = { uploadPage: flow.uploadPage } as Parameters<typeof publishByPage>[2]
+  return { delivery, seen, publish: () => publishByPage(run, flow, services, { anew: false }) }
 }
 
 test('a page that went on after the click is asked again', async () => {

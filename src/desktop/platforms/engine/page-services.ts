@@ -1,7 +1,8 @@
 import { basename } from 'node:path'
 import type { ApiReadiness, BuildStatus, ChosenFile, UploadTaskStatus } from './api-operations.ts'
 import type { ApiMessages, ApiRoute } from './api-publisher.ts'
-import { servicesOf, serviceValues } from './evidence.ts'
+import { hasSentPublication, serviceValues } from './evidence.ts'
+import { PATIENCE } from './person.ts'
 import type { PublishPage, PublishRun } from './publish-run.ts'
 import { isLate } from './transient-failure.ts'
 import { pause, waitFor } from './waiting.ts'
@@ -31,10 +32,9 @@ type Answer = ApiReadiness & { failure?: unknown }
 
 /** Whether the page's services are there, and for whom. */
 export async function askServices<Media>(run: PublishRun, { bridge, uploadPage }: ApiRoute<Media>): Promise<Answer> {
-  const { delivery, page, person } = run
-  const argument = { op: 'init', jobId: delivery.id, uid: servicesOf(delivery).uid ?? person.id, name: person.name }
+  const { delivery, page } = run
   try {
-    return await page!.call<ApiReadiness>(bridge, argument, { readOnly: true })
+    return await page!.call<ApiReadiness>(bridge, { op: 'init', jobId: delivery.id }, { readOnly: true })
   } catch (failure) {
     // Without a login the page may have led away, to one that has no such services.
     const identity = isAt(page!, uploadPage) ? undefined : await run.identity().catch(() => undefined)
@@ -45,6 +45,26 @@ export async function askServices<Media>(run: PublishRun, { bridge, uploadPage }
 /** The window still shows this page of the platform. */
 export const isAt = ({ url }: PublishPage, path: string): boolean =>
   URL.canParse(url) && new URL(url).pathname === new URL(path, url).pathname
+
+const NOTICES = 3000
+
+/**
+ * Without a login a page fails in many ways, and leads away at its leisure: so this is asked, patiently, before anything
+ * else is blamed.
+ */
+export async function isLoggedOut<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<boolean> {
+  if (run.stopped || !run.page || hasSentPublication(run.delivery)) return false
+  const end = run.now() + NOTICES
+  const found = await waitFor(run, PATIENCE, async () => {
+    const answer = await askServices(run, route)
+    if (answer.ready || answer.login) return { out: !answer.ready }
+    const seen = await run.identity().catch(() => undefined)
+    if (seen?.loggedOut || seen?.verificationRequired) return { out: true }
+    // The page may not have noticed yet, and still show the name.
+    return seen?.loggedIn && run.now() >= end && { out: false }
+  })
+  return found?.out === true
+}
 
 /** A page that is still loading may look as if nobody were there: so long the signs have to last. */
 const LOGIN_LASTS = 15_000

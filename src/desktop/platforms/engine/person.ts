@@ -1,25 +1,27 @@
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
+import { servicesOf } from './evidence.ts'
 import type { PublishRun, SeenIdentity } from './publish-run.ts'
 import { waitFor } from './waiting.ts'
 
 // A work is posted for the person for whom its delivery was made, and for nobody else who may have logged in since.
+// People have namesakes and give themselves other names: an id decides as soon as anybody has told one.
 
-/** As the platform told of them when the delivery was made. */
 export interface Person {
-  /** Not every platform's pages tell one. */
+  /** On some platforms only the services of the page for posts tell it. */
   id?: string
+  /** As the account has it now, while that is still the same person's. */
   name?: string
 }
 
-/** Deliveries from before that was noted go by their account. */
-export const personOf = (
-  { platformUserId, platformName }: Delivery,
-  account: { platformUserId?: string; platformName?: string },
-): Person =>
-  platformUserId || platformName
-    ? { id: platformUserId, name: platformName }
-    : { id: account.platformUserId, name: account.platformName }
+export function personOf(
+  delivery: Delivery,
+  { platformUserId, platformName }: { platformUserId?: string; platformName?: string },
+): Person {
+  const known = delivery.platformUserId || servicesOf(delivery).uid
+  const isOther = !!known && known !== platformUserId
+  return { id: known || platformUserId || undefined, name: (isOther && delivery.platformName) || platformName }
+}
 
 /** What the user is told when somebody else is logged in. An id decides, a name only where there is none. */
 export function strangerIssue({ id, name }: Person, seen: SeenIdentity): string | undefined {
@@ -32,7 +34,8 @@ export function strangerIssue({ id, name }: Person, seen: SeenIdentity): string 
   return `当前登录的是“${there}”，这条作品要发布到“${wanted}”，请登录原账号后继续`
 }
 
-const PATIENCE = { every: 1000, limit: 15_000 }
+/** A page that is loading, or leads to another, says nothing of who is there. */
+export const PATIENCE = { every: 1000, limit: 15_000 }
 
 /** Who is logged in, as soon as the page says anything about that. */
 export const whoIsThere = (run: PublishRun): Promise<SeenIdentity | undefined> =>
@@ -41,5 +44,14 @@ export const whoIsThere = (run: PublishRun): Promise<SeenIdentity | undefined> =
     return seen && (seen.loggedIn || seen.loggedOut || seen.verificationRequired) && seen
   })
 
-export const unknownPerson = ({ platform }: Delivery): string =>
-  `尚未确认${platformMetadata[platform].name}账号身份，请重新登录同步账号后继续`
+/** Why a delivery has to wait for another login, and whose was there. */
+export type PersonStop = Pick<Delivery, 'message' | 'refusedLogin'>
+
+/** Keeps a delivery from anybody but its person. Of them the account remembers what was told: an id stays with it. */
+export function strangerStop(run: PublishRun, seen: SeenIdentity | undefined): PersonStop | undefined {
+  const { name } = platformMetadata[run.delivery.platform]
+  if (!seen?.loggedIn) return { message: `尚未确认${name}账号身份，请重新登录同步账号后继续` }
+  const message = strangerIssue(run.person, seen)
+  if (message) return { message, refusedLogin: seen.name }
+  run.rememberLogin(seen)
+}

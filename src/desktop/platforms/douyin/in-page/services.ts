@@ -33,12 +33,14 @@ const APP = 'douyin_creator_content'
 const USER = '/web/api/media/user/info/'
 
 async function init({ jobId }: Wanted): Promise<ApiReadiness> {
-  const chunks = document.readyState !== 'loading' && document.querySelector('input[type=file]') && pageChunks()
+  const known = globalThis.__kestoDouyinApi
+  // A page that takes files is ready; later it takes none.
+  const isReady = known?.jobId === jobId || document.querySelector('input[type=file]')
+  const chunks = document.readyState !== 'loading' && isReady && pageChunks()
   if (!chunks) return { ready: false }
   const services = findServices(chunks)
   const seen = await signedIn(services.client)
   if (!seen) return { ready: false, login: true }
-  const known = globalThis.__kestoDouyinApi
   if (known?.jobId !== jobId || known.uid !== seen) {
     if (known?.submission) return { ready: false, refusal: '此前发布结果尚未核对' }
     globalThis.__kestoDouyinApi = { jobId, uid: seen, ...services, tasks: {}, payload: null, submission: null }

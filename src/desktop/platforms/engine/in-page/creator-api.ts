@@ -37,8 +37,6 @@ export interface CreatorPage<Order, Cover> {
   /** The part that the page still lacks. */
   missing(): string | undefined
   user(): Promise<Person | undefined>
-  /** The account is known by its name, too. */
-  named: boolean
   /** Fields that take a video. */
   inputs(): HTMLInputElement[]
   /** How far the page has come with this file: what it made of it, or percent. Throws what went wrong. */
@@ -177,19 +175,17 @@ export function creatorApi<Order, Cover>(page: CreatorPage<Order, Cover>) {
       failed: ({ code, message }) => ({ error: shortCode(code), message: shortMessage(message) }),
     })
 
-  async function init({ jobId, uid, name }: Wanted): Promise<ApiReadiness> {
+  async function init({ jobId }: Wanted): Promise<ApiReadiness> {
     const stage = document.readyState === 'loading' ? 'document_loading' : page.missing()
     if (stage) return { ready: false, stage }
     const person = await page.user()
     if (!person) return { ready: false, login: true }
-    if ((uid && uid !== person.uid) || (page.named && name && name !== person.name))
-      return { ready: false, refusal: '当前平台账号与所选账号不一致' }
     const known = globalThis.__kestoCreatorApi
-    if (known?.jobId === jobId && known.uid === person.uid) return { ready: true, uid: person.uid }
+    if (known?.jobId === jobId && known.uid === person.uid) return { ready: true, ...person }
     if (known?.submission) return { ready: false, refusal: '此前发布请求尚未核对' }
     if (page.inputs().length !== 1) return { ready: false, stage: 'upload_input' }
     globalThis.__kestoCreatorApi = { jobId, ...person, tasks: {}, media: {} }
-    return { ready: true, uid: person.uid }
+    return { ready: true, ...person }
   }
 
   return bridge({

@@ -163,15 +163,16 @@ const send = (
 const refused = (refusal: string): ApiReadiness => ({ ready: false, refusal })
 
 async function init({ jobId }: Wanted): Promise<ApiReadiness> {
+  const known = globalThis.__kestoKuaishouApi
   const root = document.querySelector('#root-video-publish, #onvideo_creator_platform')
-  if (document.readyState === 'loading' || !root?.querySelector('input[type=file]'))
-    return { ready: false, loadFailed: loadFailed() }
+  // A page that takes files is ready; while one goes up it takes none.
+  const isReady = known?.jobId === jobId || root?.querySelector('input[type=file]')
+  if (document.readyState === 'loading' || !isReady) return { ready: false, loadFailed: loadFailed() }
   const services = await findServices()
   if (!services) return { ready: false }
   const { client } = services
   const uid = await signedIn(client)
   if (!uid) return { ready: false, login: true }
-  const known = globalThis.__kestoKuaishouApi
   if (known?.jobId === jobId && known.uid === uid)
     return { ready: true, uid, session: { isolationMode: known.isolationMode } }
   if (known?.submission && known.submission.phase !== 'published') return refused('此前快手发布结果尚未核对')
