@@ -43,7 +43,7 @@ export interface SeenIdentity {
   name: string
   platformUserId?: string
   verificationRequired?: boolean
-  issue?: string
+  issue?: 'rate_limited' | 'scan_failed' | 'network_error'
   profilePending?: boolean
   loginConflict?: boolean
 }
