@@ -50,14 +50,14 @@ export function xiaohongshuBody({ description, tags }: Words): string {
 }
 export const xiaohongshuText = (words: Words): string => lines(xiaohongshuBody(words), ...marked(words.tags))
 
-/** `byForm` when the user looks at the platform's form first, which may take more than its services. */
 const texts: Record<PlatformId, (draft: DraftContent, byForm: boolean) => string> = {
-  douyin: draft => lines(draft.title, douyinText(draft)),
+  douyin: douyinText,
   kuaishou: (draft, byForm) => (byForm || kuaishouNeedsForm(draft) ? kuaishouFormText : kuaishouText)(draft),
-  channels: draft => lines(channelsTitle(draft), channelsText(draft)),
-  xiaohongshu: draft => lines(draft.title, xiaohongshuText(draft)),
-  bilibili: ({ title, description, tags }) => lines(title, description, marked(tags).join(' ')),
+  channels: channelsText,
+  xiaohongshu: xiaohongshuText,
+  bilibili: ({ description, tags }) => lines(description, marked(tags).join(' ')),
 }
 
+/** What stands there besides a title. `byForm` when it goes through the platform's form, which may take it otherwise. */
 export const postText = (platform: PlatformId, draft: DraftContent, { byForm = false } = {}): string =>
   texts[platform](draft, byForm)

@@ -69,9 +69,10 @@ function ready(post: Post, posts: Post[], byForm: boolean): TemplateResult {
   const { platform } = post.account
   const facts = postFacts(post)
   const isFirst = posts.find(other => other.account.platform === platform && !other.issues.length) === post
+  const text = isFirst && postText(platform, post.draft, { byForm })
   return html`<dd title="${accountLabel(post.account)} · ${facts}">${facts}${
     post.isRepeated ? html` <b class="warning">这个作品已发往此账号，将再发一次</b>` : nothing
-  }${isFirst ? html`<p class="lines">${postText(platform, post.draft, { byForm })}</p>` : nothing}</dd>`
+  }${text ? html`<p class="lines">${text}</p>` : nothing}</dd>`
 }
 
 /** Where it can be put right is one press away. */
