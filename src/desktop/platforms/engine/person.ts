@@ -47,6 +47,12 @@ export const whoIsThere = (run: PublishRun): Promise<SeenIdentity | undefined> =
 /** Why a delivery has to wait for another login, and whose was there. */
 export type PersonStop = Pick<Delivery, 'message' | 'refusedLogin'>
 
+export const waitForLogin = (stop: PersonStop): Partial<Delivery> => ({
+  status: 'login_required',
+  refusedLogin: undefined,
+  ...stop,
+})
+
 /** Keeps a delivery from anybody but its person. Of them the account remembers what was told: an id stays with it. */
 export function strangerStop(run: PublishRun, seen: SeenIdentity | undefined): PersonStop | undefined {
   const { name } = platformMetadata[run.delivery.platform]
