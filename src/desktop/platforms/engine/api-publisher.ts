@@ -8,7 +8,7 @@ import { servicesOf, serviceValues } from './evidence.ts'
 import { endManualWatch, watchManualPublication } from './manual-publication.ts'
 import { bindLook } from './page-look.ts'
 import { type ApiPage, connect, findServices, isLoggedOut, type MirrorMessages, type Ready } from './page-services.ts'
-import { type PersonStop, strangerStop, whoIsThere } from './person.ts'
+import { type PersonStop, strangerStop, waitForLogin, whoIsThere } from './person.ts'
 import type { PublishPage, PublishRun } from './publish-run.ts'
 import type { VerificationState } from './publish-verification.ts'
 import {
@@ -107,7 +107,7 @@ export async function publishByApi<Media>(run: PublishRun, route: ApiRoute<Media
 
 async function stopForLogin(run: PublishRun, stop: PersonStop, signs?: { verification: boolean }): Promise<void> {
   run.loginLost(signs)
-  run.update({ status: 'login_required', refusedLogin: undefined, ...stop })
+  run.update(waitForLogin(stop))
   await run.page?.show()
 }
 

@@ -7,7 +7,7 @@ import { unsent } from './attempt-archive.ts'
 import { clickValues } from './evidence.ts'
 import { giveVideo, hasLostVideo, videoIssue } from './files.ts'
 import { askServices, isAt, isLoggedOut, loadFromMirror, type MirrorMessages } from './page-services.ts'
-import { PATIENCE, type PersonStop, strangerStop, whoIsThere } from './person.ts'
+import { PATIENCE, type PersonStop, strangerStop, waitForLogin, whoIsThere } from './person.ts'
 import type { PublishPage, PublishRun, SeenIdentity } from './publish-run.ts'
 import type { VerificationState } from './publish-verification.ts'
 import { lookFirst, nativeReviewReady, needsPublishReview, reviewReadiness, tooLate } from './review.ts'
@@ -114,7 +114,7 @@ export async function publishByPage<State extends UploadPageState>(
   } catch (error) {
     if (!(await isLoggedOut(run, services))) throw error
     run.loginLost()
-    run.update({ status: 'login_required', refusedLogin: undefined, message: flow.messages.login })
+    run.update(waitForLogin({ message: flow.messages.login }))
   }
 }
 
@@ -222,7 +222,7 @@ async function fillForm<State extends UploadPageState>(
   const stopForLogin = (stop: PersonStop = { message: messages.login }) => {
     // What was on its way went with the page.
     if (!held && !isAt(page, flow.uploadPage)) run.update({ uploadSession: undefined })
-    run.update({ status: 'login_required', refusedLogin: undefined, ...stop })
+    run.update(waitForLogin(stop))
     return false
   }
   const stop = async (message: string) => {
@@ -337,7 +337,7 @@ async function submit<State extends UploadPageState>(
     return run.update({ status: 'review', ...nativeReviewReady(run.delivery), message: messages.ready })
 
   const stranger = await personStop(run, services, messages.login)
-  if (stranger) return run.update({ status: 'login_required', refusedLogin: undefined, ...stranger })
+  if (stranger) return run.update(waitForLogin(stranger))
   // Time has passed: since the user looked at the form, and while that was asked.
   const noted = await flow.list?.note(run)
   const before = await readyForm(run, flow, page)

@@ -59,11 +59,19 @@ export async function whoIsThere(run: PublishRun): Promise<SeenIdentity | undefi
 /** Why a delivery has to wait for another login, and whose was there. */
 export type PersonStop = Pick<Delivery, 'message' | 'refusedLogin'>
 
-/** Keeps a delivery from anybody but its person. Of them the account remembers what was told: an id stays with it. */
+export const waitForLogin = (stop: PersonStop): Partial<Delivery> => ({
+  status: 'login_required',
+  refusedLogin: undefined,
+  ...stop,
+})
+
+/** Keeps a delivery from anybody but its person. Their id, once it was told, stays with it and with the account. */
 export function strangerStop(run: PublishRun, seen: SeenIdentity | undefined): PersonStop | undefined {
-  const { name } = platformMetadata[run.delivery.platform]
+  const { platform, platformUserId: known } = run.delivery
+  const { name } = platformMetadata[platform]
   if (!seen?.loggedIn) return { message: `尚未确认${name}账号身份，请重新登录同步账号后继续` }
   const message = strangerIssue(run.person, seen)
   if (message) return { message, refusedLogin: seen.name }
+  if (!known && seen.platformUserId) run.update({ platformUserId: seen.platformUserId })
   run.rememberLogin(seen)
 }
