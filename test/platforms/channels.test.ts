@@ -145,9 +145,9 @@ suite('视频号', { concurrency: true }, () => {
           assert.equal(delivery.status, status, delivery.message)
           assert.match(delivery.message, message!)
           assert.deepEqual([arrived, hold?.status], [posts, credits])
-          // Whatever it was: once it is over, the user gets their one post.
+          // Whatever it was: once it is over, the user gets their one post, unless they give up a login that is asked for.
           await bringToEnd(rig.runtime, async () => world.posts.length > 0, { pause: 200 })
-          assert.equal(world.posts.length, 1)
+          assert.equal(world.posts.length, status === 'login_required' ? 0 : 1)
           world.posts.length = 0
         })
       }
