@@ -276,7 +276,7 @@ async function describe(
     capability,
     price_version: version,
     source_key: sourceKey,
-    duration: payload.duration,
+    duration: payload.duration ?? task.sourceSeconds,
     asset_units: payload.assetUnits,
     ...(speech && { speech_text: speech.speechText, pronunciation_version: speech.pronunciationVersion }),
     input_hash: inputHash(task),

@@ -28,6 +28,8 @@ export type ChargedRecord = Pick<
   operation: string
   payload: ChargedPayload
   plan?: { generatedArtworkFallback?: unknown }
+  /** How long what it is made from lasts: the account server may know that only in parts. */
+  sourceSeconds?: number
 }
 
 export interface ExecutionScope extends Pick<ExecutionRoute, 'executionMode' | 'billingMode'> {

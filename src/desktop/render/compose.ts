@@ -1,4 +1,4 @@
-import { creationOf, isReplanned } from '../../shared/tasks/links.ts'
+import { creationOf, isReplanned, wasUseless } from '../../shared/tasks/links.ts'
 import { taskRule } from '../../shared/tasks/status.ts'
 import type { Task, TaskResult } from '../../shared/tasks/task.ts'
 import { motionIsGenerated } from '../../shared/video/generated-motion.ts'
@@ -45,7 +45,7 @@ export async function compose(engine: Engine, config: RenderConfig, options: Res
   }
   const running = engine.inflight.get(task.id)
   if (running) return running as Promise<TaskResult>
-  task.renderIntent = planOnly ? 'plan' : 'render'
+  Object.assign(task, { renderIntent: planOnly ? 'plan' : 'render', sourceSeconds: talk.media!.duration })
   await engine.save()
   return once(engine, task, () => renderBody(engine, task, { talk, planOnly, ...options }))
 }
@@ -72,6 +72,7 @@ function activeRender(engine: Engine, config: RenderConfig): Task<'render'> | un
       task.payload.mainId === config.mainId &&
       !task.payload.previewSeconds &&
       taskRule(task).open &&
+      !(wasUseless(task) && !(task as Task<'render'>).plan) &&
       !isReplanned(task, tasks),
   ) as Task<'render'> | undefined
 }

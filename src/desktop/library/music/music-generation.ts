@@ -5,7 +5,7 @@ import type { JobAnswer } from '../../models/routes.ts'
 import { hasMedia, keepDownload } from '../../narration/outputs.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { acceptOutput, once, outputFile } from '../../tasks/execution.ts'
-import type { ResumeOptions, TaskKind } from '../../tasks/kinds.ts'
+import { type ResumeOptions, repairUnbegun, type TaskKind } from '../../tasks/kinds.ts'
 import { succeeded } from '../../tasks/service-job.ts'
 import { materials } from '../materials/material-analysis.ts'
 import { importMusic } from './music.ts'
@@ -19,6 +19,7 @@ const ASK_FOR = 15 * 60_000
 export const musicKind: TaskKind<'music'> = {
   capability: () => 'MUSIC',
   resume: (engine, task, options) => resumeMusic(engine, task.id, options),
+  repair: repairUnbegun,
   complete: hasMedia,
   service: 'music',
   output: '.wav',
@@ -72,9 +73,10 @@ async function fetchWhenMade(engine: Engine, task: Task<'music'>): Promise<TaskR
   const { result } = await succeeded<JobAnswer>(engine, {
     ask: () => engine.gateway.call('musicJob', task.remoteId!),
     tell: (_, state) => engine.notify(task, state, { stage: 'generating' }),
-    async fail() {
-      await engine.notify(task, 'failed') // the same order can be placed again
-      throw new Error('音乐生成未完成，请查询原任务')
+    async fail(told) {
+      const message = told.message || '音乐生成未完成，请查询原任务'
+      await engine.notify(task, 'failed', { message }) // the same order can be placed again
+      throw new Error(message)
     },
     unclear: () => '原音乐结果待核对，请保留原任务，稍后获取结果',
     ...{ every: ASK_EVERY, limit: ASK_FOR, late: '音乐仍在处理中，请稍后继续查询原任务' },

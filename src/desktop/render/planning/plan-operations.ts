@@ -1,9 +1,10 @@
-import { creationOf } from '../../../shared/tasks/links.ts'
+import { creationOf, wasUseless } from '../../../shared/tasks/links.ts'
 import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
+import { correctedSubtitles, showsSubtitles } from '../../../shared/video/corrected-subtitles.ts'
 import { mayRemakeArtwork } from '../../../shared/video/generated-artwork.ts'
 import { sentencesAreLarge } from '../../../shared/video/large-texts.ts'
 import type { PackagingEdit, PlanEdit } from '../../../shared/video/packaging-edit.ts'
-import type { PlanRequest, RenderInput } from '../../../shared/video/render-config.ts'
+import type { PlanRequest, RenderConfig, RenderInput } from '../../../shared/video/render-config.ts'
 import type { RenderPlan } from '../../../shared/video/render-plan.ts'
 import { fromCues, validate } from '../../../shared/video/subtitle-track.ts'
 import { digest } from '../../base/digest.ts'
@@ -38,12 +39,24 @@ export const renderDerived = (engine: Engine, task: Render, options?: ResumeOpti
   return compose(engine, { ...payload, materials: payload.requestedMaterials ?? payload.materials, planId }, options)
 }
 
+/** Composes the video of a creation. A plan from before the last corrections of its subtitles takes them over. */
+export async function composeVideo(engine: Engine, config: RenderConfig): Promise<TaskResult> {
+  const result = await compose(engine, config)
+  const corrected = correctedSubtitles(engine.state.tasks, config.mainId)
+  if (!result.plan || !corrected || showsSubtitles(result.plan, corrected)) return result
+  const { projectId, creationId } = config
+  const edits = { kind: 'subtitles', cues: corrected } as const
+  return editPackaging(engine, { projectId, creationId, planId: result.id, edits })
+}
+
 /** Plans anew, as the user asked for after an answer that was lost or failed. */
 export async function retryPlanning(engine: Engine, id: string): Promise<TaskResult> {
   const source = engine.find('render', id)
   const needed = source && (source.plan ? mayRemakeArtwork(source) : source.planningAttempt)
   if (!needed) throw new Error('该任务无需重新编排')
   if (engine.inflight.has(id)) throw new Error('原任务仍在处理，请稍后查询')
+  const next = engine.find('render', source.retryTaskId)
+  if (next && wasUseless(next)) return retryPlanning(engine, next.id)
   if (source.retryTaskId) return resume(engine, source.retryTaskId) as Promise<TaskResult>
   const task = await derive(engine, source, { revision: `retry-${id}`, planningRetryOf: id })
   source.retryTaskId = task.id
