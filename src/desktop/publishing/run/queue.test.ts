@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { type FakeWindow, fakeHost } from '../../../../test/publishing/fake-host.ts'
 import { until } from '../../../../test/until.ts'
+import type { PlatformAccount } from '../../../shared/publishing/account.ts'
 import type { Delivery, DeliveryStatus } from '../../../shared/publishing/delivery.ts'
 import { mayCostCredits } from '../../platforms/engine/evidence.ts'
 import type { Publisher, PublishRun } from '../../platforms/engine/publish-run.ts'
@@ -251,6 +252,22 @@ test('an account that was asked to wait goes on, however late its page says who 
   await until('it is published', () => statuses().join() === 'published')
   recovery.stop()
   await queue.close()
+})
+
+test('a login with the name of somebody who was refused lets a work go on only if no id told them apart', async () => {
+  const old = { status: 'login_required', platformName: '岚岚', refusedLogin: '小岚' } as const
+  for (const [platformUserId, asked, goesOn] of [
+    [undefined, false, true], // the account has its new name meanwhile
+    ['1001', false, false],
+    ['1001', true, true],
+  ] as const) {
+    const { host, deliveries } = fakeHost([{ ...old, platformUserId }], publisher())
+    host.accounts.account = id => ({ id, platform: 'douyin', platformName: '小岚', platformUserId }) as PlatformAccount
+    const queue = new PublishQueue(host)
+    await queue.openLogin(deliveries[0]!)
+    assert.equal(await queue.loginIsBack(deliveries[0]!, '', { asked }), goesOn)
+    await queue.close()
+  }
 })
 
 test('after a restart the user is shown where a waiting delivery logs in', async () => {

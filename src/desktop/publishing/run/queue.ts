@@ -110,9 +110,9 @@ export class PublishQueue {
       if (refusedLogin) records.update(delivery.id, { refusedLogin: undefined })
       return false
     }
-    // Whoever was refused by their id is not asked again.
-    if (refusedLogin === identity.name && !asked) return false
     const person = personOf(delivery, accounts.account(accountId))
+    // Whoever was refused by their id is not asked again.
+    if (person.id && refusedLogin === identity.name && !asked) return false
     const stranger = strangerIssue(person, identity)
     // With another name it can still be them: the page for posts tells their id.
     if (stranger && (!person.id || identity.platformUserId)) {
