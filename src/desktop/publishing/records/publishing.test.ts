@@ -57,6 +57,10 @@ test('after a restart nothing that may have been sent is queued, and a damaged f
       { status: 'interrupted', message: '上传中' },
     ],
     [{ status: 'review' }, { status: 'review' }],
+    [
+      { status: 'review', preparedForReview: true, reviewSurfaceSession: 'page' },
+      { status: 'review', preparedForReview: false, reviewSurfaceSession: '' },
+    ],
     [{ status: 'submitting' }, { status: 'unknown' }],
     [{ status: 'verification_required' }, { status: 'unknown', verificationInterrupted: true }],
     [

@@ -8,7 +8,7 @@ import type { GenerationView, PublishingRecords } from '../../../shared/publishi
 import { isNativeReviewPrepared } from '../../platforms/engine/review.ts'
 import type { OwnerProvider, Store } from '../../works/database/store.ts'
 import { RowFile } from './row-file.ts'
-import { type PublishingState, readState, stopped } from './state.ts'
+import { type PublishingState, readState, stopped, WINDOW_IS_CLOSED } from './state.ts'
 import { findWork, projectOf, type Work } from './works.ts'
 
 export interface RecordSources {
@@ -99,7 +99,7 @@ export class Publishing extends EventEmitter<{ changed: [Delivery] }> {
     this.change(open, () => {
       for (const delivery of open) {
         const values = stopped(delivery)!
-        const message = values.status === 'unknown' ? '发布结果需核对' : '发布窗口已关闭，可重新检查后继续'
+        const message = values.status === 'unknown' ? '发布结果需核对' : WINDOW_IS_CLOSED
         merge(delivery, { ...values, message })
       }
     })

@@ -14,6 +14,7 @@ export interface PublishingState {
 
 type ProjectOf = (workId: string) => Pick<Delivery, 'projectId' | 'projectName'>
 
+export const WINDOW_IS_CLOSED = '发布窗口已关闭，可重新检查后继续'
 const DAMAGED = '发布记录损坏，请保留数据并联系支持'
 
 /** The records as the end of the last process left them. */
@@ -52,7 +53,10 @@ function repair(delivery: Delivery, projectOf: ProjectOf): Partial<Delivery> {
 }
 
 /** What a delivery becomes when the application ends: nothing that may have been sent is ever sent again by itself. */
-export function stopped({ status }: Delivery): Partial<Delivery> | undefined {
+export function stopped({ status, preparedForReview }: Delivery): Partial<Delivery> | undefined {
+  // The page that the user was to look at goes with its window.
+  if (status === 'review' && preparedForReview)
+    return { preparedForReview: false, reviewSurfaceSession: '', message: WINDOW_IS_CLOSED }
   const next = statusRule(status).stopped
   if (!next) return undefined
   return { status: next, ...(status === 'verification_required' && { verificationInterrupted: true }) }
