@@ -54,6 +54,7 @@ test('what has become of a creation is told by its tasks', () => {
     ['failed 需处理', [speech, task('autopilot', { status: 'failed', updatedAt: 900 })]],
     ['failed 需处理', [task('talk', { status: 'failed' }), speech]],
     ['draft 草稿', [task('write', { id: 'again', status: 'succeeded' }), lostText]],
+    ['failed 需处理', [task('render', { status: 'unknown', needsNewCall: true, updatedAt: 900, ...open }), talk, speech]],
     ['packaging 待风格设定', [talk, speech]],
     ['packaging 待风格设定', [task('render', { status: 'running' }, { previewSeconds: 8 }), talk, speech]],
     ['packaging 待风格设定', [task('talk', { status: 'running' }, { segmentOf: talk.id }), talk, speech]],

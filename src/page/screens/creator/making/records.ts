@@ -234,14 +234,14 @@ function status(record: Creation, state: State, tasks: TaskView[]): CreationStat
   // What was tried with another text takes nothing from a video that is there.
   const isLeftOver = (task: TaskView) => task.operation === 'speech' && !isSpoken(task)
   const related = talk ? worked.filter(task => !isLeftOver(task)) : worked
-  const running = related.find(task => taskRule(task).begun)
+  const running = related.find(task => taskRule(task).begun && !wasUseless(task))
   if (running) return statusOfRunning(running)
   const waiting = related.find(task => task.operation === 'autopilot' && task.status === 'new')
   if (waiting) return { id: 'running', label: '排队中', task: waiting }
 
   const current = related.filter(task => currentVisualTask(task, draft))
   const latest = latestOf(current)
-  if (latest?.status === 'failed' || latest?.status === 'download-lost')
+  if (latest && (latest.status === 'failed' || latest.status === 'download-lost' || wasUseless(latest)))
     return { id: 'failed', label: '需处理', task: latest }
 
   const final = current.find(
@@ -265,7 +265,6 @@ function statusOfRunning(task: TaskView): CreationStatus {
   const { operation, stage = '', message, recoveryPaused } = task
   const unknown = task.status === 'unknown'
   if (vocaretTaskState.attention(task)) {
-    if (wasUseless(task)) return { id: 'failed', label: '需处理', task } // its outcome is known
     const label = recoveryPaused ? '恢复已暂停' : task.status === 'interrupted' ? '待继续合成' : '结果待核对'
     return { id: 'failed', label, task }
   }
