@@ -126,13 +126,13 @@ export async function withstandsPeople(t: TestContext, rig: Rig, { usual, draft,
       assert.match(message, /登录|扫码/)
       own.name = `${own.name}铺` // people give themselves other names
       world.change(platform, own.uid)
-      // A page that is slow to load leaves it open.
-      await until('the account is back', async () => {
-        const { loginStatus } = await account()
-        if (loginStatus !== 'logged_in') await call('checkPlatformAccount', accountId)
-        return loginStatus === 'logged_in'
+      await until('it goes on', async () => {
+        const waits = (await rig.delivery(id)).status === 'login_required'
+        // Refused when the delivery has just gone on. A page that is slow to load leaves a check open: there is another.
+        if (waits && (await account()).loginStatus !== 'logged_in')
+          await call('checkPlatformAccount', accountId).catch(() => {})
+        return !waits
       })
-      await until('it goes on', async () => (await rig.delivery(id)).status !== 'login_required')
       let delivery = await goOn(rig, id)
       if (delivery.preparedForReview) delivery = await approve(rig, delivery)
       assert.deepEqual([delivery.status, world.posts.map(({ uid }) => uid)], ['published', [own.uid]], delivery.message)
