@@ -8,7 +8,8 @@ import { POSTER_VERSION, renderPoster } from './presenters/character-posters.ts'
 /** The file that the page is given for a media id. Old posters of presenters are made anew when first asked for. */
 export async function mediaFile(engine: Engine, id: string): Promise<string> {
   const character = engine.state.characters.find(({ posterId }) => posterId === id)
-  if (character && character.posterVersion !== POSTER_VERSION) await renewPoster(engine, character).catch(() => {}) // the old one is still a poster
+  if (character && (character.posterVersion !== POSTER_VERSION || !engine.has(id)))
+    await renewPoster(engine, character).catch(() => {}) // the old one is still a poster
   return engine.file(id)
 }
 

@@ -6,7 +6,7 @@ import type { RenderConfig, RenderInput } from '../../shared/video/render-config
 import { normalizeVisualElements } from '../../shared/video/visual-elements.ts'
 import { catalog } from '../base/resources.ts'
 import type { Engine } from '../tasks/engine.ts'
-import { once } from '../tasks/execution.ts'
+import { once, restoreOutputs } from '../tasks/execution.ts'
 import type { ResumeOptions } from '../tasks/kinds.ts'
 import { usable } from './materials.ts'
 import { configMatches } from './planning/packaging.ts'
@@ -39,12 +39,11 @@ export async function compose(engine: Engine, config: RenderConfig, options: Res
   const warnings = input.materials.length < input.requestedMaterials.length ? [MISSING_MATERIALS] : []
   const task = planId ? plannedTask(engine, planId, input) : await engine.task('render', input)
   task.warnings = [...new Set([...(task.warnings ?? []), ...warnings])]
-  if (task.status === 'succeeded') {
-    engine.file(task.outputId)
-    return engine.result(task)
-  }
+  engine.reopenLost(task)
+  if (task.status === 'succeeded') return engine.result(task)
   const running = engine.inflight.get(task.id)
   if (running) return running as Promise<TaskResult>
+  await restoreOutputs(engine, findSpeech(engine, talk), talk)
   task.renderIntent = planOnly ? 'plan' : 'render'
   await engine.save()
   return once(engine, task, () => renderBody(engine, task, { talk, planOnly, ...options }))

@@ -138,11 +138,22 @@ test('what still runs when the library is closed changes nothing any more', asyn
   await engine.close()
 })
 
-test('a media id without its file is told to the user', t => {
-  const { root } = folder(t)
+test('a media id whose file is missing, empty or not as its record says is told to the user', t => {
+  const { root } = folder(t, {
+    tasks: [{ id: 'd', operation: 'music', status: 'succeeded', payload: {}, media: { bytes: 3 } }],
+  })
   const engine = new Engine(root, { url: id => `/media/${id}` })
   assert.equal(engine.register('a', join(root, 'gone')), '/media/a')
-  for (const id of ['a', 'b', undefined])
+  const file = (content: string) => {
+    writeFileSync(join(root, content), content)
+    return join(root, content)
+  }
+  writeFileSync(join(root, 'empty'), '')
+  engine.register('c', join(root, 'empty'))
+  engine.register('output-d', file('whole'))
+  for (const id of ['a', 'b', 'c', 'output-d', undefined])
     assert.throws(() => engine.file(id), { message: '本机媒体文件已失联，请重新导入' })
+  engine.register('output-d', file('123'))
+  assert.equal(engine.file('output-d'), join(root, '123'))
   assert.equal(stable({ b: 1, a: { d: undefined, c: [null] } }), '{"a":{"c":[null]},"b":1}')
 })

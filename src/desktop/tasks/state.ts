@@ -66,6 +66,15 @@ export const freshState = (): EngineState => ({
   userVoices: [],
 })
 
+/** How large the file of a media id is by its record; nothing where none says that. A picture is kept in a size of our own. */
+export function bytesOf({ tasks, characters, materials }: EngineState, id: string): number | undefined {
+  if (id.startsWith(OUTPUT)) return tasks.find(task => task.id === id.slice(OUTPUT.length))?.media?.bytes
+  const material = materials.find(({ videoId }) => videoId === id)
+  return material && material.kind !== '图片' ? material.bytes : characters.find(({ videoId }) => videoId === id)?.bytes
+}
+
+const OUTPUT = 'output-'
+
 /** Brings a stored document to where the end of the last process left its work. Nothing here counts as an event. */
 export function repair(state: EngineState, kinds: TaskKinds): EngineState {
   state.characters ??= []

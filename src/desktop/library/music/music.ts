@@ -29,13 +29,18 @@ export async function importMusic(
   if (!media.audio || !(media.duration > 0 && Number.isFinite(media.duration)) || media.bytes > 100 << 20)
     throw new Error('请选择 100 MB 以内的有效音乐文件')
   const id = await musicId(projectId, file)
-  if (engine.state.materials.some(one => one.id === id))
-    return { imported: 0, skipped: 1, materials: materials(engine), assetId: id }
+  const known = engine.state.materials.find(one => one.id === id)
+  if (known && engine.has(id)) return { imported: 0, skipped: 1, materials: materials(engine), assetId: id }
   const folder = join(engine.root, 'materials')
   await mkdir(folder, { recursive: true })
   const stored = join(folder, id + extname(file).toLowerCase())
   await copyFile(file, stored, constants.COPYFILE_FICLONE)
   engine.register(id, stored)
+  const added = async () => {
+    await engine.save()
+    return { imported: 1, skipped: 0, materials: materials(engine), assetId: id }
+  }
+  if (known) return added() // it had lost its file
   const title = name ?? basename(file, extname(file))
   const material: Material = {
     ...media,
@@ -50,8 +55,7 @@ export async function importMusic(
     metadata: media,
   }
   engine.state.materials.push(material)
-  await engine.save()
-  return { imported: 1, skipped: 0, materials: materials(engine), assetId: id }
+  return added()
 }
 
 async function musicId(projectId: string, file: string): Promise<string> {

@@ -2,6 +2,7 @@ import { semanticPlan, type TalkPlan } from '../../../shared/narration/talk-cuts
 import type { Task } from '../../../shared/tasks/task.ts'
 import { hashFile, packagingDigest } from '../../base/digest.ts'
 import type { Engine } from '../../tasks/engine.ts'
+import { restoreOutputs } from '../../tasks/execution.ts'
 import { findPauses, speechBoundaries } from '../pauses.ts'
 
 export const VERSION = 'semantic-audio-v1'
@@ -15,6 +16,7 @@ export async function prepare(engine: Engine, speech: Task<'speech'>): Promise<T
   const { account } = engine
   if (speech.billingOwner && speech.billingOwner !== account?.user?.id) throw new Error('请使用原账号规划配音')
   const same = account?.guard('账号已变化，请使用原账号规划配音')
+  await restoreOutputs(engine, speech)
   const file = engine.file(speech.outputId)
   const audioHash = await hashFile(file)
   const cache = speech.highQualityPlanCache
