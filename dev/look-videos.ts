@@ -1,6 +1,6 @@
 import { planOf } from '../src/desktop/render/planning/planning.ts'
 import type { Material } from '../src/shared/library/library.ts'
-import { enabled } from '../src/shared/video/generated-motion.ts'
+import { motionIsGenerated } from '../src/shared/video/generated-motion.ts'
 import type { PlanCue } from '../src/shared/video/render-plan.ts'
 import { fromCues } from '../src/shared/video/subtitle-track.ts'
 import { createDefaultVisualElements, normalizeVisualElements } from '../src/shared/video/visual-elements.ts'
@@ -59,7 +59,7 @@ export function video({
     segments,
   )
   const images = Object.fromEntries(materials.map(id => [id, MATERIALS[id as keyof typeof MATERIALS]]))
-  const plan = enabled(visualElements)
+  const plan = motionIsGenerated(visualElements)
     ? { ...withArtwork(storyboard, sized[frame], own), generatedAssets: images }
     : storyboard
   return {

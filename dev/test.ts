@@ -14,10 +14,17 @@ import { buildSmallResources } from './build/small-resources.ts'
 
 const words = process.argv.slice(2)
 
-/** Those in `test` are roads through the running application: they take longest, so they begin. */
+/** Those that take longest begin: publications, then other roads through the running application. */
+const FIRST = ['test/platforms', 'test/window', 'dev/stand-ins/platforms', 'test', 'src/desktop/platforms']
+const turnOf = (file: string) => {
+  const turn = FIRST.findIndex(folder => file.startsWith(join(folder, sep)))
+  return turn < 0 ? FIRST.length : turn
+}
+
 const files = ['test', 'dev', 'src', 'resources']
   .flatMap(folder => readdirSync(folder, { recursive: true, encoding: 'utf8' }).map(file => join(folder, file)))
   .filter(file => file.endsWith('.test.ts') && (!words.length || words.some(word => file.includes(word))))
+  .sort((one, other) => turnOf(one) - turnOf(other))
 
 /** What is pure leaves nothing behind for the next: one process runs all tests of this folder. */
 const PURE = join('src', 'shared') + sep

@@ -3,7 +3,7 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
-import { build, type Plugin } from 'esbuild'
+import { type BuildOptions, build, type Plugin } from 'esbuild'
 import { programs } from './build.ts'
 
 const root = fileURLToPath(new URL('../..', import.meta.url))
@@ -39,24 +39,32 @@ const ownPlace: Plugin = {
   },
 }
 
+const options: BuildOptions = {
+  absWorkingDir: root,
+  outdir,
+  outbase: root,
+  bundle: true,
+  platform: 'node',
+  target: 'node20',
+  format: 'esm',
+  packages: 'external',
+  define: Object.fromEntries(
+    ['url', 'filename', 'dirname'].map(name => [`import.meta.${name}`, `import_meta_${name}`]),
+  ),
+  plugins: [ownPlace],
+  sourcemap: 'linked',
+  logLevel: 'warning',
+}
+
+/** Connects the page's modules before they are loaded; what bundles share is loaded first. */
+const setsGlobals = (file: string) => readFileSync(join(root, file), 'utf8').includes('/page/connect.ts')
+
 export async function buildTests(files: string[]): Promise<void> {
   rmSync(outdir, { recursive: true, force: true })
-  const own = [...files, ...killed].map(file => [file.slice(0, -3), file])
-  await build({
-    absWorkingDir: root,
-    entryPoints: { ...started, ...Object.fromEntries(own) },
-    outdir,
-    bundle: true,
-    splitting: true,
-    platform: 'node',
-    target: 'node20',
-    format: 'esm',
-    packages: 'external',
-    define: Object.fromEntries(
-      ['url', 'filename', 'dirname'].map(name => [`import.meta.${name}`, `import_meta_${name}`]),
-    ),
-    plugins: [ownPlace],
-    sourcemap: 'linked',
-    logLevel: 'warning',
-  })
+  const alone = files.filter(setsGlobals)
+  const together = [...files.filter(file => !alone.includes(file)), ...killed].map(file => [file.slice(0, -3), file])
+  await Promise.all([
+    build({ ...options, entryPoints: { ...started, ...Object.fromEntries(together) }, splitting: true }),
+    build({ ...options, entryPoints: alone }),
+  ])
 }

@@ -5,7 +5,7 @@ import application from '../../package.json' with { type: 'json' }
 import { DISK_FULL, isDiskFull } from '../shared/errors/disk-full.ts'
 import type { ProductSettings } from '../shared/product-settings.ts'
 import { MainPage } from './bridge/main-page.ts'
-import { install as goDirectly } from './browser/platform-network.ts'
+import { goDirectly } from './browser/platform-network.ts'
 import type { Machine } from './local/open-machine.ts'
 import { type Dialogs, userDialogs } from './window/dialogs.ts'
 import { claim } from './window/single-instance.ts'

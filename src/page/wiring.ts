@@ -1,7 +1,7 @@
 import { type ActionHandler, dispatch } from './frame/dispatch.ts'
 import { keepChoices } from './frame/product.ts'
 import { startProduct } from './frame/product-start.ts'
-import { newProject, openProject, redrawManager } from './frame/projects.ts'
+import { newProject, openManager, openProject, redrawManager } from './frame/projects.ts'
 import { failureTakers } from './frame/run.ts'
 import { drawing } from './frame/screens.ts'
 import { shellAction, tickWorks } from './frame/works.ts'
@@ -65,6 +65,7 @@ export function connect() {
 
   dispatch.direct = {
     'startup-retry': startProduct,
+    projects: openManager,
     'account-recharge': openRecharge,
     'account-password-toggle': togglePassword,
     'account-register': openRegistration,

@@ -4,7 +4,7 @@ import type { PersonProfile } from './library/avatar-profile.ts'
 import type { FaceDetection, SoundEffectEntry } from './library/catalog.ts'
 import type { Character, CharacterView, Material, MaterialView } from './library/library.ts'
 import type { MediaInfo } from './library/media.ts'
-import type { LibrarySettings, Preferences as SharedPreferences } from './library/preferences.ts'
+import type { LibrarySettings, Preferences } from './library/preferences.ts'
 import type { RoutingSnapshot } from './tasks/routing.ts'
 import type { TaskView } from './tasks/task.ts'
 import type { QualityReport } from './video/render-plan.ts'
@@ -257,7 +257,7 @@ export interface AvatarDraft extends AvatarSettings {
 /** A caption style to choose from: a built-in one, or the user's own. */
 export type Caption = SubtitlePreset & Partial<SubtitleStyle>
 
-export type Preferences = Pick<SharedPreferences, 'mode' | 'creation' | 'library'>
+export type PagePreferences = Pick<Preferences, 'mode' | 'creation' | 'library'>
 
 export interface PlatformAccount {
   id: string
@@ -292,7 +292,7 @@ export interface FrontendState {
   trash?: { assets?: { id: string }[] }
   accounts: PlatformAccount[]
   publishQueue: PublishQueue
-  preferences: Preferences
+  preferences: PagePreferences
   exampleProjectSelectPending?: boolean
   exampleSampleCharacterIds?: string[]
   exampleSampleNames?: Record<string, string>

@@ -8,7 +8,7 @@ import type {
 import type { Delivery, DeliveryStatus } from '../../src/shared/publishing/delivery.ts'
 import type { DraftContent, GeneratedDraft, PublishDraft } from '../../src/shared/publishing/draft.ts'
 import { accountDrafts } from '../../src/shared/publishing/issues.ts'
-import type { BatchEntry, PublishingHandlers, TrashRow } from '../../src/shared/publishing/operations.ts'
+import type { BatchEntry, NamedTrashRow, PublishingHandlers } from '../../src/shared/publishing/operations.ts'
 import type { PlatformId } from '../../src/shared/publishing/platforms.ts'
 import { kestoMedia } from '../../src/shared/publishing/publishing-media.ts'
 import type { PublishingSnapshot } from '../../src/shared/publishing/snapshot.ts'
@@ -74,7 +74,7 @@ export function fakePublishing(worksOf: () => Work[]) {
     covers: [] as string[],
     templates: {} as GlobalPublishDefaults,
     logins: [] as PendingPlatformLogin[],
-    bin: [] as TrashRow[],
+    bin: [] as NamedTrashRow[],
   }
   const accountOf = (id: string) => state.accounts.find(known => known.id === id)!
   const draftOf = (workId: string): PublishDraft => {

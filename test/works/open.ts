@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { command, ffmpeg } from '../../src/desktop/base/media.ts'
-import { preferences } from '../../src/desktop/library/preferences.ts'
+import { openPreferences } from '../../src/desktop/library/preferences.ts'
 import { bindOwner, openStore } from '../../src/desktop/works/database/open-store.ts'
 import { now } from '../../src/desktop/works/database/records.ts'
 import type { Store } from '../../src/desktop/works/database/store.ts'
@@ -26,7 +26,12 @@ export function openWorks(folder: string, session: { owner: string | null } = { 
   const store = openStore(folder)
   bindOwner(store, () => session.owner)
   if (session.owner) addProject(store, PROJECT, session.owner)
-  const options = { store, preferences: preferences(folder), directory: folder, defaultRoot: join(folder, 'Projects') }
+  const options = {
+    store,
+    preferences: openPreferences(folder),
+    directory: folder,
+    defaultRoot: join(folder, 'Projects'),
+  }
   const storage = openProjectStorage(options)
   const works = new WorkImport({ store, storage, owner: () => session.owner, probe })
   return { store, storage, works, session }

@@ -9,8 +9,8 @@ import type { AutopilotRequest } from '../../shared/creation/autopilot.ts'
 import type { TaskResult } from '../../shared/tasks/task.ts'
 import { catalog } from '../base/resources.ts'
 import { Engine } from '../tasks/engine.ts'
-import { prepare, resume } from './autopilot.ts'
-import { control, counts, resume as resumeBatch, submit, writingAngle } from './batch.ts'
+import { prepare, resumeOne } from './autopilot.ts'
+import { control, counts, resumeBatch, submit, writingAngle } from './batch.ts'
 import type { Steps } from './steps.ts'
 
 const voiceId = catalog().voices[0]!.id
@@ -68,12 +68,12 @@ test('a subject becomes a video; what an interrupted run has done is not done ag
   const task = await create('c')
   assert.equal(await create('c'), task)
   failing.set('talk', new Error('忙'))
-  await assert.rejects(resume(engine, task.id, {}, steps), { message: '忙' })
+  await assert.rejects(resumeOne(engine, task.id, {}, steps), { message: '忙' })
   assert.deepEqual([task.status, task.message, task.stage], ['failed', '忙', 'talk'])
-  const result = await resume(engine, task.id, {}, steps)
+  const result = await resumeOne(engine, task.id, {}, steps)
   assert.deepEqual(calls, ['write', 'speech', 'talk', 'talk', 'compose'])
   assert.deepEqual([result.outputId, result.duration, task.progress], ['film', 30, 100])
-  await resume(engine, task.id, {}, steps)
+  await resumeOne(engine, task.id, {}, steps)
   assert.equal(calls.length, 5)
 
   // While a step of the creation is open at a service, so is the whole.
@@ -81,7 +81,7 @@ test('a subject becomes a video; what an interrupted run has done is not done ag
   const talk = { id: 't', operation: 'talk', payload: { creationId: 'd' }, status: 'unknown', submitted: true }
   engine.state.tasks.push(talk as never)
   failing.set('talk', new Error('忙'))
-  await assert.rejects(resume(engine, other.id, {}, steps))
+  await assert.rejects(resumeOne(engine, other.id, {}, steps))
   assert.equal(other.status, 'unknown')
 })
 
@@ -94,10 +94,10 @@ test('a script or narration of the wrong length is left to the user, and the vid
   for (const [given, message, made] of cases) {
     const { engine, steps, calls, create } = open(t, given)
     const { id } = await create('c')
-    for (let tries = 0; tries < 2; tries++) await assert.rejects(resume(engine, id, {}, steps), { message })
+    for (let tries = 0; tries < 2; tries++) await assert.rejects(resumeOne(engine, id, {}, steps), { message })
     assert.deepEqual(calls, made)
     if ('seconds' in given && !given.seconds) continue
-    await assert.rejects(resume(engine, id, { retryUnsubmitted: true }, steps), { message })
+    await assert.rejects(resumeOne(engine, id, { retryUnsubmitted: true }, steps), { message })
     assert.deepEqual(calls, [...made, ...made], 'at their word it is written anew')
   }
 })

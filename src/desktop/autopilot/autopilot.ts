@@ -7,9 +7,9 @@ import { findVoice } from '../narration/speech/voices.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { once } from '../tasks/execution.ts'
 import type { ResumeOptions, TaskKind } from '../tasks/kinds.ts'
-import { prepare as prepareNarration, type Run, speechRequest } from './duration-validation.ts'
-import { assertResume, prepare as checkQuality } from './quality.ts'
-import { steps as ownSteps, type Steps } from './steps.ts'
+import { prepareNarration, type Run, speechRequest } from './duration-validation.ts'
+import { assertResume, checkQuality } from './quality.ts'
+import { ownSteps, type Steps } from './steps.ts'
 
 // Makes a finished video out of a subject. Each step is a task of its own whose id is kept as soon as it has one, so a
 // run that was interrupted goes on where it stopped and pays for nothing twice.
@@ -25,7 +25,7 @@ export const phases = {
 
 export const autopilotKind: TaskKind<'autopilot'> = {
   drivesOthers: true,
-  resume: (engine, { id }, options) => resume(engine, id, options),
+  resume: (engine, { id }, options) => resumeOne(engine, id, options),
   recoverable: (_, active) => active,
   repair(task, wasRunning) {
     if (wasRunning && task.payload.batchId) Object.assign(task, { status: 'new', message: '' }) // its batch comes to it
@@ -34,7 +34,7 @@ export const autopilotKind: TaskKind<'autopilot'> = {
 
 export async function start(engine: Engine, input: AutopilotRequest): Promise<TaskResult> {
   const { id } = await prepare(engine, input)
-  return resume(engine, id)
+  return resumeOne(engine, id)
 }
 
 /** The one-click task of a creation, made anew when there is none. A batch has its quality checked already. */
@@ -101,7 +101,7 @@ function inputOf(input: AutopilotRequest, quality: QualityChoice): AutopilotInpu
   }
 }
 
-export async function resume(
+export async function resumeOne(
   engine: Engine,
   id: string,
   options: ResumeOptions = {},

@@ -1,13 +1,13 @@
 import type { BatchCounts, BatchJob, BatchRequest } from '../../shared/creation/autopilot.ts'
 import type { Task, TaskStatus, TaskView } from '../../shared/tasks/task.ts'
 import { turns } from '../base/turns.ts'
-import { run as inScope } from '../models/scope.ts'
+import { inScope } from '../models/scope.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { once } from '../tasks/execution.ts'
 import type { ResumeOptions, TaskKind } from '../tasks/kinds.ts'
-import { brokenChoice, prepare, resume as resumeOne } from './autopilot.ts'
-import { prepare as checkQuality } from './quality.ts'
-import { steps as ownSteps, type Steps } from './steps.ts'
+import { brokenChoice, prepare, resumeOne } from './autopilot.ts'
+import { checkQuality } from './quality.ts'
+import { ownSteps, type Steps } from './steps.ts'
 
 // Makes many videos on one subject, one after another, each from an angle of its own.
 
@@ -35,7 +35,7 @@ const preparing = new Map<string, Promise<unknown>>()
 
 export const autopilotBatchKind: TaskKind<'autopilot-batch'> = {
   drivesOthers: true,
-  resume: (engine, { id }, options) => resume(engine, id, options),
+  resume: (engine, { id }, options) => resumeBatch(engine, id, options),
   recoverable: ({ id }, active) => active && !preparing.has(id),
   repair(task, wasRunning) {
     if (wasRunning) Object.assign(task, { status: 'queued', message: '正在继续批量创作' }) // it does so by itself
@@ -108,7 +108,7 @@ export async function submit(engine: Engine, input: BatchRequest, steps: Steps =
   preparing.set(batch.id, items)
   await items
   await announce(engine, batch, 'queued', `批量创作 ${count} 条 · 等待开始`)
-  resume(engine, batch.id, {}, steps).catch(() => {}) // stands on the batch
+  resumeBatch(engine, batch.id, {}, steps).catch(() => {}) // stands on the batch
   return summary(engine, batch)
 }
 
@@ -136,7 +136,7 @@ const register = (engine: Engine, batch: Batch): Promise<void> =>
 const inTurn = turns<Engine>()
 
 /** Goes on with a batch. What has failed is the user's: only at their word it is tried again. */
-export async function resume(
+export async function resumeBatch(
   engine: Engine,
   id: string,
   options: ResumeOptions = {},
@@ -219,7 +219,7 @@ export async function control(
   batch.pauseRequested = action === 'pause'
   await engine.save()
   if (action === 'resume')
-    resume(engine, id, { retryUnsubmitted: true }, steps).catch(() => {}) // stands on the batch
+    resumeBatch(engine, id, { retryUnsubmitted: true }, steps).catch(() => {}) // stands on the batch
   else if (engine.inflight.has(id)) await announce(engine, batch, batch.status, '当前这条完成后暂停')
   else await announce(engine, batch, 'paused', '批量创作已暂停')
   return summary(engine, batch)

@@ -36,7 +36,7 @@ export interface Run {
 }
 
 /** Writes and speaks the script of a one-click creation; fails unless both fit the wanted length. */
-export async function prepare(run: Run): Promise<void> {
+export async function prepareNarration(run: Run): Promise<void> {
   const { engine, task, announce, assertNew } = run
   const { duration } = task.payload
   const validation = (task.durationValidation ??= begin(task))

@@ -8,7 +8,7 @@ import type { Engine } from '../tasks/engine.ts'
 type Wish = Pick<AutopilotChoices, 'quality' | 'resolution' | 'aspectRatio' | 'priceVersion' | 'configVersion'>
 
 /** Settles, before anything is paid for, in which quality the talking video can be made and at which price. */
-export async function prepare(engine: Engine, input: Wish): Promise<QualityChoice> {
+export async function checkQuality(engine: Engine, input: Wish): Promise<QualityChoice> {
   const { hardwareState } = await engine.localManager.prepareRouting()
   const { quality = hardwareState === 'unsupported' ? 'high' : 'standard', aspectRatio } = input
   if (quality === 'high') return highQuality(engine, input)
@@ -51,5 +51,5 @@ export async function assertResume(engine: Engine, { mainId, payload }: Task<'au
   const isStarted = ({ operation, payload: other, submitted, remoteId }: Task) =>
     operation === 'talk' && other.creationId === payload.creationId && (!!submitted || !!remoteId)
   if (mainId || engine.state.tasks.some(isStarted)) return
-  await prepare(engine, { ...payload, quality: payload.quality ?? 'standard' })
+  await checkQuality(engine, { ...payload, quality: payload.quality ?? 'standard' })
 }

@@ -27,7 +27,7 @@ export interface Composition extends AutopilotInput {
   disabledEffects: number[]
 }
 
-export const steps: Steps = {
+export const ownSteps: Steps = {
   write,
   speech,
   talkPlan,

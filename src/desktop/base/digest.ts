@@ -14,7 +14,7 @@ export async function hashFile(file: string, signal?: AbortSignal): Promise<stri
 
 /**
  * The JSON text of a value with the keys of every object sorted: equal records give equal texts.
- * Plan digests keep the stored order instead: see `packagingDigest`.
+ * Plan digests keep the stored order instead: see `digest`.
  */
 export const stable = (value: unknown): string => JSON.stringify(sorted(value))
 
@@ -27,4 +27,4 @@ function sorted(value: unknown): unknown {
 }
 
 /** SHA-256 over a value's JSON text with its keys in their stored order: the revision of a plan. */
-export const packagingDigest = (value: unknown): string => hash(JSON.stringify(value))
+export const digest = (value: unknown): string => hash(JSON.stringify(value))

@@ -1,7 +1,7 @@
 import { createImage, createVideo, suggest } from '../library/digital-people/create.ts'
 import { owned } from '../library/digital-people/ownership.ts'
 import { importReference } from '../library/digital-people/reference.ts'
-import { resume } from '../library/digital-people/resume.ts'
+import { resumeAvatar } from '../library/digital-people/resume.ts'
 import { save } from '../library/digital-people/save.ts'
 import { chosenFiles } from './chosen-files.ts'
 import type { HostOperations } from './host-bridge.ts'
@@ -26,7 +26,7 @@ export const avatarOperations = ({ engine, dialogs }: Services) =>
     avatarResume: {
       async run(id) {
         owned(engine, id)
-        resume(engine, id).catch(() => {}) // stands on the task
+        resumeAvatar(engine, id).catch(() => {}) // stands on the task
         return true
       },
     },

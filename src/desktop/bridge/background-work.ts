@@ -1,6 +1,6 @@
 import type { Task } from '../../shared/tasks/task.ts'
 import { clean } from '../deletion/local-cleanup.ts'
-import { resume as resumeAvatar } from '../library/digital-people/resume.ts'
+import { resumeAvatar } from '../library/digital-people/resume.ts'
 import { queueMaterialAnalysis, resumeMaterialBatch } from '../library/materials/material-analysis.ts'
 import { readPageState } from '../library/page-state.ts'
 import { reopenEmptied } from '../tasks/emptied-outputs.ts'

@@ -12,7 +12,7 @@ interface Network {
 }
 
 /** No proxy for this process and its children; the browser is told by a flag. */
-export function install({ server, serverAddress, environment = process.env }: Network = {}): void {
+export function goDirectly({ server, serverAddress, environment = process.env }: Network = {}): void {
   for (const name of PROXIES) {
     delete environment[name]
     delete environment[name.toLowerCase()]

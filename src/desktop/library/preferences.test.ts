@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { test } from 'node:test'
 import { presets } from '../../shared/video/subtitle-styles.ts'
-import { preferences } from './preferences.ts'
+import { openPreferences } from './preferences.ts'
 
 test('settings are checked before they are kept, part by part', t => {
   const folder = mkdtempSync(join(tmpdir(), 'preferences-'))
@@ -13,14 +13,14 @@ test('settings are checked before they are kept, part by part', t => {
   const { id: presetId, name: _, ...look } = presets[0]!
   const template = { ...look, presetId, id: 'custom-a1', name: ' 我的 ' }
   const library = { favoriteVoices: ['a', 'b', 'a'], defaultVoice: 'a', captionTemplates: [template] }
-  const store = preferences(folder)
+  const store = openPreferences(folder)
   assert.equal(existsSync(file), false)
 
   const saved = store.saveLibrary(library).library
   assert.deepEqual(saved.favoriteVoices, ['a', 'b'])
   assert.equal(saved.captionTemplates[0]?.name, '我的')
   store.saveStorage({ root: '/data/../videos/' })
-  assert.equal(preferences(folder).get().storage.root, resolve('/videos'))
+  assert.equal(openPreferences(folder).get().storage.root, resolve('/videos'))
 
   for (const [captionTemplates, message] of [
     [[{ ...template, id: 'custom-A' }], '字幕模板名称无效'],
@@ -33,7 +33,7 @@ test('settings are checked before they are kept, part by part', t => {
 
   const stored = JSON.parse(readFileSync(file, 'utf8'))
   writeFileSync(file, JSON.stringify({ ...stored, library: { favoriteVoices: 1 } }))
-  const reread = preferences(folder)
+  const reread = openPreferences(folder)
   assert.equal(reread.get().storage.root, resolve('/videos'))
   reread.save('local')
   assert.match(readFileSync(`${file}.damaged`, 'utf8'), /"favoriteVoices":1/)
@@ -43,6 +43,6 @@ test('settings are checked before they are kept, part by part', t => {
     { ...template, id: 'custom-b' },
   ]
   writeFileSync(file, JSON.stringify({ ...stored, library: { ...library, captionTemplates } }))
-  const { favoriteVoices, captionTemplates: kept } = preferences(folder).get().library
+  const { favoriteVoices, captionTemplates: kept } = openPreferences(folder).get().library
   assert.deepEqual([favoriteVoices, kept.map(({ id }) => id)], [['a', 'b'], ['custom-b']], 'one bad template goes')
 })

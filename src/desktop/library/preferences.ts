@@ -70,7 +70,7 @@ function withoutBadTemplates(settings: LibrarySettings): LibrarySettings | undef
   }
 }
 
-export function preferences(folder: string): PreferencesStore {
+export function openPreferences(folder: string): PreferencesStore {
   const file = join(folder, 'preferences.json')
   let held = read(file)
   const get = () => ({ ...held, storage: { ...held.storage }, creation: { ...held.creation } })

@@ -4,7 +4,7 @@ import { type ChargedOwner, cancelUnsubmitted, runTask } from './charging.ts'
 import { developerTransport } from './developer-transport.ts'
 import { requestKey } from './request-key.ts'
 import { type Answer, type Given, type HttpCall, httpCall, type ModelRoute, routes } from './routes.ts'
-import { type ChargedRecord, current, currentCharge, mode, request as requestHere, runCharged } from './scope.ts'
+import { type ChargedRecord, current, currentCharge, mode, requestHere, runCharged } from './scope.ts'
 
 /** The one door to the model services, with the charge of the task that is running. */
 export interface Gateway {

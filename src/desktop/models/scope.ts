@@ -61,7 +61,7 @@ interface Owner {
 }
 
 /** Runs a task's body where its frozen route says. */
-export async function run<T>(engine: Owner, task: ChargedRecord, body: () => Promise<T>): Promise<T> {
+export async function inScope<T>(engine: Owner, task: ChargedRecord, body: () => Promise<T>): Promise<T> {
   const { executionMode, billingMode } = frozen(task)
   const scope = { executionMode, billingMode, manager: engine.localManager, task }
   if (executionMode === 'cloud') return execute(scope, body)
@@ -80,7 +80,7 @@ export async function run<T>(engine: Owner, task: ChargedRecord, body: () => Pro
 }
 
 /** Answers a model route on this machine for the task that is running. */
-export async function request<R extends ModelRoute>(route: R, given: Given<R>): Promise<Answer<R>> {
+export async function requestHere<R extends ModelRoute>(route: R, given: Given<R>): Promise<Answer<R>> {
   const scope = current()
   if (scope?.executionMode !== 'local') throw new Error('缺少本地任务上下文')
   return scope.manager.request(scope.task, route, given)

@@ -4,7 +4,7 @@ import type { StoredState } from '../../shared/page-state.ts'
 import { presenterManifest } from '../base/resources.ts'
 import { clean } from '../deletion/local-cleanup.ts'
 import { pageStateFile, pageStateTurn, readPageState, writePageState } from '../library/page-state.ts'
-import { initialize as importPresenters } from '../library/presenters/built-in-presenters.ts'
+import { importPresenters } from '../library/presenters/built-in-presenters.ts'
 import type { Engine } from '../tasks/engine.ts'
 import type { EngineState } from '../tasks/state.ts'
 
@@ -18,7 +18,7 @@ const CONTENT_VERSION = 1
 /** The samples that earlier versions came with. */
 const LEGACY: Record<string, string> = { 'vocaret-intro': '花间日常', 'vocaret-knowledge': '知识分享' }
 
-export async function initialize(engine: Engine): Promise<void> {
+export async function prepareExample(engine: Engine): Promise<void> {
   let page = await readPageState(engine)
   const { projectDefaultsVersion = 0, exampleContentVersion = 0 } = page ?? {}
   if (!page || (projectDefaultsVersion >= PROJECTS_VERSION && exampleContentVersion >= CONTENT_VERSION)) return

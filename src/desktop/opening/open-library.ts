@@ -1,7 +1,7 @@
 import { setAsideUnless } from '../base/json-file.ts'
 import { isJournal, journalFile, resumeCleanup } from '../deletion/cleanup-journal.ts'
 import { isPageState, pageStateFile, readPageState } from '../library/page-state.ts'
-import { preferences } from '../library/preferences.ts'
+import { openPreferences } from '../library/preferences.ts'
 import { Engine, type EngineOptions } from '../tasks/engine.ts'
 
 export interface LibraryOptions extends EngineOptions {
@@ -15,7 +15,7 @@ export async function openLibrary(root: string, { onDamaged, ...options }: Libra
   const page = setAsideUnless(pageStateFile(engine), isPageState) // the page keeps a copy of its own
   const deletion = setAsideUnless(journalFile(engine), isJournal)
   for (const kept of [page, deletion]) if (kept) onDamaged?.(kept)
-  engine.libraryPreferences = preferences(root)
+  engine.libraryPreferences = openPreferences(root)
   engine.pageState = () => readPageState(engine)
   await resumeCleanup(engine)
   return engine

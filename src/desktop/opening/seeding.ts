@@ -1,9 +1,9 @@
 import { MEDIA_MISSING } from '../../shared/errors/media-missing.ts'
 import { mediaTrouble } from '../base/media.ts'
 import { adoptFirstState } from '../library/page-state.ts'
-import { initialize as importPresenters } from '../library/presenters/built-in-presenters.ts'
+import { importPresenters } from '../library/presenters/built-in-presenters.ts'
 import type { Engine } from '../tasks/engine.ts'
-import { initialize as prepareExample } from './example-project.ts'
+import { prepareExample } from './example-project.ts'
 
 /**
  * Brings what ships with the application into the library. The answer waits for that, and gives a new library its first

@@ -1,6 +1,6 @@
 import type { Work } from '../../shared/page-state.ts'
 import type { Delivery } from '../../shared/publishing/delivery.ts'
-import { fields, platforms } from '../../shared/publishing/extra-settings.ts'
+import { fields, offers } from '../../shared/publishing/extra-settings.ts'
 import { platformMetadata } from '../../shared/publishing/platforms.ts'
 import { kestoMedia } from '../../shared/publishing/publishing-media.ts'
 import type { PublishingRecords, PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
@@ -58,7 +58,7 @@ export async function publishingSnapshot(from: SnapshotSources, owner: string, p
     publishQueue: records(publishing.list()),
     workNameSync: names.public(),
     publishPlatformMetadata: platformMetadata,
-    publishDefaultsCatalog: { fields, platforms },
+    publishDefaultsCatalog: { fields, platforms: offers },
     trash: { works: isKnown ? listBin(store, key).filter(({ kind }) => kind === 'work') : [], assets: [], sounds: [] },
   } satisfies PublishingSnapshot
 }

@@ -1,7 +1,7 @@
 import { creationOf, isReplanned } from '../../shared/tasks/links.ts'
 import { taskRule } from '../../shared/tasks/status.ts'
 import type { Task, TaskResult } from '../../shared/tasks/task.ts'
-import { enabled } from '../../shared/video/generated-motion.ts'
+import { motionIsGenerated } from '../../shared/video/generated-motion.ts'
 import type { RenderConfig, RenderInput } from '../../shared/video/render-config.ts'
 import { normalizeVisualElements } from '../../shared/video/visual-elements.ts'
 import { catalog } from '../base/resources.ts'
@@ -111,7 +111,7 @@ function renderInput(engine: Engine, talk: Task<'talk'>, config: RenderConfig): 
   const requestedMaterials = [...new Set(materials)]
   return {
     compositionVersion: COMPOSITION_VERSION,
-    generatedMotion: enabled(visualElements),
+    generatedMotion: motionIsGenerated(visualElements),
     subtitleMode: config.subtitleMode ?? 'overlay',
     ...(previewSeconds ? { previewSeconds } : {}),
     visualElements,

@@ -9,7 +9,7 @@ import type { ServerResult, Task, TaskResult, TaskStatus } from '../../shared/ta
 import { hashFile } from '../base/digest.ts'
 import { rename } from '../base/files.ts'
 import { probe } from '../base/media.ts'
-import { current, frozen, run as inScope } from '../models/scope.ts'
+import { current, frozen, inScope } from '../models/scope.ts'
 import type { Engine } from './engine.ts'
 import { kindOf, type ResumeOptions, type TaskKind } from './kinds.ts'
 

@@ -1,6 +1,6 @@
 import { taskRule } from '../../shared/tasks/status.ts'
 import type { Task } from '../../shared/tasks/task.ts'
-import { run as inScope } from '../models/scope.ts'
+import { inScope } from '../models/scope.ts'
 import type { AnalysisRecord } from './analysis.ts'
 import { finishedCreation, type RemoveCreation, reconcile } from './detached-recovery.ts'
 import type { Engine } from './engine.ts'

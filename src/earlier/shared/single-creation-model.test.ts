@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { buildSingleSnapshot, type LibraryResource } from './single-creation-model.ts'
+import { buildSingleSnapshot, type SharedResource } from './single-creation-model.ts'
 
-const resource = (id: string, role: string, more: Partial<LibraryResource> = {}): LibraryResource => ({
+const resource = (id: string, role: string, more: Partial<SharedResource> = {}): SharedResource => ({
   id,
   role,
   name: id,
@@ -14,7 +14,7 @@ const resource = (id: string, role: string, more: Partial<LibraryResource> = {})
 })
 
 /** A library in which everything is there for a narration, but for what a case changes. */
-function narration(changes: { script?: string; fixed?: string; voiceId?: string; resources?: LibraryResource[] } = {}) {
+function narration(changes: { script?: string; fixed?: string; voiceId?: string; resources?: SharedResource[] } = {}) {
   const { script = '\n 早上好 \n今天聊聊花', fixed, voiceId = '' } = changes
   const resources = changes.resources ?? [
     resource('missing', 'video', { state: 'missing' }),
@@ -51,7 +51,7 @@ test('everything that a narration lacks is named, in the order of its form', () 
     return errors.map(({ code, message }) => (code === 'VIDEO_UNAVAILABLE' ? message : code)).join(' ')
   }
   const voice = resource('warm', 'voice')
-  const video = (more: Partial<LibraryResource>) => ({ resources: [resource('v', 'video', more), voice] })
+  const video = (more: Partial<SharedResource>) => ({ resources: [resource('v', 'video', more), voice] })
   assert.equal(problems({ script: ' \n', voiceId: 'gone' }), 'SCRIPT_EMPTY VOICE_REQUIRED')
   assert.equal(problems({ fixed: 'gone' }), 'APPEARANCE_REQUIRED')
   assert.equal(problems({ resources: [] }), 'APPEARANCE_REQUIRED VOICE_REQUIRED')

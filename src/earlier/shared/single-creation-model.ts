@@ -2,14 +2,14 @@ import { deriveOutputFrame, type OutputFrame } from '../../shared/creation/outpu
 
 // The settings of one narration as its draft and the library give them.
 
-export interface LibraryPerson {
+export interface NamedPerson {
   id: string
   name: string
   voiceId: string
 }
 
 /** A file of the library in one of its roles; an appearance is a video of a person. */
-export interface LibraryResource {
+export interface SharedResource {
   id: string
   role: string
   name: string
@@ -50,7 +50,7 @@ export type SingleSnapshot = ReturnType<typeof snapshotOf>
 /** Finds what a narration is to be made with, and everything that is still missing. */
 export function buildSingleSnapshot(from: {
   draft: SingleDraft
-  state: { people: LibraryPerson[]; resources: LibraryResource[] }
+  state: { people: NamedPerson[]; resources: SharedResource[] }
   project: SingleProject
 }) {
   const { draft, state, project } = from
@@ -90,14 +90,14 @@ export function buildSingleSnapshot(from: {
 function snapshotOf(
   draft: SingleDraft,
   frame: OutputFrame,
-  person: LibraryPerson,
-  video: LibraryResource,
-  voice: LibraryResource,
+  person: NamedPerson,
+  video: SharedResource,
+  voice: SharedResource,
   overridden: boolean,
 ) {
   const script = draft.script.trim()
   const title = script.split('\n')[0]!.trim().slice(0, 24) || '新口播'
-  const understanding = ({ id, source, analysis, description = '' }: LibraryResource) => ({
+  const understanding = ({ id, source, analysis, description = '' }: SharedResource) => ({
     assetId: id,
     source,
     analysis,

@@ -4,7 +4,7 @@ import type { Dialog, Markup } from './kit.ts'
 import type { LibraryController } from './library/controller.ts'
 import type { Prepared } from './production/preparation.ts'
 import type { ProductionTask } from './production/tasks.ts'
-import type { WorkbenchAccount } from './publishing/accounts.ts'
+import type { WorkbenchAccount } from './publishing/account-list.ts'
 
 /** A demonstration post. It keeps what its account was called: the account may be gone when it is looked at. */
 export interface Publication {

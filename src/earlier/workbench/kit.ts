@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { data } from '../../page/kit/html.ts'
 import { type IconName, icon } from '../../page/kit/icon-runtime.ts'
-import { raiseNotices, status as tell } from '../../page/kit/notice.ts'
+import { raiseNotices, status } from '../../page/kit/notice.ts'
 import { read, write } from './store.ts'
 
 // The workbench's own way to put its pages together: everything is drawn anew after each change, and its controls carry in
@@ -100,7 +100,7 @@ export const reference = ({ options: choices, ...rest }: SelectOptions) =>
       : [[rest.value, '当前引用不在工程中，请重选'], ...choices],
   })
 
-export const status = (text: string, tone: Tone = 'neutral', name?: Icon) =>
+export const statusMark = (text: string, tone: Tone = 'neutral', name?: Icon) =>
   html`<span class="status" data-status=${TONES[tone] ?? nothing}>${name ? icon(ICONS[name]) : nothing}${text}</span>`
 
 export interface Column<Row> {
@@ -184,7 +184,7 @@ export function openDialog({ title, content = nothing, actions = nothing, wide }
   return { el, close }
 }
 
-export const notify = (message: string) => tell(message, 'note')
+export const notify = (message: string) => status(message, 'note')
 
 /** Draws something whole in the place of what was there, so that no control keeps what was typed before. */
 export function drawAnew(place: HTMLElement, markup: Markup) {

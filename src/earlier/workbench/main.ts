@@ -21,7 +21,7 @@ import {
   segment,
   setTheme,
   skinChoices,
-  status,
+  statusMark,
 } from './kit.ts'
 import { createLibrary } from './library/controller.ts'
 import { DRAFT_KEY } from './library/library.ts'
@@ -37,7 +37,8 @@ import { makeTasks, type ProductionTask } from './production/tasks.ts'
 import { tickWork, worksActions, worksPage } from './production/works.ts'
 import { createProjectStore, createProjectUI } from './projects.ts'
 import { accountActions } from './publishing/account-actions.ts'
-import { createPlatformUI, firstAccounts } from './publishing/accounts.ts'
+import { firstAccounts } from './publishing/account-list.ts'
+import { createPlatformUI } from './publishing/accounts.ts'
 import {
   emptyForm,
   firstForm,
@@ -142,7 +143,7 @@ function settingsPage(): Markup {
 }
 
 function accountPage(): Markup {
-  return html`${pageHeading('星图账号', '账号、积分和产品权益由统一后台提供。')}<section class="lib-details"><h2 class="line">我的账号 ${status('未登录', 'info')}</h2></section>`
+  return html`${pageHeading('星图账号', '账号、积分和产品权益由统一后台提供。')}<section class="lib-details"><h2 class="line">我的账号 ${statusMark('未登录', 'info')}</h2></section>`
 }
 
 function resolveRoute(value: string): string {

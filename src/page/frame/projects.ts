@@ -13,16 +13,6 @@ import { run, save } from './run.ts'
 import { drawing } from './screens.ts'
 import { refresh } from './workspace.ts'
 
-const nameOf = (id: string) => shell.data.projects.find(project => project.id === id)?.name
-
-/** The button in the navigation that shows the open project and leads to all of them. */
-export function projectTrigger() {
-  const name = nameOf(shell.projectId) ?? '选择工程'
-  return html`<button type="button" class="project" id="project-manager-toggle" title="工程管理：${name}" aria-haspopup="dialog"
-    aria-label="工程空间，切换或管理工程" @click=${openManager}>${icon('folder')}<span><small>工程空间</small><span class="cut"
-    id="project-current-name">${name}</span></span>${icon('chevron-right')}</button>`
-}
-
 /** Opens another project, with everything that was kept for it. */
 export function openProject(id: string): Promise<void> {
   return run(async () => {
@@ -77,7 +67,7 @@ let renaming: { id: string; saving?: boolean; invalid?: boolean } | undefined
 const pageSize = () => (innerHeight < 680 ? 3 : innerHeight < 820 ? 4 : 5)
 const pageCount = () => Math.max(1, Math.ceil(shell.data.projects.length / pageSize()))
 
-function openManager() {
+export function openManager(): void {
   page =
     Math.floor(
       Math.max(

@@ -1,7 +1,7 @@
 import { render as draw, html } from 'lit-html'
 import type { AccountSnapshot } from '../../shared/account/account.ts'
 import { kestoErrors } from '../../shared/errors/error-texts.ts'
-import { accountListeners, confirmedAccount, account as currentAccount, keepAccount } from '../host/account.ts'
+import { accountListeners, confirmedAccount, currentAccount, keepAccount } from '../host/account.ts'
 import { kesto } from '../host/adapter.ts'
 import { host } from '../host/bridge.ts'
 import { staleListeners } from '../host/deletion.ts'

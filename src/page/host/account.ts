@@ -9,7 +9,7 @@ let current = nobody
 /** Told of every account that arrives. */
 export const accountListeners: ((account: AccountSnapshot) => void)[] = []
 
-export const account = (): AccountSnapshot => current
+export const currentAccount = (): AccountSnapshot => current
 
 /** An answer from before the last sign-in or sign-out comes too late. */
 export function keepAccount(account: AccountSnapshot): AccountSnapshot {

@@ -1,6 +1,6 @@
 import type { PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
 import { noPublishing } from '../state/shell-state.ts'
-import { account } from './account.ts'
+import { currentAccount } from './account.ts'
 import { host } from './bridge.ts'
 
 // Publishing as the back end last told it. It is kept while other screens are open, so that nothing begins empty.
@@ -8,7 +8,7 @@ import { host } from './bridge.ts'
 let known: { owner: string; answer: PublishingSnapshot } | undefined
 
 const ownerOf = (projectId: string): string => {
-  const { server, user, sessionRevision } = account()
+  const { server, user, sessionRevision } = currentAccount()
   return JSON.stringify([server, user?.id, sessionRevision, projectId])
 }
 

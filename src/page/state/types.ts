@@ -4,8 +4,8 @@ import type {
   Caption,
   CreationJob,
   MusicJob,
+  PagePreferences,
   Person,
-  Preferences,
   Project,
   ProjectDraft,
 } from '../../shared/page-state.ts'
@@ -31,7 +31,7 @@ export interface WorkspaceSnapshot extends PublishingSnapshot {
   version: string
   projects: Project[]
   account: AccountSnapshot
-  preferences: Preferences
+  preferences: PagePreferences
   assets: Asset[]
   personas: (Person & { config: string })[]
   activePersonaId: string

@@ -221,7 +221,7 @@ function checkedExtras(input: Fields): Record<string, extra.SettingValue> {
   for (const key of Object.keys(extra.fields) as extra.ExtraSetting[]) {
     if (input[key] === undefined || retired.includes(key)) continue
     const value = platformIds
-      .filter(platform => extra.platforms[platform].includes(key))
+      .filter(platform => extra.offers[platform].includes(key))
       .map(platform => accepted(platform, key, input[key]))
       .find(one => one !== undefined)
     check(value !== undefined, `发布附加设置无效：${key}`)

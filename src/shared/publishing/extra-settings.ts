@@ -104,7 +104,7 @@ const known = {
 export type ExtraSetting = keyof typeof known
 
 /** What each platform's page offers, and what the publishers set of it by themselves. */
-export const platforms = byPlatform(({ offers }) => offers)
+export const offers = byPlatform(({ offers }) => offers)
 export const automatedFields = byPlatform(({ automated }) => automated)
 
 const automated = new Set<string>(Object.values(automatedFields).flat())
@@ -118,7 +118,7 @@ type Settings = Readonly<Record<string, unknown>>
 /** The settings of a platform's page among others, checked and trimmed. */
 export function checkedExtraDefaults(platform: PlatformId, input: Settings = {}): Record<string, SettingValue> {
   const checked: Record<string, SettingValue> = {}
-  for (const key of platforms[platform]) {
+  for (const key of offers[platform]) {
     if (!(key in input)) continue
     const value = input[key]
     if (!fits(fields[key], platform, value)) throw new Error(`${fields[key].label}无效`)

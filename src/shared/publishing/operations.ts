@@ -25,7 +25,7 @@ export interface BatchEntry {
   draft: DraftContent
 }
 
-export interface TrashRow {
+export interface NamedTrashRow {
   kind: LibraryKind
   item_id: string
   project_id: string
@@ -153,7 +153,7 @@ export interface PublishingOperations {
     ids: string[],
   ): { token: string; references: LibraryReference[] }
   archiveLibrary(projectId: string, kind: LibraryKind, ids: string[], token: string): number
-  libraryTrash(projectId: string): TrashRow[]
+  libraryTrash(projectId: string): NamedTrashRow[]
   restoreLibrary(
     projectId: string,
     kind: LibraryKind,

@@ -9,7 +9,7 @@ import type {
 } from './account.ts'
 import type { DeliveryView } from './delivery.ts'
 import type { GeneratedDraft, PublishDraft } from './draft.ts'
-import type { RenameReceipt, TrashRow } from './operations.ts'
+import type { NamedTrashRow, RenameReceipt } from './operations.ts'
 
 // Everything that the publishing screens read of one project, in one answer.
 
@@ -48,5 +48,5 @@ export interface PublishingSnapshot {
   bilibiliCreationStatements?: BilibiliChoice[]
   /** By the account's id. */
   bilibiliCatalogs?: Record<string, BilibiliCatalog>
-  trash?: { works: TrashRow[]; assets: []; sounds: [] }
+  trash?: { works: NamedTrashRow[]; assets: []; sounds: [] }
 }

@@ -56,7 +56,7 @@ function cut(run: string): string[] {
 const others = new Intl.Segmenter('zh-CN', { granularity: 'word' }) // names, figures and marks have no secrets
 
 /** A text's words, marks and gaps, in their order. */
-export const segment = (text: string): string[] =>
+export const wordsOf = (text: string): string[] =>
   (text.match(/\p{Script=Han}+|\P{Script=Han}+/gu) ?? []).flatMap(part =>
     /^\p{Script=Han}/u.test(part) ? cut(part) : [...others.segment(part)].map(({ segment }) => segment),
   )

@@ -1,4 +1,4 @@
-import { type Kind, kindOf, segment } from './dictionary.ts'
+import { type Kind, kindOf, wordsOf } from './dictionary.ts'
 
 // Where the lines of a text may end, and how good each place is. Chinese has no spaces: whoever breaks anywhere tears
 // words, and whoever breaks between any two words leaves a "把" or a "第" alone at the end of a line. Therefore:
@@ -145,7 +145,7 @@ const ENDLESS = 28 // characters of one word
 /** A text in the pieces that no line may tear; only endless ones are cut. */
 export function piecesOf(text: string): Piece[] {
   const words: string[] = []
-  for (const word of segment(text))
+  for (const word of wordsOf(text))
     if (!word.trim() && words.length) words.push(words.pop() + word)
     else words.push(...(word.length > ENDLESS ? word.match(/.{1,12}/gsu)! : [word]))
   const bare = words.map(word => word.trimEnd())

@@ -1,6 +1,6 @@
 import { inMilliseconds } from '../seconds.ts'
 import { captionStyle } from './caption-style.ts'
-import { segment } from './dictionary.ts'
+import { wordsOf } from './dictionary.ts'
 import { subtitleStyle } from './subtitle-styles.ts'
 import { cleanText, glyph } from './subtitle-text.ts'
 import type { SubtitleBox, SubtitleCue, SubtitlePreset } from './subtitle-types.ts'
@@ -31,7 +31,7 @@ export function phrases(source: string): string[] {
 
 /** A text that is too long for a subtitle, in about equal parts; no word is torn that isn't too long itself. */
 function partsOf(text: string): string[] {
-  const words = segment(text).flatMap(word => word.match(/.{1,16}/gsu) ?? [])
+  const words = wordsOf(text).flatMap(word => word.match(/.{1,16}/gsu) ?? [])
   for (let count = 2; count < words.length; count++) {
     const parts = evenLines(text, count)
     if (parts.every(part => lengthOf(part) <= LONGEST)) return parts

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { applyElementPace } from './element-pace.ts'
-import { enabled } from './generated-motion.ts'
+import { motionIsGenerated } from './generated-motion.ts'
 import type { MaterialInsert, RenderPlan, VisualAsset } from './render-plan.ts'
 import {
   createDefaultVisualElements,
@@ -72,10 +72,10 @@ test('drafts from before the present defaults move to them once', () => {
 
 test('motion graphics are made only where everything is left open', () => {
   const open = createDefaultVisualElements()
-  assert.equal(enabled(open), true)
+  assert.equal(motionIsGenerated(open), true)
   for (const change of [{ information: ['subtitles'] }, { motionMode: 'fixed' }])
-    assert.equal(enabled({ ...open, ...change } as VisualElementSelection), false)
-  assert.equal(enabled(null), false)
+    assert.equal(motionIsGenerated({ ...open, ...change } as VisualElementSelection), false)
+  assert.equal(motionIsGenerated(null), false)
 })
 
 test('every video is readable in its colours', () => {

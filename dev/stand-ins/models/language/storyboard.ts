@@ -1,5 +1,5 @@
 import type { VisualTheme } from '../../../../src/shared/video/color-themes.ts'
-import { segment as wordsOf } from '../../../../src/shared/video/dictionary.ts'
+import { wordsOf } from '../../../../src/shared/video/dictionary.ts'
 import { cleanText } from '../../../../src/shared/video/subtitle-text.ts'
 import { widthOf } from '../../../../src/shared/video/typesetting.ts'
 import { breaths } from '../../../content/presenters/voice/reading.ts'

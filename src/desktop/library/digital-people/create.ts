@@ -9,7 +9,7 @@ import type { Operation, TaskInputs, TaskView } from '../../../shared/tasks/task
 import type { Engine } from '../../tasks/engine.ts'
 import { owned, signedIn } from './ownership.ts'
 import { assertReference } from './reference.ts'
-import { resume } from './resume.ts'
+import { resumeAvatar } from './resume.ts'
 
 // What the user asks for is checked here, before anything of it is stored or sent.
 
@@ -26,7 +26,7 @@ async function begin<O extends Operation>(engine: Engine, operation: O, input: T
   const task = await engine.task(operation, input, { fresh: true })
   task.billingOwner = billingOwner
   await engine.save()
-  resume(engine, task.id).catch(() => {}) // stands on the task
+  resumeAvatar(engine, task.id).catch(() => {}) // stands on the task
   return engine.taskView(task) as TaskView
 }
 

@@ -1,8 +1,8 @@
 import type { TaskKind, TaskKinds } from '../../tasks/kinds.ts'
 import { FOREIGN } from './ownership.ts'
-import { resume } from './resume.ts'
+import { resumeAvatar } from './resume.ts'
 
-const made = { refusal: FOREIGN, resume: (engine, { id }) => resume(engine, id) } satisfies TaskKind
+const made = { refusal: FOREIGN, resume: (engine, { id }) => resumeAvatar(engine, id) } satisfies TaskKind
 
 export const avatarKinds = {
   'avatar-image': { ...made, capability: () => 'AVATAR_IMAGE', accountRoute: '/api/vocaret/avatar/tasks/' },

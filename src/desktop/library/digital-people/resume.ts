@@ -37,7 +37,7 @@ export interface AvatarStatus {
 }
 
 /** Orders what was not ordered yet, and waits until it is there and checked. */
-export async function resume(engine: Engine, id: string): Promise<TaskResult | SuggestedPerson> {
+export async function resumeAvatar(engine: Engine, id: string): Promise<TaskResult | SuggestedPerson> {
   const task = owned(engine, id)
   return once(engine, task, async () => {
     if (task.status !== 'succeeded' && mode() === 'local') await suggestHere(engine, task as Task<'avatar-profile'>)

@@ -4,12 +4,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { Engine } from '../../tasks/engine.ts'
-import { initialize } from './built-in-presenters.ts'
+import { importPresenters } from './built-in-presenters.ts'
 
 test('a shipped presenter that has lost its video gets it again, and one that was deleted stays away', async t => {
   const root = mkdtempSync(join(tmpdir(), 'built-in-'))
   t.after(() => rmSync(root, { recursive: true }))
-  await initialize(new Engine(root))
+  await importPresenters(new Engine(root))
   const engine = new Engine(root)
   const { state } = engine
   const [lost, deleted, ...others] = state.characters
@@ -18,7 +18,7 @@ test('a shipped presenter that has lost its video gets it again, and one that wa
   lost!.name = '阿花'
   truncateSync(engine.file(lost!.videoId))
   truncateSync(engine.file(lost!.posterId))
-  await initialize(engine)
+  await importPresenters(engine)
   assert.ok(engine.file(lost!.videoId) && engine.file(lost!.posterId))
   assert.deepEqual([state.characters.includes(deleted!), lost!.name], [false, '阿花'])
   assert.equal(readdirSync(join(root, 'characters')).length, folders)

@@ -19,7 +19,7 @@ function complete(character: Character, entry: PresenterEntry): boolean {
  * Imports them when a new version ships, and at any time those that have lost their video; `ensure` brings back those that
  * are missing and leaves the others alone.
  */
-export async function initialize(engine: Engine, { ensure = false } = {}): Promise<void> {
+export async function importPresenters(engine: Engine, { ensure = false } = {}): Promise<void> {
   const { state } = engine
   const before = new Set(state.characters.map(({ id }) => id))
   const { version, characters: entries } = presenterManifest()

@@ -14,7 +14,7 @@ import { recording, type Voice } from './voices.ts'
 // voice refers to it.
 
 /** Speaks a task's text with a voice that is given by a recording. */
-export async function synthesize(engine: Engine, task: Task<'speech'>, voice: Voice): Promise<void> {
+export async function imitate(engine: Engine, task: Task<'speech'>, voice: Voice): Promise<void> {
   if (task.submitted && !task.remoteId) throw new Error('上次配音结果待核对，请查询原记录或明确重新生成')
   const running = { status: 'running', stage: 'generating' } as const
   if (task.remoteId || engine.gateway.isMetered() || mode() === 'local')

@@ -10,7 +10,7 @@ import { localSegments, plannedUnits, type SpeechPlanReply, validatePlan } from 
 import { planMessages } from './speech-plan-prompt.ts'
 
 /** Speaks a script in segments with emotions of their own, and joins them into one narration. */
-export async function synthesize(
+export async function speakSegments(
   engine: Engine,
   task: Task<'speech'>,
   speech: (engine: Engine, request: SpeechRequest) => Promise<TaskResult>,

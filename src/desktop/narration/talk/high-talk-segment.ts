@@ -5,7 +5,7 @@ import { quote } from '../../../shared/account/pricing.ts'
 import type { MediaInfo } from '../../../shared/library/media.ts'
 import { ratioValue } from '../../../shared/narration/talk-format.ts'
 import type { Billing, ServerResult } from '../../../shared/tasks/task.ts'
-import { packagingDigest } from '../../base/digest.ts'
+import { digest } from '../../base/digest.ts'
 import type { RemoteRequest } from '../../tasks/kinds.ts'
 import { succeeded } from '../../tasks/service-job.ts'
 import { keepDownload } from '../outputs.ts'
@@ -105,7 +105,7 @@ async function lookUp(run: HighRun, segment: HighTalkSegment): Promise<AvatarSta
 async function submit(run: HighRun, segment: HighTalkSegment, media: SegmentMedia): Promise<AvatarStatus> {
   const { engine, account, task, still } = run
   const body = await still(bodyFor(run, segment, media))
-  const bodyHash = packagingDigest(body)
+  const bodyHash = digest(body)
   if (segment.bodyHash && segment.bodyHash !== bodyHash) throw new Error('原口播提交内容已变化，没有重复提交')
   segment.bodyHash = bodyHash
   await engine.save()

@@ -1,6 +1,6 @@
 import { semanticPlan, type TalkPlan } from '../../../shared/narration/talk-cuts.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
-import { hashFile, packagingDigest } from '../../base/digest.ts'
+import { digest, hashFile } from '../../base/digest.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { restoreOutputs } from '../../tasks/execution.ts'
 import { findPauses, speechBoundaries } from '../pauses.ts'
@@ -24,7 +24,7 @@ export async function prepare(engine: Engine, speech: Task<'speech'>): Promise<T
   const pauses = await findPauses(file)
   same?.()
   const cuts = semanticPlan(speech.media!.duration, speechBoundaries(engine, speech), pauses)
-  const fingerprint = packagingDigest({ version: VERSION, audioHash, plan: cuts })
+  const fingerprint = digest({ version: VERSION, audioHash, plan: cuts })
   const plan = { ...cuts, fingerprint, audioHash }
   speech.highQualityPlanCache = { version: VERSION, audioHash, plan }
   await engine.save()

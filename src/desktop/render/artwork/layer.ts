@@ -7,7 +7,7 @@ import type { Size } from '../composition/geometry.ts'
 import { element } from '../composition/markup.ts'
 import { childHTML } from './frame-document.ts'
 import { type ArtworkFrame, playArtwork } from './in-page/play-artwork.ts'
-import { FACE, type Window, windowsOf } from './zones.ts'
+import { FACE, type SceneWindow, windowsOf } from './zones.ts'
 
 export interface ArtworkRequest {
   artwork: GeneratedArtwork
@@ -21,9 +21,9 @@ export interface ArtworkRequest {
 const COVERED = 1
 
 /** Which artwork plays in which frame: one for the whole video, or one for each scene. */
-function castOf({ artwork, duration, scenes }: ArtworkRequest): { id: string; art: Artwork; windows: Window[] }[] {
+function castOf({ artwork, duration, scenes }: ArtworkRequest): { id: string; art: Artwork; windows: SceneWindow[] }[] {
   const drawn = artwork.version === 1 ? undefined : artwork.parts.map(({ sceneId }) => sceneId)
-  const windows = windowsOf(scenes).map((window): Window => {
+  const windows = windowsOf(scenes).map((window): SceneWindow => {
     const next = scenes.find(({ start }) => start >= window.end)
     const covers = next?.presenter === 'circle' && (next.plain || (drawn && !drawn.includes(next.id)))
     const stays = covers && window.presenter === 'circle' && next.start === window.end
@@ -52,7 +52,7 @@ const LOOKS = {
   circle: { clipPath: 'polygon(0% 0%,100% 0%,100% 84%,0% 84%,0% 84%,0% 84%,0% 84%,0% 84%)', zIndex: 1 },
 }
 
-const stepsOf = (id: string, windows: Window[]): Step[] =>
+const stepsOf = (id: string, windows: SceneWindow[]): Step[] =>
   windows.flatMap(({ start, end, presenter, held }): Step[] => [
     { target: `#${id}`, to: { visibility: 'visible', ...LOOKS[presenter] }, at: start },
     ...(held ? [{ target: `#${id}`, to: { zIndex: 0 }, at: end }] : []),

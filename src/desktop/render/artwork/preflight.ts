@@ -3,7 +3,7 @@ import { within } from '../../base/within.ts'
 import { RenderHost, type RenderPage } from '../render-host.ts'
 import { CHECKS } from './in-frame/checks.ts'
 import { MOST_ELEMENTS, measureArtwork } from './in-frame/measure.ts'
-import { type Window, windowAt } from './zones.ts'
+import { type SceneWindow, windowAt } from './zones.ts'
 
 // Plays a candidate where nobody sees it, and judges what it shows.
 
@@ -83,7 +83,7 @@ export interface Candidate {
   width: number
   height: number
   duration: number
-  windows: Window[]
+  windows: SceneWindow[]
   range?: Span
 }
 

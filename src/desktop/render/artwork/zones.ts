@@ -5,7 +5,7 @@ export const FACE = { top: 0.15, bottom: 0.55 }
 export const smallestText = (width: number): number => Math.ceil(0.035 * width)
 
 /** When a scene is on, and how the presenter stands meanwhile. */
-export interface Window {
+export interface SceneWindow {
   id: string
   start: number
   end: number
@@ -17,8 +17,8 @@ export interface Window {
 /** The scenes that artwork is made for. */
 export const drawnOf = <S extends { plain?: true }>(scenes: S[] = []): S[] => scenes.filter(({ plain }) => !plain)
 
-export const windowsOf = (scenes?: (Window & { plain?: true })[]): Window[] =>
+export const windowsOf = (scenes?: (SceneWindow & { plain?: true })[]): SceneWindow[] =>
   drawnOf(scenes).map(({ id, start, end, presenter }) => ({ id, start, end, presenter }))
 
-export const windowAt = (windows: Window[], time: number): Window | undefined =>
+export const windowAt = (windows: SceneWindow[], time: number): SceneWindow | undefined =>
   windows.find(({ start, end }) => start <= time && time < end)

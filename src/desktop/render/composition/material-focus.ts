@@ -8,7 +8,7 @@ import { drawing, type Element, element } from './markup.ts'
 const CENTRE: FocusRect = { x: 0.5, y: 0.5, width: 0.5, height: 0.5 }
 
 /** A sound detail of a picture, given by its centre and size in fractions, or nothing. */
-export function normalize(value: unknown): FocusRect | undefined {
+export function soundFocus(value: unknown): FocusRect | undefined {
   const { x, y, width, height } = (value ?? {}) as Partial<Record<keyof FocusRect, unknown>>
   const sound = (n: unknown): n is number => typeof n === 'number' && Number.isFinite(n)
   if (!sound(x) || !sound(y) || !sound(width) || !sound(height)) return undefined
@@ -19,7 +19,7 @@ export function normalize(value: unknown): FocusRect | undefined {
 
 /** The window within a panel that shows the whole picture, or as much of it as fills the panel. */
 export function focusWindow(value: unknown, picture: Partial<Size> | undefined, panel: Size, crop = false): Box {
-  const { x, y, width, height } = normalize(value) ?? CENTRE
+  const { x, y, width, height } = soundFocus(value) ?? CENTRE
   const area = { left: 0, top: 0, width: panel.width, height: panel.height }
   const shown = (crop ? cover : hug)(area, picture)
   const [left, top] = [shown.left + (x - width / 2) * shown.width, shown.top + (y - height / 2) * shown.height]

@@ -2,7 +2,7 @@ import type { Material } from '../../../shared/library/library.ts'
 import { creationOf } from '../../../shared/tasks/links.ts'
 import type { CueEdit, PlanEdit } from '../../../shared/video/packaging-edit.ts'
 import type { EmphasisMark, MaterialInsert, PlanCue, RenderPlan } from '../../../shared/video/render-plan.ts'
-import { packagingDigest as digest } from '../../base/digest.ts'
+import { digest } from '../../base/digest.ts'
 
 // Edits of a finished plan. A plan is never changed: every edit is a new one that names its parent.
 

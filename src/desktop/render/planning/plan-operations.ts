@@ -6,7 +6,7 @@ import type { PackagingEdit, PlanEdit } from '../../../shared/video/packaging-ed
 import type { PlanRequest, RenderInput } from '../../../shared/video/render-config.ts'
 import type { RenderPlan } from '../../../shared/video/render-plan.ts'
 import { fromCues, validate } from '../../../shared/video/subtitle-track.ts'
-import { packagingDigest as digest } from '../../base/digest.ts'
+import { digest } from '../../base/digest.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { restoreOutputs, resume } from '../../tasks/execution.ts'
 import type { ResumeOptions } from '../../tasks/kinds.ts'

@@ -1,12 +1,12 @@
 import type { Material } from '../../../shared/library/library.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
-import { enabled } from '../../../shared/video/generated-motion.ts'
+import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
 import type { MaterialInsert, RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
 import { fromCues } from '../../../shared/video/subtitle-track.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import { selectedVisualOptions, type VisualElementSelection } from '../../../shared/video/visual-elements.ts'
-import { normalize as soundFocus } from '../composition/material-focus.ts'
+import { soundFocus } from '../composition/material-focus.ts'
 import { GENERATED_MOTION_RULES, storyboardRules } from './prompts/storyboard-rules.ts'
 
 // Scenes that explain what is being said, each tied to the moment at which the narration says it.
@@ -44,7 +44,7 @@ export const messages = ({
 }: StoryboardRequest): ChatRequest['messages'] => {
   const rules = storyboardRules({ types, layouts, animations })
   return [
-    { role: 'system', content: enabled(selection) ? `${rules}\n${GENERATED_MOTION_RULES}` : rules },
+    { role: 'system', content: motionIsGenerated(selection) ? `${rules}\n${GENERATED_MOTION_RULES}` : rules },
     { role: 'user', content: JSON.stringify({ script, duration, segments, materials, selection }) },
   ]
 }
@@ -103,7 +103,7 @@ function sceneOf(
   earliest: number,
 ): StoryboardScene | undefined {
   const { segments, duration, materials, selection } = context
-  const free = enabled(selection)
+  const free = motionIsGenerated(selection)
   const { type, segmentStart: first, segmentEnd: last } = reply
   const known = typeof type === 'string' && type && (free ? type.length <= 40 : types.some(one => one === type))
   if (!known || type === 'presenter') return undefined

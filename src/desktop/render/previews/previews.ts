@@ -3,7 +3,7 @@ import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { creationOf } from '../../../shared/tasks/links.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
-import { enabled } from '../../../shared/video/generated-motion.ts'
+import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
 import type { OptionPreviewRequest, RenderConfig, StylePreview } from '../../../shared/video/render-config.ts'
 import { visualElementGroups } from '../../../shared/video/visual-elements.ts'
 import { hash } from '../../base/digest.ts'
@@ -92,7 +92,7 @@ async function previewClip(engine: Engine, planned: Task<'render'>, talk: Task<'
 /** A plan from before motion was made for each narration can't serve a configuration that asks for it. */
 function withUsablePlan(engine: Engine, config: RenderConfig): RenderConfig {
   const planned = engine.find('render', config.planId)
-  const outdated = enabled(config.visualElements) && planned && planned.payload.compositionVersion < 15
+  const outdated = motionIsGenerated(config.visualElements) && planned && planned.payload.compositionVersion < 15
   return outdated ? { ...config, planId: undefined } : config
 }
 

@@ -1,6 +1,6 @@
 import { lstatSync } from 'node:fs'
 import { basename } from 'node:path'
-import type { LibraryKind, TrashRow as NamedTrashRow } from '../../../shared/publishing/operations.ts'
+import type { LibraryKind, NamedTrashRow } from '../../../shared/publishing/operations.ts'
 import { type FileStamp, fileStamp, sameFile } from '../../base/file-stamp.ts'
 import { now, parsed, type TrashRow } from '../database/records.ts'
 import type { Store } from '../database/store.ts'

@@ -21,14 +21,18 @@ export function coverFilter(aspect: CoverAspect): string {
 }
 
 export function cropFilter(picture: MediaMetadata, aspect: CoverAspect, area: CropArea): string {
-  const { x, y, width, height } = cropRect(picture, aspect, area)
+  const { x, y, width, height } = croppedPixels(picture, aspect, area)
   return `crop=${width}:${height}:${x}:${y}:exact=1,scale=${SIZES[aspect]!.join(':')},setsar=1`
 }
 
 const INVALID = '裁剪范围无效，请重新调整'
 
 /** The pixels that the user chose in fractions of the picture. */
-export function cropRect(picture: { width: number; height: number }, aspect: CoverAspect, area: CropArea): CropArea {
+export function croppedPixels(
+  picture: { width: number; height: number },
+  aspect: CoverAspect,
+  area: CropArea,
+): CropArea {
   const size = SIZES[aspect]
   const { x, y, width, height } = area ?? {}
   const isInside = x >= 0 && y >= 0 && width > 0 && height > 0 && x + width <= 1 + 1e-7 && y + height <= 1 + 1e-7

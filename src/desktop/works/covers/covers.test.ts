@@ -5,7 +5,7 @@ import { type TestContext, test } from 'node:test'
 import { temporary } from '../../../../test/works/open.ts'
 import { command, ffmpeg } from '../../base/media.ts'
 import { probe } from '../media.ts'
-import { cropRect } from './cover-picture.ts'
+import { croppedPixels } from './cover-picture.ts'
 import { type CoverRecords, PublishCovers } from './publish-covers.ts'
 
 async function open(t: TestContext) {
@@ -104,7 +104,7 @@ test("the user's own pictures are checked, cut and thrown away again", async t =
 
 test('what is cut out has the shape of a cover', () => {
   const picture = { width: 1000, height: 1000 }
-  const cut = (width: number, x = 0) => cropRect(picture, 'portrait', { x, y: 0, width, height: 1 })
+  const cut = (width: number, x = 0) => croppedPixels(picture, 'portrait', { x, y: 0, width, height: 1 })
   assert.deepEqual(cut(0.75, 0.25000005), { x: 250, y: 0, width: 750, height: 1000 })
   assert.throws(() => cut(0.76), { message: '裁剪区域太小或比例不符，请重新调整' })
   assert.throws(() => cut(0.75, 0.3), { message: '裁剪范围无效，请重新调整' })

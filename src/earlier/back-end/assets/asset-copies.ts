@@ -11,7 +11,7 @@ import { type AssetRow, type Job, parsed } from '../../../desktop/works/database
 import { isInside } from '../../../desktop/works/folders/paths.ts'
 import type { OwnedFile, ProjectStorage } from '../../../desktop/works/folders/project-storage.ts'
 import { assertGoingOn, verifiedCopy } from '../storage/verified-copy.ts'
-import { importAssets as addAssets, isAccepted, relinkAsset as pointTo, removeAsset } from './assets.ts'
+import { addAssets, isAccepted, pointTo, removeAsset } from './assets.ts'
 
 // Materials are copied into their project's folder; the user's own files are only read.
 

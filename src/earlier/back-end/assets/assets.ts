@@ -108,7 +108,7 @@ interface ImportOptions {
 }
 
 /** Takes files into a project where they are. One that lies in the bin comes back, when it is still the same. */
-export function importAssets(store: Store, projectId: string, files: string[], options: ImportOptions = {}) {
+export function addAssets(store: Store, projectId: string, files: string[], options: ImportOptions = {}) {
   const { audioOnly = false, names = {} } = options
   store.assertProject(projectId)
   return store.transaction(() => {
@@ -143,7 +143,7 @@ function importAsset(store: Store, projectId: string, file: string, name?: strin
 }
 
 /** Points an asset at another copy of its file. */
-export function relinkAsset(store: Store, id: string, file: string, name = basename(file)): void {
+export function pointTo(store: Store, id: string, file: string, name = basename(file)): void {
   const { size, path } = store.asset(id)
   const target = realpathSync(file)
   const stamp = fileStamp(target)

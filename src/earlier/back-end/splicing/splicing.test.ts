@@ -6,7 +6,7 @@ import { openWorks, PROJECT, temporary, video } from '../../../../test/works/ope
 import { fileStamp } from '../../../desktop/base/file-stamp.ts'
 import { probe } from '../../../desktop/works/media.ts'
 import { speechGroups } from '../../shared/template-catalog.ts'
-import { assets, importAssets, labelAsset, setAnalysis, setMetadata } from '../assets/assets.ts'
+import { addAssets, assets, labelAsset, setAnalysis, setMetadata } from '../assets/assets.ts'
 import { createCreationBatch, createTask, history, updateTask } from './jobs.ts'
 import { checkedPlan, persona, savePersona, savePlan } from './personas.ts'
 import { createProject, removeProject, snapshot } from './projects.ts'
@@ -38,7 +38,7 @@ test('clips are joined to one video with sound and captions, which replaces noth
 test('a plan lasts as long as its persona and its materials', async t => {
   const folder = temporary(t)
   const { store } = openWorks(folder)
-  assert.equal(importAssets(store, PROJECT, [await video(folder, 'a.mp4'), join(folder, 'none.mp4')]).imported, 1)
+  assert.equal(addAssets(store, PROJECT, [await video(folder, 'a.mp4'), join(folder, 'none.mp4')]).imported, 1)
   const [asset] = assets(store, PROJECT)
   setMetadata(store, asset!, await probe(asset!.path))
   labelAsset(store, asset!.id, { category: '我的' })

@@ -3,7 +3,7 @@ import { live } from 'lit-html/directives/live.js'
 import { vcModal } from '../../../page/kit/dialog.ts'
 import { status } from '../../../page/kit/notice.ts'
 import { isStale } from '../../../page/kit/scope.ts'
-import { choice as box } from '../../../page/kit/ui.ts'
+import { choice } from '../../../page/kit/ui.ts'
 import { tabs } from '../../../page/kit/ui-components.ts'
 import { working } from '../../../page/kit/working.ts'
 import { keepPlayer } from '../../../page/player/player.ts'
@@ -177,7 +177,7 @@ export async function openCreationEditor(studio: Studio, taskId: string, queued:
     const note = context.canEdit ? '重新生成将保存到我的作品' : '任务进行中，完成后可编辑'
     return html`${
       isFinished()
-        ? html`<label class="choice">${box(html`<input type="checkbox" .checked=${live(replaces)} ?disabled=${disabled}
+        ? html`<label class="choice">${choice(html`<input type="checkbox" .checked=${live(replaces)} ?disabled=${disabled}
             @change=${(event: Event) => (replaces = (event.target as HTMLInputElement).checked)}>`)}替换原有作品<small>生成成功后才替换</small></label>`
         : html`<small>${note}</small>`
     }<small id="creation-edit-feedback" class=${work.error && !asks ? 'error' : nothing} role="status">${feedback()}</small>${

@@ -1,9 +1,9 @@
 import { html } from 'lit-html'
-import { buildSingleSnapshot, type LibraryPerson } from '../../shared/single-creation-model.ts'
+import { buildSingleSnapshot, type NamedPerson } from '../../shared/single-creation-model.ts'
 import { button, type Markup, reference, select } from '../kit.ts'
-import { choicesOf, peopleOf, ROLE_NAMES, runModeSelect } from '../library/batch.ts'
+import { choicesOf, peopleOf, runModeSelect } from '../library/batch.ts'
 import type { Library } from '../library/library.ts'
-import { appearanceName, type LibraryResource } from '../library/model.ts'
+import { appearanceName, type LibraryResource, ROLE_NAMES } from '../library/model.ts'
 
 // What a single narration is made with: a person in one of its appearances, a voice, and what may be added.
 
@@ -15,7 +15,7 @@ const ownOf = (library: Library) => {
 }
 
 export interface Appearance extends LibraryResource {
-  person: LibraryPerson
+  person: NamedPerson
   appearanceName: string
   posterURL: string
   url: string

@@ -3,7 +3,7 @@ import { presets } from '../../../shared/video/subtitle-styles.ts'
 import type { SingleProblem, SingleSnapshot } from '../../shared/single-creation-model.ts'
 import { type Actions, act } from '../actions.ts'
 import type { WorkbenchDraft } from '../draft.ts'
-import { button, type Dialog, field, type Markup, onAction, status, textOf } from '../kit.ts'
+import { button, type Dialog, field, type Markup, onAction, statusMark, textOf } from '../kit.ts'
 import type { LibraryController } from '../library/controller.ts'
 import type { ProductionTask } from '../production/tasks.ts'
 import type { Appearance } from './resources.ts'
@@ -249,7 +249,7 @@ export function createSingleCreator(host: SingleCreatorHost) {
     const { snapshot, outputURL } = task
     const dialog = host.dialog(
       '视频已就绪',
-      html`<p>${status('演示', 'info')} 画面和字幕在浏览器里合成，没有配音。</p>
+      html`<p>${statusMark('演示', 'info')} 画面和字幕在浏览器里合成，没有配音。</p>
         <div class="stage sc-stage" data-profile=${snapshot.outputFrame?.profile ?? snapshot.ratio ?? 'portrait'}><video controls playsinline preload="auto" src=${outputURL ?? nothing}></video></div>`,
       html`${button('查看我的作品', { action: 'sc-result-works', small: true, variant: 'ghost' })}${button('导出视频', { action: 'sc-result-export', variant: 'primary', icon: 'download' })}`,
     )

@@ -10,7 +10,7 @@ import {
   reference,
   segment,
   select,
-  status,
+  statusMark,
   textOf,
 } from '../kit.ts'
 import { type AllocationRow, candidates, snapshotAllocation } from './allocate.ts'
@@ -22,20 +22,13 @@ import {
   type Choices,
   type CreationGroup,
   type NarrationPlan,
+  ROLE_NAMES,
   savePlan,
 } from './model.ts'
 import { pickerActions, renderPicker } from './picker.ts'
 
 // Many narrations at once: groups, who speaks in each, what each entry is made from, and arrangements to be used again.
 
-export const ROLE_NAMES: Record<AllocatedRole, string> = {
-  video: '人物形象',
-  voice: '音色',
-  intro: '片头',
-  insert: '插入素材',
-  music: '音乐',
-  ending: '片尾',
-}
 const TABS = [
   ['groups', '分组配置'],
   ['allocation', '逐条分配'],
@@ -170,10 +163,10 @@ function allocationList(library: Library): Markup {
   const chosen = chosenEntry(library, rows)
   const state = ({ blocked, warnings }: AllocationRow) =>
     blocked[0]
-      ? status(blocked[0], 'danger')
+      ? statusMark(blocked[0], 'danger')
       : warnings.length
-        ? status('复用 / 跳过提示', 'warning')
-        : status('可制作', 'success')
+        ? statusMark('复用 / 跳过提示', 'warning')
+        : statusMark('可制作', 'success')
   return html`<header class="line"><h2>逐条分配</h2><span>${rows.length}条 · 可制作${ready.length}条 · 提示${warned}条</span></header>
     ${rows.slice(page * PER_PAGE, (page + 1) * PER_PAGE).map(row =>
       button(

@@ -1,9 +1,5 @@
 import type { SubtitlePreset } from '../../../shared/video/subtitle-types.ts'
-import type {
-  LibraryPerson as NamedPerson,
-  LibraryResource as SharedResource,
-  SingleProject,
-} from '../../shared/single-creation-model.ts'
+import type { NamedPerson, SharedResource, SingleProject } from '../../shared/single-creation-model.ts'
 import type { WorkbenchDraft } from '../draft.ts'
 import type { ResourceEdit } from './resource-edits.ts'
 
@@ -22,6 +18,14 @@ export type Category = keyof typeof roles
 /** What an entry of a batch gets from the library, in the order in which it is given out. */
 export const allocatedRoles = ['video', 'voice', 'intro', 'insert', 'music', 'ending'] as const
 export type AllocatedRole = (typeof allocatedRoles)[number]
+export const ROLE_NAMES: Record<AllocatedRole, string> = {
+  video: '人物形象',
+  voice: '音色',
+  intro: '片头',
+  insert: '插入素材',
+  music: '音乐',
+  ending: '片尾',
+}
 export type Role = AllocatedRole | 'background'
 
 export interface LibraryPerson extends NamedPerson {

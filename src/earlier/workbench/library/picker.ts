@@ -3,9 +3,8 @@ import { choice } from '../../../page/kit/ui.ts'
 import type { Actions } from '../actions.ts'
 import { button, type Markup } from '../kit.ts'
 import { usable } from './allocate.ts'
-import { ROLE_NAMES } from './batch.ts'
 import type { Library } from './library.ts'
-import { allocatedRoles, type LibraryResource } from './model.ts'
+import { allocatedRoles, type LibraryResource, ROLE_NAMES } from './model.ts'
 import { badge, isSound, soundPreview, videoPreview } from './resource-card.ts'
 
 // What a group may use of all that its project has.

@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html'
-import { button, type Markup, status, type Tone } from '../kit.ts'
+import { button, type Markup, statusMark, type Tone } from '../kit.ts'
 import type { Library } from './library.ts'
 import type { LibraryResource } from './model.ts'
 import { resourceDirty, resourceEdit } from './resource-edits.ts'
@@ -23,7 +23,7 @@ const BADGES: Badge[] = [
 
 export function badge(resource: LibraryResource): Markup {
   const [, text, tone] = BADGES.find(([holds]) => holds(resource))!
-  return status(text, tone)
+  return statusMark(text, tone)
 }
 
 export const summary = ({ description, analysis }: LibraryResource): string =>

@@ -4,7 +4,7 @@ import { fontFamily, presets } from '../../../shared/video/subtitle-styles.ts'
 import type { SubtitlePreset } from '../../../shared/video/subtitle-types.ts'
 import type { Workbench } from '../bench.ts'
 import type { WorkbenchDraft } from '../draft.ts'
-import { button, type Markup, status } from '../kit.ts'
+import { button, type Markup, statusMark } from '../kit.ts'
 import { ZHOU } from '../library/seed.ts'
 
 // What is being prepared, as its video would show it.
@@ -55,7 +55,7 @@ export function preview(bench: Workbench, title = '人物预览'): Markup {
     if (row?.person?.id === ZHOU) return html`<img src="assets/presenter.jpg" alt="人物封面">`
     return html`<div class="ui-empty"><b>${name}</b><p>请添加人物视频<br>即可查看预览</p></div>`
   }
-  return html`<section class="vc-preview"><header class="line"><h2>${title}</h2><span class="end" ${data({ previewPerson: row?.person?.id ?? '' })}>${status(name, 'neutral', 'person')}</span></header>
+  return html`<section class="vc-preview"><header class="line"><h2>${title}</h2><span class="end" ${data({ previewPerson: row?.person?.id ?? '' })}>${statusMark(name, 'neutral', 'person')}</span></header>
     <figure class="vc-portrait ${ratio === 'landscape' ? 'landscape' : ''}">${person()}${subtitle === 'none' ? nothing : html`<figcaption class="caption-live">生活的仪式感<br>藏在每一个小日常</figcaption>`}</figure>
     <div class="line">${button('管理人物形象', { action: 'go-prepare', icon: 'folder', small: true, variant: 'ghost' })}${button('放大预览', { action: 'preview-expand', icon: 'play', small: true, variant: 'ghost' })}</div>
     <input type="file" accept="video/*" id="local-video" hidden>

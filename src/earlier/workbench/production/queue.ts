@@ -10,7 +10,7 @@ import {
   onAction,
   pageHeading,
   segment,
-  status,
+  statusMark,
   type Tone,
 } from '../kit.ts'
 import { activeTask, preview } from './preview.ts'
@@ -66,7 +66,7 @@ export function queuePage({ session, filter }: Workbench): Markup {
                 render: ({ title, id }) => html`<b>${title}</b><small>${id.slice(0, 8)} · 任务快照</small>`,
               },
               { label: '当前阶段', render: ({ phase }) => phases[phase]! },
-              { label: '状态', render: ({ state }) => status(...STATES[state]) },
+              { label: '状态', render: ({ state }) => statusMark(...STATES[state]) },
               {
                 label: '积分 / 产物',
                 render: ({ billing, artifact }) =>

@@ -3,7 +3,7 @@ import { choice } from '../../../page/kit/ui.ts'
 import type { Actions } from '../actions.ts'
 import type { Workbench } from '../bench.ts'
 import { saveFile } from '../creator/single.ts'
-import { button, emptyState, type Markup, onAction, pageHeading, status } from '../kit.ts'
+import { button, emptyState, type Markup, onAction, pageHeading, statusMark } from '../kit.ts'
 import { showPicture } from './preparation-actions.ts'
 import type { ProductionTask } from './tasks.ts'
 
@@ -19,7 +19,7 @@ function card({ selected, library }: Workbench, task: ProductionTask): Markup {
   const { outputFrame: frame, personName = '人物', appearanceName, allocation } = snapshot
   const video = allocation?.selected?.video
   return html`<article class="lib-card" data-single-snapshot=${task.singleCreation ? JSON.stringify(snapshot) : nothing}>
-    <label class="choice">${choice(html`<input type="checkbox" data-work=${id} ?checked=${selected.has(id)}>`)}选择作品 ${status('演示', 'info')}</label>
+    <label class="choice">${choice(html`<input type="checkbox" data-work=${id} ?checked=${selected.has(id)}>`)}选择作品 ${statusMark('演示', 'info')}</label>
     ${outputURL ? html`<video controls playsinline src=${outputURL} poster=${outputPoster ?? nothing}></video>` : html`<img src=${video ? library.posterFor(video.id) : 'assets/presenter.jpg'} alt="作品封面">`}
     <small>${personName}${appearanceName ? ` · ${appearanceName}` : ''}</small><h3>${title}</h3>${frame ? html`<small>${frame.width}×${frame.height} · ${frame.ratio}</small>` : nothing}
     <footer class="line">${button('预览视频', { action: `work-${id}`, small: true })}${button('导出视频', { action: `export-${id}`, small: true, variant: 'ghost', icon: 'download' })}</footer></article>`
@@ -52,7 +52,7 @@ function exportSettings(bench: Workbench) {
   ]
   const dialog = bench.dialog(
     '导出设置',
-    html`<p>${status('演示', 'info')} 批量条目没有成片，导出的是一段测试视频。</p>
+    html`<p>${statusMark('演示', 'info')} 批量条目没有成片，导出的是一段测试视频。</p>
       <dl>${rows.map(([name, value]) => html`<div class="line"><dt>${name}</dt><dd class="end">${value}</dd></div>`)}</dl>
       <label class="choice">${choice(html`<input type="checkbox" checked>`)}另存封面</label>`,
     button('下载视频', { action: 'export-download', variant: 'primary', icon: 'download' }),

@@ -2,115 +2,33 @@ import { html, nothing } from 'lit-html'
 import { data } from '../../../page/kit/html.ts'
 import { icon } from '../../../page/kit/icon-runtime.ts'
 import { nextItem } from '../../../page/kit/roving.ts'
-import type { SettingValue } from '../../../shared/publishing/extra-settings.ts'
-import { type PlatformId, platformIds, platformMetadata } from '../../../shared/publishing/platforms.ts'
+import type { PlatformId } from '../../../shared/publishing/platforms.ts'
 import { type Actions, act } from '../actions.ts'
-import { button, type Dialog, field, type Markup, onAction, pageHeading, status, textOf } from '../kit.ts'
-import { read, refill, write } from '../store.ts'
+import { button, type Dialog, field, type Markup, onAction, pageHeading, statusMark, textOf } from '../kit.ts'
+import {
+  AccountList,
+  avatar,
+  loginStatus,
+  logoOf,
+  PLATFORMS,
+  type PlatformUIHost,
+  platformRow,
+  tabName,
+  type WorkbenchAccount,
+} from './account-list.ts'
 import { openDefaults } from './defaults.ts'
 
 // The user's accounts on the five platforms, as a demonstration: binding asks for nothing and reaches nobody.
 
-export const ACCOUNTS_KEY = 'vocaret.platform-ui.0.2.3'
 const PER_PAGE = 3
 const LONGEST_ALIAS = 40
 
-export const PLATFORMS = platformIds.map(id => ({
-  id,
-  name: platformMetadata[id].fullName,
-  logo: `assets/platform-logos/${id}.${['kuaishou', 'bilibili'].includes(id) ? 'svg' : 'png'}`,
-}))
-export const platformOf = (name: string): PlatformId =>
-  PLATFORMS.find(platform => platform.name === name)?.id ?? 'douyin'
-export const platformRow = (id: string) => PLATFORMS.find(platform => platform.id === id) ?? PLATFORMS[0]!
-/** Tabs are short of room. */
-export const tabName = (id: PlatformId) => platformMetadata[id].name
-export const logoOf = (id: PlatformId) => html`<img class="platform" src=${platformRow(id).logo} alt="">`
-
-export type WorkbenchPublishDefaults = Record<string, SettingValue>
-
-export interface WorkbenchAccount {
-  id: string
-  /** The platform's. */
-  name: string
-  platform?: PlatformId
-  alias: string
-  connected: boolean
-  loginStatus?: 'logged_in' | 'not_logged_in' | 'checking' | 'logging_in'
-  checkedAt?: number
-  publishDefaults?: WorkbenchPublishDefaults
-  publishDefaultsUpdatedAt?: number
-}
-
-export const firstAccounts = (): WorkbenchAccount[] =>
-  PLATFORMS.map(({ name }, at) => ({ id: `demo-${at}`, name, alias: `花间日常 · ${name}`, connected: at < 2 }))
-
-export interface PlatformUIHost {
-  accounts: WorkbenchAccount[]
-  render(): void
-  notify(message: string): void
-  dialog(title: string, content?: Markup, actions?: Markup): Dialog
-}
-
-export type GlobalDefaults = Partial<Record<PlatformId, WorkbenchPublishDefaults>>
-
-interface Stored {
-  accounts: WorkbenchAccount[]
-  globalDefaults?: GlobalDefaults
-}
-
-const isStored = ({ accounts }: Partial<Stored>) =>
-  Array.isArray(accounts) &&
-  accounts.every(
-    account =>
-      typeof account?.id === 'string' &&
-      typeof account.alias === 'string' &&
-      PLATFORMS.some(({ name }) => name === account.name),
-  )
-
-/** The accounts with their defaults. The list is the page's own and is only ever changed in place. */
-export class AccountList {
-  readonly accounts: WorkbenchAccount[]
-  readonly host: PlatformUIHost
-  defaults: GlobalDefaults = {}
-
-  constructor(host: PlatformUIHost) {
-    this.host = host
-    this.accounts = host.accounts
-    const stored = read<Stored>(ACCOUNTS_KEY, isStored)
-    if (stored) {
-      this.accounts.splice(0, this.accounts.length, ...stored.accounts)
-      this.defaults = stored.globalDefaults ?? {}
-    }
-    for (const account of this.accounts) {
-      account.platform = platformOf(account.name)
-      account.loginStatus = loginStatus(account)
-    }
-  }
-
-  /** Changes and stores; what can't be stored is taken back, with every account the object that it was. */
-  commit(change: () => void): boolean {
-    const before = this.accounts.map(account => [account, structuredClone(account)] as const)
-    const defaults = structuredClone(this.defaults)
-    change()
-    const accounts = this.accounts.map(account => ({ ...account, loginStatus: loginStatus(account) }))
-    if (write(ACCOUNTS_KEY, { accounts, globalDefaults: this.defaults })) return true
-    this.host.notify('保存失败：浏览器存储不可用，请重试')
-    this.accounts.splice(0, this.accounts.length, ...before.map(([account, content]) => refill(account, content)))
-    this.defaults = defaults
-    return false
-  }
-}
-
-const loginStatus = ({ connected }: WorkbenchAccount) => (connected ? 'logged_in' : 'not_logged_in')
 const isWaiting = ({ loginStatus: now }: WorkbenchAccount) => now === 'checking' || now === 'logging_in'
 
 const time = new Intl.DateTimeFormat('zh-CN', {
   ...{ month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' },
 })
 const checked = (at?: number) => (at ? time.format(at) : '尚未检测')
-
-export const avatar = (alias: string) => html`<span class="avatar">${[...(alias || '账号')][0]}</span>`
 
 export function createPlatformUI(host: PlatformUIHost) {
   const list = new AccountList(host)
@@ -160,7 +78,7 @@ export function createPlatformUI(host: PlatformUIHost) {
       <span><h3 class="cut" title=${alias}>${alias}</h3><small>最近检测：${checked(checkedAt)}</small></span>
       <button type="button" class="plain icon-only end" aria-label="更多操作：${alias}" aria-haspopup="menu" aria-expanded="false" ${data({ action: 'kx-more', id })}>${icon('ellipsis')}</button></header>
       <p>粉丝 — · 作品 —</p>
-      <footer class="line"><span title="账号登录状态">${status(`${text} · 演示`, waiting ? 'info' : connected ? 'success' : 'neutral')}</span>
+      <footer class="line"><span title="账号登录状态">${statusMark(`${text} · 演示`, waiting ? 'info' : connected ? 'success' : 'neutral')}</span>
         <button type="button" class="plain icon-only" aria-label="检测连接：${alias}" aria-busy=${now === 'checking' || nothing} ?disabled=${waiting} ${data({ action: 'kx-check', id })}>${icon('refresh-cw')}</button>
         <span class="end">${button(connected ? '打开后台' : '登录平台', { action: connected ? 'kx-backend' : 'kx-login', disabled: waiting, data: { id } })}</span></footer></article>`
   }

@@ -1,8 +1,4 @@
-import {
-  fields as known,
-  type PublishSettingField,
-  type SettingValue,
-} from '../../../shared/publishing/extra-settings.ts'
+import { fields, type PublishSettingField, type SettingValue } from '../../../shared/publishing/extra-settings.ts'
 import { type PlatformId, platformIds, platformMetadata } from '../../../shared/publishing/platforms.ts'
 
 // What an account's defaults hold on each platform, for the dialog that edits them. Names, limits and choices that the
@@ -34,7 +30,7 @@ const accountFields: Record<PlatformId, string> = {
   bilibili:
     'visibility copyright partitionId creationStatementId collection watermark commercialPromotion dolby hiRes allowComment allowDanmaku selectedComments dynamicText hideFromProfile',
 }
-const fields: Record<PlatformId, string> = {
+const draftFields: Record<PlatformId, string> = {
   douyin: 'visibility allowDownload scheduleAt declaration location collection hotspot',
   kuaishou: 'visibility allowDownload declaration scheduleAt',
   channels: 'scheduleAt',
@@ -47,7 +43,7 @@ const declaration: Partial<Record<PlatformId, string[]>> = { douyin: ['', 'origi
 /** The application knows which of them it sets by itself; here most are confirmed on the platform's page. */
 const WITHOUT_REVIEW = ['allowSameFrame', 'showNearby']
 const settings: Record<string, CatalogField> = Object.fromEntries(
-  Object.entries(known).map(([key, { review: _, ...field }]) => [
+  Object.entries(fields).map(([key, { review: _, ...field }]) => [
     key,
     { ...field, default: field.default ?? true, ...(!WITHOUT_REVIEW.includes(key) && { review: true }) },
   ]),
@@ -104,7 +100,7 @@ export const platformCatalog = {
     const { name, limits, cover, ...shared } = platformMetadata[id]
     return {
       ...{ name, limits, cover, visibility: visibility[id] ?? shared.visibility, declaration: declaration[id] ?? [''] },
-      ...{ accountFields: keysOf(id), fields: fields[id].split(' ') },
+      ...{ accountFields: keysOf(id), fields: draftFields[id].split(' ') },
     }
   }),
   fields: settings,

@@ -13,7 +13,7 @@ import {
   tabName,
   type WorkbenchAccount,
   type WorkbenchPublishDefaults,
-} from './accounts.ts'
+} from './account-list.ts'
 import { platformCatalog } from './catalogue.ts'
 
 // How posts of an account are set when nothing else is said: for one account, or as a template for each platform.

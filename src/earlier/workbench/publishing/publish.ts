@@ -12,13 +12,13 @@ import {
   onAction,
   pageHeading,
   segment,
-  status,
+  statusMark,
   type Tone,
   textOf,
 } from '../kit.ts'
 import { publicationPairs } from '../production/tasks.ts'
 import { selectedWorks } from '../production/works.ts'
-import { platformOf } from './accounts.ts'
+import { platformOf } from './account-list.ts'
 
 // Posts as a demonstration: no platform hears of any of it, and every state says so.
 
@@ -66,7 +66,7 @@ export function publishPage(bench: Workbench): Markup {
       'accounts',
       html`${bench.accounts.map(
         ({ id, alias, name, connected }) =>
-          html`<label class="choice">${choice(html`<input type="checkbox" name="publish-account" value=${id} ?disabled=${!connected} ?checked=${connected && form.accounts.includes(id)}>`)}<span><b>${alias}</b><small>${connected ? '已连接' : '请先绑定平台账号'} · 标题最多${titleLimit(name)}字</small></span><span class="end">${connected ? status(demo('已连接'), 'success') : status('未绑定')}</span></label>`,
+          html`<label class="choice">${choice(html`<input type="checkbox" name="publish-account" value=${id} ?disabled=${!connected} ?checked=${connected && form.accounts.includes(id)}>`)}<span><b>${alias}</b><small>${connected ? '已连接' : '请先绑定平台账号'} · 标题最多${titleLimit(name)}字</small></span><span class="end">${connected ? statusMark(demo('已连接'), 'success') : statusMark('未绑定')}</span></label>`,
       )}<p id="pair-count">选定账号后显示作品 × 账号任务数量。</p>`,
     )}
     ${section(
@@ -177,7 +177,7 @@ export function publishQueuePage({ session }: Workbench): Markup {
             { label: '作品', render: ({ title }) => title },
             { label: '目标账号', render: ({ alias, platform }) => html`${alias}<small>${platform}</small>` },
             { label: '时间', render: ({ schedule }) => shown(schedule) || '立即发布' },
-            { label: '状态', render: ({ state }) => status(demo(STATES[state][0]), STATES[state][1]) },
+            { label: '状态', render: ({ state }) => statusMark(demo(STATES[state][0]), STATES[state][1]) },
             { label: '操作', render: next },
           ],
           publications,

@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { data } from '../../../page/kit/html.ts'
-import { button, type Markup, pageHeading, status } from '../kit.ts'
-import { avatar, PLATFORMS, type WorkbenchAccount } from '../publishing/accounts.ts'
+import { button, type Markup, pageHeading, statusMark } from '../kit.ts'
+import { avatar, PLATFORMS, type WorkbenchAccount } from '../publishing/account-list.ts'
 
 // The accounts as the first version of the page showed them.
 
@@ -12,7 +12,7 @@ export function accountsView(accounts: WorkbenchAccount[], { tab = '抖音', pag
   const pages = Math.max(1, Math.ceil(shown.length / ACCOUNTS_PER_PAGE))
   const card = ({ id, alias, name, connected, checkedAt }: WorkbenchAccount) =>
     html`<article class="kx-card"><header class="line">${avatar(alias)}<span><h3>${alias}</h3><small>${name}</small></span></header><p>粉丝 — · 作品 —</p><small>最近检测：${checkedAt ? '刚刚' : '尚未检测'}</small>
-      <footer class="line">${connected ? status('已登录 · 演示', 'success') : status('未绑定')}<span class="end line">${button(connected ? '检测连接' : '登录平台', { action: `connect-${id}`, small: true })}${button('账号发布设置', { action: 'platform-defaults', small: true, variant: 'ghost' })}</span></footer></article>`
+      <footer class="line">${connected ? statusMark('已登录 · 演示', 'success') : statusMark('未绑定')}<span class="end line">${button(connected ? '检测连接' : '登录平台', { action: `connect-${id}`, small: true })}${button('账号发布设置', { action: 'platform-defaults', small: true, variant: 'ghost' })}</span></footer></article>`
   return html`${pageHeading(
     '平台账号',
     '岚音工程共用；两款产品分别绑定，星鹿会话不受影响。',

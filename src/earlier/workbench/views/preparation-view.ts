@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { choice } from '../../../page/kit/ui.ts'
 import type { MediaKind, WorkbenchDraft, WorkbenchPerson } from '../draft.ts'
-import { button, type Icon, type Markup, pageHeading, select, status, type Tone, tabs } from '../kit.ts'
+import { button, type Icon, type Markup, pageHeading, select, statusMark, type Tone, tabs } from '../kit.ts'
 import type { PreparationReadiness, Prepared, ReadinessRow } from '../production/preparation.ts'
 
 // An overview of all that a creation is prepared with: the person's videos, the voice, and what frames the video.
@@ -20,7 +20,7 @@ const CHIPS: Record<string, [text: string, tone: Tone, icon?: Icon]> = {
   off: ['未启用', 'neutral', 'info'],
   checking: ['校验中', 'warning'],
 }
-const chip = (row?: ReadinessRow) => status(...(CHIPS[row?.state ?? ''] ?? (['待补齐', 'warning'] as const)))
+const chip = (row?: ReadinessRow) => statusMark(...(CHIPS[row?.state ?? ''] ?? (['待补齐', 'warning'] as const)))
 
 export const voiceNames = { clone: '人物原声', system: '温暖叙述 · 系统音色', sample: '自定义声音样本' }
 

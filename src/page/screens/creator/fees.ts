@@ -1,6 +1,7 @@
+import { html, nothing } from 'lit-html'
 import type { BillingCapability } from '../../../shared/account/billing.ts'
 import { operationEstimate, quote, speechCharacters } from '../../../shared/account/pricing.ts'
-import { enabled as motionIsGenerated } from '../../../shared/video/generated-motion.ts'
+import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
 import { confirmedAccount } from '../../host/account.ts'
 import { host } from '../../host/bridge.ts'
 import { shell } from '../../state/shell-state.ts'
@@ -66,6 +67,9 @@ export function affordable(action: PaidAction): boolean {
 
 const words = (credits: number | null) =>
   !host.live ? '' : credits === null ? '费用待确认' : credits ? `${credits}积分` : '不消耗积分'
+
+/** A price after the words of a button. */
+export const cost = (text: string) => (text ? html`<span class="cost">· ${text}</span>` : nothing)
 
 /** What an amount of one capability costs, in words. */
 export const fee = (capability: BillingCapability, units: number | null = 1) => words(price(capability, units))

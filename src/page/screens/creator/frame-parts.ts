@@ -4,7 +4,7 @@ import { icon } from '../../kit/icon-runtime.ts'
 import { type Playing, playerControls } from '../../player/player.ts'
 import { shownIn } from '../../player/subtitles.ts'
 import { chosen, draft } from './draft.ts'
-import { packagingFee, talkFee } from './fees.ts'
+import { cost, packagingFee, talkFee } from './fees.ts'
 import { hasStopped } from './making/recovery.ts'
 import { percentOf, phaseOf } from './phases.ts'
 import { missingCredits, primary, stepIsOpen } from './primary.ts'
@@ -17,9 +17,6 @@ import { titleMarkup } from './title.ts'
 // to do.
 
 const STEPS = ['创作内容', '风格设定', '成片预览']
-
-/** A price after the words of a button. */
-export const cost = (text: string) => (text ? html`<span class="cost">· ${text}</span>` : nothing)
 
 export function pageHeader() {
   const { step } = draft()

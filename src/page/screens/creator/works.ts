@@ -3,7 +3,7 @@ import { persistSavedWork } from '../../../shared/creation/saved-work.ts'
 import { render } from '../../frame/render.ts'
 import { visibleCompletedWorks } from '../../frame/works.ts'
 import { refresh } from '../../frame/workspace.ts'
-import { account, sameUser } from '../../host/account.ts'
+import { currentAccount, sameUser } from '../../host/account.ts'
 import { kesto } from '../../host/adapter.ts'
 import { host } from '../../host/bridge.ts'
 import { type IconName, icon } from '../../kit/icon-runtime.ts'
@@ -96,7 +96,7 @@ async function saveFinalWork(): Promise<void> {
   const saved = await operation({
     busy: 'final',
     async call() {
-      draft().saving = { user: account().user?.id, planId, snapshot: final.snapshot! }
+      draft().saving = { user: currentAccount().user?.id, planId, snapshot: final.snapshot! }
       save(creationId)
       return finishWork(creationId)
     },
@@ -112,7 +112,7 @@ const finishing = new Set<string>()
 
 /** Goes on with saves that the end of the application broke off. */
 export async function finishSaves(): Promise<void> {
-  const user = account().user?.id
+  const user = currentAccount().user?.id
   for (const [id, { saving }] of Object.entries(state.creatorDrafts)) {
     const isOpen = finishing.has(id) || !!creator.sessions.get(id)?.busy
     if (!saving || saving.user !== user || isOpen) continue

@@ -1,5 +1,5 @@
 import type { AccountPublishDefaults, BilibiliCatalog, BilibiliPermission } from '../../../shared/publishing/account.ts'
-import { type ExtraSetting, fields, platforms, type SettingValue } from '../../../shared/publishing/extra-settings.ts'
+import { type ExtraSetting, fields, offers, type SettingValue } from '../../../shared/publishing/extra-settings.ts'
 import { type PlatformId, platformMetadata, visibilityName } from '../../../shared/publishing/platforms.ts'
 
 // What an account's publications start from: the values, what can be chosen for each, and what a platform won't take.
@@ -15,10 +15,10 @@ const usual: AccountPublishDefaults = {
 
 /** What holds as long as nobody has chosen anything else. */
 export function startingValues(platform: PlatformId, saved: AccountPublishDefaults = {}): AccountPublishDefaults {
-  const offered = platforms[platform].map(key => [key, fields[key].default])
+  const offered = offers[platform].map(key => [key, fields[key].default])
   const { visibility, audienceMode } = saved
   const known =
-    platforms[platform].includes('audienceMode') && platformMetadata[platform].visibility.includes(String(audienceMode))
+    offers[platform].includes('audienceMode') && platformMetadata[platform].visibility.includes(String(audienceMode))
   return {
     ...usual,
     ...Object.fromEntries(offered),

@@ -4,7 +4,7 @@ import type { DeliveryStatus } from '../../../shared/publishing/delivery.ts'
 import type { PublishingSnapshot } from '../../../shared/publishing/snapshot.ts'
 import { render } from '../../frame/render.ts'
 import { rejectLoggedOutSnapshot } from '../../frame/workspace.ts'
-import { account } from '../../host/account.ts'
+import { currentAccount } from '../../host/account.ts'
 import { readPublishing } from '../../host/publishing.ts'
 import { type Route, shell } from '../../state/shell-state.ts'
 import { publishScope } from './scope.ts'
@@ -49,7 +49,7 @@ const read = latest(async () => {
   Object.assign(reading, { view, busy: true, at: Date.now() })
   try {
     const answer = await readPublishing(shell.projectId)
-    if (view !== viewNow() || rejectLoggedOutSnapshot({ account: account() })) return
+    if (view !== viewNow() || rejectLoggedOutSnapshot({ account: currentAccount() })) return
     Object.assign(shell.data, answer)
     Object.assign(reading, { failures: 0, retryAt: 0, problem: '' })
   } catch (error) {

@@ -5,7 +5,7 @@ import { books } from '../room.ts'
 
 const HAIR = { deep: '#0f0c0d', dark: '#1c1717', base: '#2e2624', light: '#5a4a43' }
 
-export const person: Person = {
+export const jingxing: Person = {
   skin: { light: '#f3cfae', base: '#e3b28d', shade: '#b97d5c', deep: '#83492f', blush: '#d98467' },
   face: { temple: 92, cheek: 93, jaw: 80, jawY: 98, chin: 28, length: 150 },
   blush: 0.2,

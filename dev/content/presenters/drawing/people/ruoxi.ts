@@ -4,7 +4,7 @@ import type { Person } from '../person.ts'
 
 const HAIR = { deep: '#1f1413', dark: '#2f201c', base: '#47322a', light: '#7d5a47', shine: '#b98a6c' }
 
-export const person: Person = {
+export const ruoxi: Person = {
   skin: { light: '#fce6d5', base: '#f2ccb0', shade: '#d69f81', deep: '#9c5f49', blush: '#ea9080' },
   face: { temple: 90, cheek: 92, jaw: 71, jawY: 94, chin: 20, length: 142 },
   blush: 0.34,

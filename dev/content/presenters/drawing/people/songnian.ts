@@ -4,7 +4,7 @@ import type { Person } from '../person.ts'
 
 const HAIR = { deep: '#6d6a6a', dark: '#8f8b89', base: '#b9b4b0', light: '#e4dfd9', white: '#faf7f2' }
 
-export const person: Person = {
+export const songnian: Person = {
   skin: { light: '#f0cbaa', base: '#dfae8a', shade: '#b57b5b', deep: '#7d4630', blush: '#d27a60' },
   face: { temple: 92, cheek: 94, jaw: 82, jawY: 97, chin: 30, length: 151 },
   blush: 0.28,

@@ -5,7 +5,7 @@ import { books } from '../room.ts'
 
 const HAIR = { deep: '#231a1a', dark: '#3a2d2b', base: '#574540', light: '#8b7469', silver: '#c9bdb4' }
 
-export const person: Person = {
+export const wenqing: Person = {
   skin: { light: '#f9decb', base: '#edc3a4', shade: '#cd9878', deep: '#965c46', blush: '#e18a78' },
   face: { temple: 91, cheek: 94, jaw: 76, jawY: 95, chin: 25, length: 146 },
   blush: 0.3,

@@ -57,3 +57,7 @@ export async function sendPicture(
   if (!pictureAddress(url, platforms.channels.images)) throw new Error('not taken')
   return { url, md5sum: uploader.uuid }
 }
+
+/** The platform gives a file's address anew each time; this part of it stays. */
+export const keyOf = (address: string): string | undefined =>
+  URL.canParse(address) ? (new URL(address).searchParams.get('encfilekey') ?? undefined) : undefined

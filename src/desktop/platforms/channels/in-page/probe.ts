@@ -6,7 +6,7 @@ import { dialogs } from './dialogs.ts'
 import { present } from './everywhere.ts'
 import { atForm, descriptionFields, fieldText, isIdle, publishButtons, titleFields, videoInputs } from './fields.ts'
 import { failureNotice, verification } from './notices.ts'
-import { publishedId } from './publish.ts'
+import { publishedId } from './publish-watch.ts'
 import { findUpload } from './upload-state.ts'
 
 const MARKS = ['data-kesto-video', 'data-kesto-cover']

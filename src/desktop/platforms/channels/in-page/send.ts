@@ -3,7 +3,8 @@ import { only } from '../../engine/in-page/elements.ts'
 import { shortCode, shortMessage } from '../../engine/in-page/failures.ts'
 import type { PageObject } from '../../engine/in-page/page-modules.ts'
 import { sendPost } from '../../engine/in-page/submission.ts'
-import { type ChannelsApi, keyOf } from './services.ts'
+import { keyOf } from './media.ts'
+import type { ChannelsApi } from './services.ts'
 
 // The one request, and what came of it.
 

@@ -11,7 +11,7 @@ import { isAt, platforms } from '../../engine/in-page/platforms.ts'
 import { type Send, type UploadTask, uploadOperations } from '../../engine/in-page/uploads.ts'
 import type { ChannelsOrder, MediaKind, MediaReceipt } from '../api-records.ts'
 import { atForm } from './fields.ts'
-import { sendPicture, sendVideo } from './media.ts'
+import { keyOf, sendPicture, sendVideo } from './media.ts'
 import { contentChunks, findForm, findModules, signedIn, userStore } from './page-objects.ts'
 import { assertSays, fillForm, Issue, readForm, type Written } from './post.ts'
 import { findInList, sendOrder } from './send.ts'
@@ -178,7 +178,3 @@ async function changeIn(api: ChannelsApi, written: Written): Promise<string | un
   const changed = parts.find(part => JSON.stringify(now[part]) !== JSON.stringify(written[part]))
   return changed && CHANGES[changed]
 }
-
-/** The platform gives a file's address anew each time; this part of it stays. */
-export const keyOf = (address: string): string | undefined =>
-  URL.canParse(address) ? (new URL(address).searchParams.get('encfilekey') ?? undefined) : undefined

@@ -1,4 +1,4 @@
-import type { Window as Shown } from '../zones.ts'
+import type { SceneWindow } from '../zones.ts'
 
 // Runs in the frame of an artwork, before and around its script. Nothing here may trust what that script left behind.
 
@@ -20,7 +20,7 @@ export interface FrameSettings {
   width: number
   height: number
   duration: number
-  windows: Shown[]
+  windows: SceneWindow[]
   images: Record<string, string> // data addresses by material
 }
 

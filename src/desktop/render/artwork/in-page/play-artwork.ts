@@ -1,11 +1,11 @@
-import type { Window as Shown } from '../zones.ts'
+import type { SceneWindow } from '../zones.ts'
 
 /** A frame of the composition, and the page that it gets once it is to be seen. */
 export interface ArtworkFrame {
   id: string
   token: string
   source: string
-  windows: Shown[]
+  windows: SceneWindow[]
 }
 
 /** Runs in the composition's page: before a picture is taken, the frames that show have painted that moment. */

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { cropRect as backEnd } from '../../../../desktop/works/covers/cover-picture.ts'
+import { croppedPixels } from '../../../../desktop/works/covers/cover-picture.ts'
 import { type CoverKind, cropRect, formatTime, placeOf, resizeCrop, sourceFrame } from './geometry.ts'
 
 const film = { width: 1920, height: 1080 }
@@ -33,7 +33,7 @@ test('the back end takes whatever can be chosen', () => {
   const pictures = [film, { width: 1080, height: 1920 }, { width: 47, height: 4001 }, { width: 333, height: 41 }]
   for (const kind of ['portrait', 'landscape'] satisfies CoverKind[])
     for (const picture of pictures)
-      for (const zoom of [1, 1.7, 4]) backEnd(picture, kind, cropRect(picture, kind, zoom, { x: 1, y: 0.3 }))
+      for (const zoom of [1, 1.7, 4]) croppedPixels(picture, kind, cropRect(picture, kind, zoom, { x: 1, y: 0.3 }))
 })
 
 test('a time is read as a clock', () => {

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { kestoErrors } from '../../../../shared/errors/error-texts.ts'
-import type { PublishingOperations, TrashRow } from '../../../../shared/publishing/operations.ts'
+import type { NamedTrashRow, PublishingOperations } from '../../../../shared/publishing/operations.ts'
 import { refresh } from '../../../frame/workspace.ts'
 import { kesto } from '../../../host/adapter.ts'
 import { kestoConfirm } from '../../../kit/confirm.ts'
@@ -41,21 +41,21 @@ export async function openRecycleBin(): Promise<void> {
   }
   const act = (job: () => Promise<unknown>) => () => work.run(job)
 
-  const restore = ({ kind, item_id }: TrashRow) =>
+  const restore = ({ kind, item_id }: NamedTrashRow) =>
     act(async () => {
       const { skippedReferences } = await mine(kesto.restoreLibrary(projectId, kind, item_id))
       await read()
       status(skippedReferences ? '已恢复素材；部分引用已被编辑，保留当前内容，未自动覆盖' : '已恢复', 'done')
     })
 
-  const purge = async ({ kind, item_id }: TrashRow, { referenceOnly }: PurgePreview) => {
+  const purge = async ({ kind, item_id }: NamedTrashRow, { referenceOnly }: PurgePreview) => {
     const answer = await mine(kesto.purgeLibrary(projectId, kind, item_id, referenceOnly))
     const { state } = vocaretLocal
     state.works = state.works.filter(({ id }) => id !== item_id) // its creation can save it again
     return answer
   }
 
-  const purgeOne = (row: TrashRow) =>
+  const purgeOne = (row: NamedTrashRow) =>
     act(async () => {
       const preview = await mine(kesto.previewPurgeLibrary(projectId, row.kind, row.item_id))
       const { response } = await kestoConfirm({
@@ -74,15 +74,15 @@ export async function openRecycleBin(): Promise<void> {
 
   const clear = act(async () => {
     const failures: string[] = []
-    const previews = new Map<TrashRow, PurgePreview>()
-    const attempt = async (row: TrashRow, work: () => Promise<unknown>) => {
+    const previews = new Map<NamedTrashRow, PurgePreview>()
+    const attempt = async (row: NamedTrashRow, work: () => Promise<unknown>) => {
       if (!dialog.open) return
       await work().catch(error => {
         if (isStale(error)) throw error
         failures.push(`${row.name}：${kestoErrors.message(error)}`)
       })
     }
-    const look = ({ kind, item_id }: TrashRow) => mine(kesto.previewPurgeLibrary(projectId, kind, item_id))
+    const look = ({ kind, item_id }: NamedTrashRow) => mine(kesto.previewPurgeLibrary(projectId, kind, item_id))
     for (const row of rows) await attempt(row, async () => previews.set(row, await look(row)))
     if (!dialog.open) return
 
@@ -113,7 +113,7 @@ export async function openRecycleBin(): Promise<void> {
     else status(summary, 'done')
   })
 
-  const row = (thrown: TrashRow): TemplateResult => {
+  const row = (thrown: NamedTrashRow): TemplateResult => {
     const { kind, name } = thrown
     return html`<li><div><b title=${name}>${name}</b><small>${KINDS[kind]}</small></div>
       <button type="button" ?disabled=${!!work.now} @click=${restore(thrown)}>恢复</button>
