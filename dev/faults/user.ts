@@ -243,7 +243,10 @@ const steps: Record<Step, () => Promise<void>> = {
     const request = { ...of, ...format, characterId: notes.presenter! }
     const { id } = await press(
       'talk',
-      () => host.talk(request as never),
+      async again => {
+        if (again) await importPresenter() // that is what the user is told to do when its file is lost
+        return host.talk(request as never)
+      },
       ({ payload }) => host.talk({ ...(payload as object), fresh: true } as never),
     )
     notes.talkId = id
@@ -303,6 +306,8 @@ const steps: Record<Step, () => Promise<void>> = {
     await press('avatar-profile', order, order)
   },
   async words() {
+    const isListed = async () => (await host.publishingSnapshot('p')).works.some(({ id }) => id === notes.workId)
+    for (let round = 0; round < 300 && !(await isListed().catch(() => false)); round++) await setTimeout(200)
     for (let round = 0; round < 6; round++)
       try {
         if (!backEnd.account.token) await signIn().catch(() => {})

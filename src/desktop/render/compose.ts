@@ -52,10 +52,12 @@ export async function compose(engine: Engine, config: RenderConfig, options: Res
 export const preparePackaging = (engine: Engine, config: RenderConfig): Promise<TaskResult> =>
   compose(engine, { ...config, planOnly: true })
 
+/** The talk that is asked for, once it has been finished; it may have lost its file since. */
 function findTalk(engine: Engine, { mainId, projectId, creationId }: RenderConfig): Task<'talk'> {
   const talk = engine.find('talk', mainId)
   const ofProject = talk?.payload.projectId === projectId && (!creationId || creationOf(talk.payload) === creationId)
-  if (talk?.status !== 'succeeded' || !ofProject) throw new Error('请先在当前工程生成口播视频')
+  if (!talk || !(talk.outputId || talk.status === 'succeeded') || !ofProject)
+    throw new Error('请先在当前工程生成口播视频')
   return talk
 }
 
