@@ -75,7 +75,8 @@ export async function resume(engine: Engine, id: string, options: ResumeOptions 
 
 /** Sees to it that tasks which have finished once have their files before anything is made of them. */
 export async function restoreOutputs(engine: Engine, ...tasks: Task[]): Promise<void> {
-  for (const task of tasks) if (task.status !== 'succeeded' || engine.isLost(task)) await resume(engine, task.id)
+  for (const task of tasks)
+    if (task.outputId && (task.status !== 'succeeded' || engine.isLost(task))) await resume(engine, task.id)
 }
 
 /** Jobs on this machine that failed are done anew when the user asks for it, with those of the task's parts. */
