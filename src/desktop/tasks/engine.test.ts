@@ -25,7 +25,9 @@ test('a new library is on disk at once; a damaged one stops the start and stays 
   new Engine(fresh.root)
   const lists = { characters: [], files: {}, tasks: [], materials: [], userVoices: [] }
   assert.deepEqual(fresh.stored(), { version: 1, sampleCharactersVersion: 0, ...lists })
-  for (const damaged of ['{"tasks": [', 'null', '[]']) {
+  const task = { id: 'a', operation: 'music', status: 'succeeded', payload: {} }
+  const rows = [null, {}, 'x', { ...task, payload: undefined }].map(row => JSON.stringify({ tasks: [task, row] }))
+  for (const damaged of ['{"tasks": [', 'null', '[]', ...rows]) {
     const { root, file } = folder(t, damaged)
     assert.throws(() => new Engine(root), { message: '本机任务记录无法读取，请保留原文件后修复' })
     assert.equal(readFileSync(file, 'utf8'), damaged)
@@ -48,6 +50,7 @@ test('work that the end of the process cut off is told as such, without an event
       stored('render', { status: 'running', plan: {}, payload: { materials: ['m'] } }),
       stored('render', { status: 'queued', stage: 'planning', updatedAt: 7 }),
       stored('talk', { status: 'succeeded' }),
+      stored('music', { status: 'of a newer version' }),
     ],
     materials: [{ id: 'm', analysisStatus: 'running' }],
   })
@@ -60,6 +63,7 @@ test('work that the end of the process cut off is told as such, without an event
       ['interrupted', '上次合成已中断，可继续原方案'],
       ['unknown', '上次合成已中断，可继续原方案'],
       ['succeeded', undefined],
+      ['unknown', undefined],
     ],
   )
   assert.deepEqual((state.tasks[1] as Task<'render'>).payload.requestedMaterials, ['m'])

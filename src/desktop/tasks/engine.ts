@@ -74,7 +74,7 @@ export class Engine {
     this.gateway = createGateway(this)
     this.emit = emit
     this.url = url
-    this.state = repair(this.#read(), this.kinds)
+    this.state = this.#read()
   }
 
   #read(): EngineState {
@@ -85,7 +85,7 @@ export class Engine {
     }
     try {
       const state: unknown = JSON.parse(readFileSync(this.storeFile, 'utf8'))
-      if (Array.isArray(Object(state).tasks)) return state as EngineState
+      if (Array.isArray(Object(state).tasks)) return repair(state as EngineState, this.kinds)
     } catch {}
     throw new Error('本机任务记录无法读取，请保留原文件后修复')
   }
