@@ -58,8 +58,11 @@ const tolerate = ({ force }: Removal, error: unknown): void => {
 export const rename = (from: string, to: string): Promise<void> => patiently(() => renameAtOnce(from, to))
 export const renameSync = (from: string, to: string): void => patientlySync(() => renameAtOnceSync(from, to))
 
-/** Writes over what is there. */
-export const copyFile = (from: string, to: string): Promise<void> => patiently(() => copyAtOnce(from, to))
+/** Writes over what is there. The copy is on the disk afterwards: the user may remove the original. */
+export async function copyFile(from: string, to: string): Promise<void> {
+  await patiently(() => copyAtOnce(from, to))
+  await flushFiles([to])
+}
 
 export const rm = (path: string, removal: Removal = {}): Promise<void> =>
   patiently(() => rmAtOnce(path, removal)).catch(error => tolerate(removal, error))
@@ -75,16 +78,18 @@ export function rmSync(path: string, removal: Removal = {}): void {
 // For half a minute and longer what was written is only in memory, and a power cut takes it. So a file and its name are
 // flushed before any record names it, and whoever reads such a record asks whether the file is there as it says.
 
-/** Flushes files and their names, so that a record of them can be saved. What has gone meanwhile needs nothing. */
+/**
+ * Flushes files and their names, so that a record of them can be saved. What has gone meanwhile needs nothing, and what
+ * can't be flushed, or is held for long, is whole all the same: the system writes it a little later.
+ */
 export async function flushFiles(files: Iterable<string>): Promise<void> {
   const folders = new Set<string>()
-  for (const file of files)
-    try {
-      await patiently(() => flushFile(file))
-      folders.add(dirname(file))
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
-    }
+  for (const file of files) {
+    folders.add(dirname(file))
+    await patiently(() => flushFile(file)).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'ENOENT' && !CANT_FLUSH.has(error.code!) && !isHeld(error)) throw error
+    })
+  }
   for (const folder of folders) await flushFolder(folder)
 }
 
@@ -165,7 +170,7 @@ async function flushFolder(folder: string): Promise<void> {
   try {
     await flush(folder, 'r')
   } catch (error) {
-    warnOfFolder(folder, error)
+    warnOfFolder(folder, error as Error)
   }
 }
 
@@ -174,12 +179,12 @@ function flushFolderSync(folder: string): void {
   try {
     flushSync(folder, 'r')
   } catch (error) {
-    warnOfFolder(folder, error)
+    warnOfFolder(folder, error as Error)
   }
 }
 
-function warnOfFolder(folder: string, error: unknown): void {
-  if (!CANT_FLUSH.has((error as NodeJS.ErrnoException).code!))
+function warnOfFolder(folder: string, { code = '' }: NodeJS.ErrnoException): void {
+  if (!CANT_FLUSH.has(code) && code !== 'ENOENT')
     process.emitWarning(`记录已保存，但存储目录刷盘未确认；请检查存储设备。${folder}`)
 }
 
