@@ -3,7 +3,7 @@ import { keepChoices } from './frame/product.ts'
 import { startProduct } from './frame/product-start.ts'
 import { newProject, openManager, openProject, redrawManager } from './frame/projects.ts'
 import { failureTakers } from './frame/run.ts'
-import { drawing } from './frame/screens.ts'
+import { drawing, type Screen } from './frame/screens.ts'
 import { shellAction, tickWorks } from './frame/works.ts'
 import { $ } from './kit/html.ts'
 import { hintSources } from './kit/tooltip.ts'
@@ -36,7 +36,7 @@ import {
 } from './screens/resource-pack/panel.ts'
 import { binAction } from './screens/works/bin/bin.ts'
 import { worksScreen } from './screens/works/works-page.ts'
-import { shell } from './state/shell-state.ts'
+import { type Route, shell } from './state/shell-state.ts'
 
 // Who draws what, who is asked first, and what runs when: the only module that knows every screen.
 
@@ -59,7 +59,7 @@ export function connect() {
       view: () => (shell.data.account.loggedIn ? renderAccount() : renderAccountLogin(shell.data.account)),
       enter: enterAccount,
     },
-  }
+  } satisfies Record<Route, Screen>
   drawing.before = [keepScopes, keepChoices, prepareCreation]
   drawing.after = [redrawManager, keepUp, mountPreview, redrawDialogs, keepChapter, keepResourcePack]
 

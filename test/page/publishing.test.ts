@@ -112,6 +112,23 @@ test('what was sent is never sent again, whatever becomes of the answer', async 
   assert.equal((await asked('publishBatch')).length, 2)
 })
 
+test('an account that lacks a setting keeps nobody else waiting, and its settings are one press away', async () => {
+  await chooseAccounts('dy-1', 'bi-1')
+  await page.click('[data-action=publish-batch-send]')
+  const lacks = page.locator('#publish-confirm dd:has-text("请选择 B站投稿分区")')
+  await lacks.waitFor()
+  await page.click('#publish-confirm .primary')
+  await message('已加入发布队列：1 个作品 × 1 个账号')
+  const [[[{ draft }]]] = (await asked('publishBatch')) as [[[{ draft: { accountIds: string[] } }]]]
+  assert.deepEqual(draft.accountIds, ['dy-1'])
+
+  await page.click('[data-route=tasks]')
+  await page.locator('[data-work-select]').first().check()
+  await page.click('[data-action=publish-batch-send]')
+  await lacks.locator('button').click()
+  await page.waitForSelector('dialog:has-text("小满养花") #default-partitionId', { state: 'attached' })
+})
+
 test('a refusal leaves everything as it was, and a new price is shown before anything is sent', async () => {
   await chooseAccounts('dy-1')
   await page.evaluate(() => fake.next('publishBatch', { refuse: { message: '积分不足，请充值后继续' } }))

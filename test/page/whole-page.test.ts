@@ -113,4 +113,29 @@ test('a project keeps what was chosen in it, and many projects come in pages', a
   await page.waitForSelector('#project-manager-dialog output:text("3 / 4")')
 })
 
+test('the page opens where its address says, also by the names of earlier versions', async () => {
+  for (const [address, opened] of [
+    ['tasks', 'tasks'],
+    ['persona', 'assets'],
+    ['creationQueue', 'ai'],
+    ['unknown', 'ai'],
+  ]) {
+    await page.evaluate(hash => history.replaceState(null, '', `#${hash}`), address)
+    await page.reload()
+    await page.waitForSelector(`#content[data-page=${opened}]`)
+  }
+})
+
 test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))
+
+test('a button that takes long says so, and so does a press for which there is no time', async () => {
+  await page.click('[data-route=platforms]')
+  await page.evaluate(() => fake.next('addPlatformAccount', { hold: true }))
+  await page.click('.dock [data-action=platform-add]')
+  await page.waitForSelector('.dock [data-action=platform-add][data-waits]')
+  await page.click('[data-action=platform-check-all]')
+  await message('上一步操作还在进行，请稍候')
+  await page.evaluate(() => fake.release('addPlatformAccount'))
+  await message('窗口扫码登录')
+  assert.equal(await page.locator('[data-waits]').count(), 0)
+})

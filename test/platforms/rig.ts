@@ -147,7 +147,7 @@ export async function openRig(t: TestContext, platform: Platform = 'douyin', { p
   const set = (changes: Partial<Scenario>) => Object.assign(scenario, calm, changes)
   /** Whether posts may go through the services of the platform's page. */
   const useServices = (on: boolean) => {
-    settings.publishing[`${platformMetadata[platform].records}ApiEnabled`] = on
+    settings.publishing[`${platformMetadata[platform].records.prefix}ApiEnabled`] = on
   }
   return {
     ...{ world, set, useServices, settings, folder, engine, runtime, call, clock, windows, insight, accountId },

@@ -329,13 +329,17 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
     return guard ? guard(told, readOnly) : told()
   }
 
-  /** What the page looks like, as a JPEG of this width. */
+  /** What the page looks like, as a JPEG of this width; a shown one keeps its size, since its user would see it shrink. */
   async picture(width: number): Promise<Buffer> {
-    const { cssVisualViewport: seen } = await this.#page.send('Page.getLayoutMetrics')
-    const { pageX: x, pageY: y, clientWidth, clientHeight: height } = seen
-    const clip = { x, y, width: clientWidth, height, scale: width / clientWidth }
+    const clip = this.shown ? undefined : await this.#scaledTo(width)
     const { data } = await this.#page.send('Page.captureScreenshot', { format: 'jpeg', quality: 70, clip })
     return Buffer.from(data, 'base64')
+  }
+
+  async #scaledTo(width: number): Promise<Protocol.Page.Viewport> {
+    const { cssVisualViewport: seen } = await this.#page.send('Page.getLayoutMetrics')
+    const { pageX: x, pageY: y, clientWidth, clientHeight: height } = seen
+    return { x, y, width: clientWidth, height, scale: width / clientWidth }
   }
 
   /** Brings the window before the user, with its popups behind it. */

@@ -1,9 +1,10 @@
-import { existsSync, lstatSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, lstatSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import type { StoredState } from '../../shared/page-state.ts'
+import type { Task } from '../../shared/tasks/task.ts'
 import type { EngineState } from '../tasks/state.ts'
 import type { CleanupPlan } from './cleanup-plan.ts'
-import { filesUnder, isRemovable } from './media-folders.ts'
+import { filesUnder, isRemovable, pathsOf } from './media-folders.ts'
 import { references } from './media-references.ts'
 
 // Decides file by file what nothing uses any more. Several media ids may name one file, so files are told by their path.
@@ -39,10 +40,14 @@ export function selectFiles(
   const isStale = ([id, file]: [string, string]) =>
     usedBefore.has(id) || (id.startsWith('style-preview-') && mentions(file, outputs))
 
-  const folders = garbage.map(path => join(library, path))
+  const ids = (tasks: Task[]) => new Set(tasks.map(({ id }) => id))
+  const places = [
+    ...garbage.map(path => join(library, path)),
+    ...pathsOf(library, ids(removed)),
+    ...pathsOf(library, ids(affected), ['outputs']), // of a task that stays, only what it refers to
+  ]
   const found = [
-    ...folders.flatMap(path => filesUnder(library, path)),
-    ...outputsOf(library, new Set(affected.map(({ id }) => id))),
+    ...places.flatMap(path => filesUnder(library, path)),
     ...unused.filter(isStale).map(([, file]) => resolve(file)),
   ]
   const kept = new Set([...used].map(id => resolve(state.files[id]!)))
@@ -53,7 +58,7 @@ export function selectFiles(
   })
   const gone = new Set(files.map(({ path }) => path))
   state.files = Object.fromEntries(Object.entries(state.files).filter(([, file]) => !gone.has(resolve(file))))
-  return { files, directories: [...new Set([...folders, ...candidates.map(path => dirname(path))])] }
+  return { files, directories: [...new Set([...places, ...candidates.map(path => dirname(path))])] }
 }
 
 export const recordOf = (path: string, { dev, ino, size, mtimeMs }: Omit<FileRecord, 'path'>): FileRecord => ({
@@ -77,12 +82,4 @@ function mentions(file: string, addresses: string[]): boolean {
   if (!addresses.length || !existsSync(file)) return false
   const text = readFileSync(file, 'utf8')
   return addresses.some(address => text.includes(address))
-}
-
-function outputsOf(library: string, tasks: Set<string>): string[] {
-  const folder = join(library, 'outputs')
-  if (!existsSync(folder)) return []
-  return readdirSync(folder)
-    .filter(name => name.includes('.') && tasks.has(name.slice(0, name.indexOf('.'))))
-    .flatMap(name => filesUnder(library, join(folder, name)))
 }

@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { creationOf, wholeOf } from '../../shared/tasks/links.ts'
 import { taskRule } from '../../shared/tasks/status.ts'
 import type { Operation, Task, TaskLinks } from '../../shared/tasks/task.ts'
@@ -11,7 +10,7 @@ import { references } from './media-references.ts'
 
 /** `shown` are the presenters that persons still have. Answers the tasks that were looked at, and those that go. */
 export function planTasks(draft: Draft, shown: Set<string>): { affected: Task[]; removed: Task[] } {
-  const { state, page, owned, garbage } = draft
+  const { state, page, owned } = draft
   addDependents(draft, shown)
   const affected = state.tasks.filter(({ id }) => owned.has(id))
   assertFree(draft, affected)
@@ -23,10 +22,6 @@ export function planTasks(draft: Draft, shown: Set<string>): { affected: Task[];
   ])
   const works = new Set(page.works.map(({ id }) => id))
   const removed = affected.filter(({ id }) => !kept.has(id))
-  for (const { id } of removed) {
-    for (const folder of FOLDERS) garbage.push(join(folder, id))
-    garbage.push(join('talk-inputs', `${id}.mp4`))
-  }
   state.tasks = state.tasks.flatMap(task => {
     const { id } = task
     if (!kept.has(id)) return works.has(id) ? stub(task) : []
@@ -34,8 +29,6 @@ export function planTasks(draft: Draft, shown: Set<string>): { affected: Task[];
   })
   return { affected, removed }
 }
-
-const FOLDERS = ['local-jobs', 'character-analysis', 'renders', 'artwork', 'talk-segments', 'align-segments']
 
 const byId = (tasks: Task[]): Record<string, Task> => Object.fromEntries(tasks.map(task => [task.id, task]))
 

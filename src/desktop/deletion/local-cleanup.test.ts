@@ -46,7 +46,9 @@ test('a creation goes with what only it used; open work and saved videos outlive
   task('draft', 'render', { creationId: 'c1' }, { billing: { pending: true } })
   task('open', 'talk', { creationId: 'c1' }, { status: 'unknown', remoteId: 'r' })
   task('other', 'talk', { creationId: 'c2', speechId: 'speech' })
-  for (const name of ['renders/talk/page.html', 'renders/other/page.html']) file(name)
+  const made = ['renders/talk/scenes/1.html', 'talk-inputs/talk-upload.mp4', 'character-analysis/talk.part']
+  const others = ['renders/other/page.html', 'talk-inputs/talks.mp4', 'talk-inputs/open-upload.mp4']
+  for (const name of [...made, ...others]) file(name)
   const frontendState = page({
     creations: [
       { id: 'c1', projectId: 'p' },
@@ -65,10 +67,10 @@ test('a creation goes with what only it used; open work and saved videos outlive
   assert.deepEqual([found.render?.artifactOnly, (found.render as Task<'render'>).quality], [true, { ok: true }])
   assert.deepEqual([found.open?.detached, found.draft?.detached, found.speech?.detached], [true, true, undefined])
   assert.deepEqual(
-    left('outputs/talk.mp4', 'outputs/part.mp4', 'outputs/render.mp4', 'outputs/speech.mp4', 'renders/talk'),
+    left('outputs/talk.mp4', 'outputs/part.mp4', 'outputs/render.mp4', 'outputs/speech.mp4', 'renders/talk', ...made),
     ['outputs/render.mp4', 'outputs/speech.mp4'],
   )
-  assert.deepEqual([result.removedFiles, left('renders/other/page.html').length], [3, 1])
+  assert.deepEqual([result.removedFiles, left(...others)], [5, others])
   assert.deepEqual([ids(result.frontendState.creations!), state.files['output-talk']], [['c2'], undefined])
   await assert.rejects(engine.task('music', { ...MUSIC, creationId: 'c1' }), { message: /已删除/ })
 

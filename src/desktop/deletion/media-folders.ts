@@ -35,6 +35,16 @@ function within(folder: string, path: string): string | undefined {
   return way.startsWith('..') || isAbsolute(way) ? undefined : way
 }
 
+/** What the media folders hold for tasks: all that is named by the id of one, as `<id>` or `<id>-upload.mp4`. */
+export const pathsOf = (library: string, tasks: Set<string>, folders: Iterable<string> = MEDIA_FOLDERS): string[] =>
+  [...folders].flatMap(name => {
+    const folder = join(library, name)
+    if (!existsSync(folder)) return []
+    return readdirSync(folder)
+      .filter(entry => [...entry.matchAll(/[.-]|$/g)].some(({ index }) => tasks.has(entry.slice(0, index))))
+      .map(entry => join(folder, entry))
+  })
+
 /** Every file at or under a path. A link counts as a file itself and is never followed. */
 export function filesUnder(library: string, path: string): string[] {
   const stats = lstatSync(path, { throwIfNoEntry: false })

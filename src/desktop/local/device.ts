@@ -2,7 +2,7 @@ import { statfs } from 'node:fs/promises'
 import { totalmem } from 'node:os'
 import { dirname } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { BillingCapability } from '../../shared/account/billing.ts'
+import { type BillingCapability, paidWork } from '../../shared/account/billing.ts'
 import { cloud, type HardwareReport, type RoutingSnapshot, routesOf } from '../../shared/tasks/routing.ts'
 import { openDownload } from '../base/http.ts'
 import { ProgramError, runProgram } from '../base/programs.ts'
@@ -125,7 +125,6 @@ export interface Standing {
 }
 
 const here = { executionMode: 'local', billingMode: 'local_metered' } as const
-const TALKS: ReadonlySet<BillingCapability> = new Set(['TALK_720', 'TALK_1080'])
 
 /** Where each kind of work runs. Whatever this machine can't do now or ever, the cloud does; only a download is waited for. */
 export function routing({ hardware, pack, capabilities, edition, message }: Standing): RoutingSnapshot {
@@ -133,7 +132,9 @@ export function routing({ hardware, pack, capabilities, edition, message }: Stan
   const supported = hardwareState === 'supported'
   const serves = supported && pack !== 'unusable'
   const routeOf = (capability: BillingCapability) =>
-    serves && capabilities.has(capability) && !(edition === 'CLOUD' && TALKS.has(capability)) ? here : cloud
+    serves && capabilities.has(capability) && !(edition === 'CLOUD' && paidWork[capability].model === 'talk')
+      ? here
+      : cloud
   const isMissing = supported && pack === 'needed'
   return {
     version: 1,

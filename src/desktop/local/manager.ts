@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
+import { wholeOf } from '../../shared/tasks/links.ts'
 import {
   cloud,
   type HardwareReport,
@@ -138,7 +139,7 @@ export class LocalManager implements LocalExecution {
 
   routeFor(operation: string, payload: object, scope: ExecutionScope | undefined): ExecutionRoute {
     // A part goes where the whole goes, and is paid with it.
-    if (scope && wholeOf(payload) === scope.task.id) return frozen(scope.task)
+    if (scope && wholeOf({ payload }) === scope.task.id) return frozen(scope.task)
     const capability = this.#capabilityOf(operation, payload)
     const kind = this.#engine.kinds[operation as Task['operation']]
     const mayRunHere = capability ? LOCAL_CAPABILITIES.has(capability) : !!kind && 'drivesOthers' in kind
@@ -300,5 +301,3 @@ const BEGIN: Record<string, (pack: Pack) => void> = {
 
 const notChecked = (message: string) => Object.assign(new Error(message), { code: 'LOCAL_HARDWARE_CHECK_REQUIRED' })
 const notReady = (message: string) => Object.assign(new Error(message), { code: 'LOCAL_RESOURCES_NOT_READY' })
-const wholeOf = (payload: { segmentOf?: string; localSegmentOf?: string; alignmentParent?: string }) =>
-  payload.segmentOf || payload.localSegmentOf || payload.alignmentParent

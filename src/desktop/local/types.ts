@@ -1,4 +1,4 @@
-import type { BillingCapability } from '../../shared/account/billing.ts'
+import type { BillingCapability, LocalModel } from '../../shared/account/billing.ts'
 import type { HardwareReport, PublicBundleSnapshot } from '../../shared/tasks/routing.ts'
 
 // The border between what runs models on this machine (device, runtime, workers, pack) and what decides when they run,
@@ -34,7 +34,7 @@ export interface Download {
 // ---- work with models (runtime.ts)
 
 /** Whose place work takes: the language model's, or that of a worker. Some wait for the card, some don't. */
-export type SlotKind = 'qwen' | 'tts' | 'asr' | 'talk'
+export type SlotKind = LocalModel
 export type WorkerKind = Exclude<SlotKind, 'qwen'>
 
 export interface Runtime {

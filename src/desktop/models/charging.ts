@@ -1,4 +1,4 @@
-import type { BillingCapability } from '../../shared/account/billing.ts'
+import { type BillingCapability, paidWork } from '../../shared/account/billing.ts'
 import type { StoredState } from '../../shared/page-state.ts'
 import type { Billing } from '../../shared/tasks/task.ts'
 import type { Account } from '../account/account.ts'
@@ -33,8 +33,6 @@ export interface Charge {
 
 const ACCOUNT_CHANGED = '账号已变化，请使用原账号继续任务'
 const REFUSALS = new Set<unknown>(['INSUFFICIENT_BALANCE', 'VOCARET_PRICE_CONFLICT'])
-/** Priced by the account server's own services for digital people and for publishing. */
-const CHARGED_ELSEWHERE = new Set(['AVATAR_IMAGE', 'AVATAR_VIDEO', 'AVATAR_PROFILE', 'PUBLISH'])
 
 /** Runs a task's body and settles what it used. An empty body only settles what an earlier run left open. */
 export async function runTask<T>(owner: ChargedOwner, task: ChargedRecord, body: () => Promise<T>): Promise<T> {
@@ -44,7 +42,7 @@ export async function runTask<T>(owner: ChargedOwner, task: ChargedRecord, body:
   const here = current()
   if (here?.executionMode === 'local')
     return here.manager.metering.run(account, task, body, record => readCallContext(owner, record))
-  if (!account || !capability || CHARGED_ELSEWHERE.has(capability)) return body()
+  if (!account || !capability || paidWork[capability].chargedElsewhere) return body()
 
   const outer = currentCharge()
   if (outer?.capability === capability) return keepUnsent(task, outer, body)

@@ -51,16 +51,29 @@ function take(event: Event): boolean {
   return false
 }
 
+const SHOWS_AFTER = 300 // milliseconds: most operations are over before anybody wonders
+
+/** The button whose operation runs. */
+let pressed: HTMLButtonElement | undefined
+
 function press(event: Event) {
   const button = (event.target as Element).closest('button')
   const { action, route, id } = button?.dataset ?? {}
   if (!button || button.disabled || !(action || route)) return
   if (action && dispatch.direct[action]) return void report(dispatch.direct[action]())
   event.preventDefault() // the button of a form acts here; sending the form would load the page anew
-  if (shell.busy) return
+  if (shell.busy) {
+    if (button !== pressed) status('上一步操作还在进行，请稍候', 'note')
+    return
+  }
+  pressed = button
+  const shows = setTimeout(() => button.toggleAttribute('data-waits', true), SHOWS_AFTER)
   run(async () => {
     if (route) return openRoute(route as Route)
     for (const handler of dispatch.actions) if (await handler(action!, id, button)) return
+  }).finally(() => {
+    clearTimeout(shows)
+    button.removeAttribute('data-waits')
   })
 }
 

@@ -1,11 +1,10 @@
-import { type Route, shell } from '../state/shell-state.ts'
+import { type Route, routes, shell } from '../state/shell-state.ts'
 import { vocaretLocal } from '../state/store.ts'
 import type { Appearance, Person, ProjectCreationDraft } from '../state/types.ts'
 
 const { state } = vocaretLocal
 
 const FIRST_DIRECTION = '介绍鲜花日常养护的三个小技巧，适合刚开始养花的朋友。'
-const ROUTES: Route[] = ['persona', 'assets', 'ai', 'creationQueue', 'tasks', 'publishQueue', 'platforms', 'account']
 
 const noChoices = (): ProjectCreationDraft => ({
   direction: '',
@@ -71,7 +70,13 @@ export function keepChoices(): void {
   kept = shell.projectId
 }
 
+/** Addresses of earlier versions, and the pages that have their content now. */
+const EARLIER = new Map<string, Route>([
+  ['#persona', 'assets'],
+  ['#creationQueue', 'ai'],
+])
+
 /** The address names the screen, so that a reloaded page opens where it was. */
 export function chooseStartRoute(): void {
-  shell.route = ROUTES.find(route => location.hash === `#${route}`) ?? 'ai'
+  shell.route = routes.find(route => location.hash === `#${route}`) ?? EARLIER.get(location.hash) ?? 'ai'
 }

@@ -9,7 +9,6 @@ import { setStartupPhase } from './startup-card.ts'
 export function render(): void {
   if (!shell.data.account.loggedIn) forgetProject()
   for (const step of drawing.before) step()
-  if (!drawing.screens[shell.route]) shell.route = 'ai' // an address may name a screen that there isn't
   setStartupPhase('ready')
   drawFrame()
   updateAccountHeader()

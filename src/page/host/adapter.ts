@@ -1,7 +1,7 @@
 import type { MusicInput } from '../../shared/library/music.ts'
 import type { LibrarySettings } from '../../shared/library/preferences.ts'
 import type { PublishingOperation, PublishingOperations } from '../../shared/publishing/operations.ts'
-import { shell } from '../state/shell-state.ts'
+import { publishingRoutes, shell } from '../state/shell-state.ts'
 import { vocaretLocal } from '../state/store.ts'
 import type { Asset, Project, ProjectDraft, WorkspaceSnapshot } from '../state/types.ts'
 import { keepAccount, knownAccount, readAccount } from './account.ts'
@@ -80,8 +80,6 @@ function projectName(typed: string): string {
   return name
 }
 
-const PUBLISHING_ROUTES = new Set(['tasks', 'platforms', 'publishQueue'])
-
 /** The system's programs answer why something was not shown, in words of their own. */
 async function opened(problem: Promise<string>, message: string): Promise<void> {
   if (await problem) throw new Error(message)
@@ -99,7 +97,9 @@ export const kesto = {
     const account = await knownAccount()
     readAccount().catch(() => {}) // its listeners show what is newer
     const info = await kesto.appInfo()
-    const publishing = PUBLISHING_ROUTES.has(shell.route) ? await readPublishing(projectId) : knownPublishing(projectId)
+    const publishing = publishingRoutes.includes(shell.route)
+      ? await readPublishing(projectId)
+      : knownPublishing(projectId)
     return workspaceSnapshot(state, projectId, account, info, publishing)
   },
 

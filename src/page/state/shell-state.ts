@@ -2,7 +2,11 @@ import type { AccountSnapshot } from '../../shared/account/account.ts'
 import type { PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
 import type { ProjectDraft, WorkspaceSnapshot } from './types.ts'
 
-export type Route = 'persona' | 'assets' | 'ai' | 'creationQueue' | 'tasks' | 'publishQueue' | 'platforms' | 'account'
+/** The pages, as the address names them. */
+export const routes = ['assets', 'ai', 'tasks', 'publishQueue', 'platforms', 'account'] as const
+export type Route = (typeof routes)[number]
+/** Those that show what publishing does. */
+export const publishingRoutes: readonly Route[] = ['tasks', 'platforms', 'publishQueue']
 
 export const emptyDraft = (): ProjectDraft => ({ clips: [], resolution: '1080p', ratio: '16:9', mute: false })
 
@@ -74,7 +78,7 @@ export const signedOutWorkspace = (account: AccountSnapshot, version = ''): Work
 export const shell = {
   /** The open project as the screens see it; replaced whole at every `refresh`. */
   data: emptyWorkspace(),
-  route: 'persona' as Route,
+  route: 'ai' as Route,
   projectId: '',
   /** The project whose editing state is loaded; another `projectId` resets that state at the next `refresh`. */
   loadedProject: '',

@@ -1,4 +1,4 @@
-import type { BillingCapability } from './billing.ts'
+import { type BillingCapability, paidWork } from './billing.ts'
 
 // What an operation will cost, computed alike in the back end and in the page. The account server charges the same.
 
@@ -20,7 +20,6 @@ export interface PriceCatalog {
   rules?: PriceRule[]
 }
 
-const TALK = new Set<string | undefined>(['TALK_720', 'TALK_1080', 'TALK_2K', 'TALK_4K'])
 const MICRO = 1_000_000
 
 function whole(value: number | string | null | undefined, least: number): bigint | undefined {
@@ -33,7 +32,8 @@ export function quote(rule: PriceRule | null | undefined, units: number | null =
   if (!rule) return null
   const credits = whole(rule.credits, 0)
   const quantity = whole(rule.quantity, 1)
-  const step = whole(rule.rounding_step ?? (TALK.has(rule.capability) ? 1 : 5), 1)
+  const isTalk = !!rule.capability && !!paidWork[rule.capability]?.resolution
+  const step = whole(rule.rounding_step ?? (isTalk ? 1 : 5), 1)
   const micro = Math.round(Number(units) * MICRO)
   if (credits === undefined || !quantity || !step || !Number.isFinite(micro) || Number(units) < 0) return null
   const price = BigInt(micro) * credits

@@ -21,13 +21,13 @@ export interface AutopilotChoices extends Partial<QualityChoice> {
   duration?: number // seconds
   aspectRatio?: string
   subtitlePreset?: string
-  musicId?: string
   visualElements?: VisualElementSelection | null
   materials?: string[]
 }
 
 export interface AutopilotRequest extends AutopilotChoices {
   creationId: string
+  musicId?: string
   /** Of an item of a batch. */
   batchId?: string
   writingBatch?: WritingBatch

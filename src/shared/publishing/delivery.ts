@@ -159,14 +159,8 @@ export interface Delivery {
   manualPublicationSubmission?: { token: string; startedAt: number }
   manualPublicationReceipt?: PublishReceipt
 
-  // which way it went: "api" through the page's own services, "dom" through its form
-  douyinPublicationMode?: 'api' | 'dom'
-  kuaishouPublicationMode?: 'api' | 'dom'
-  channelsPublicationMode?: 'api' | 'dom'
-  creatorPublicationMode?: 'api' | 'dom'
-
-  /** Records of the publishers: submissions, receipts, stages, media, by the names of their routes. */
-  [route: string]: unknown
+  /** Records of the publishers: which way it went, submissions, receipts, stages, media. `recordKeys` names them. */
+  [record: string]: unknown
 }
 
 /** A delivery as the page sees it: without whose it is. */

@@ -7,9 +7,19 @@ import type {
   PublishSettings,
 } from './draft.ts'
 import * as extra from './extra-settings.ts'
-import { checkedPlatformSettings, checkedTopics, isPartition, isRecord, isStatement } from './platform-settings.ts'
+import { checkedPlatformSettings, checkedTopics, isRecord } from './platform-settings.ts'
 import { isPlatform, platformIds } from './platforms.ts'
 import * as schedule from './schedule.ts'
+import {
+  type ExtraSetting,
+  extraSettings,
+  isPartition,
+  isStatement,
+  type MainSetting,
+  nameOfChoice,
+  type SettingValue,
+  usualValue,
+} from './settings.ts'
 import { mainTitleIssues } from './titles.ts'
 
 // The form of a draft as a page, a model or an old file gives it. What a platform would say to its words is asked when
@@ -164,14 +174,16 @@ function checkedChapters(input: unknown = []): PublishChapter[] {
 
 export function checkedSettings(input: unknown = {}, options: Strictness & { tags?: string[] } = {}): PublishSettings {
   check(isRecord(input), '发布设置无效')
-  const visibility = input.visibility ?? 'public'
-  const allowDownload = input.allowDownload ?? true
-  const declaration = input.declaration ?? ''
-  const common =
-    ['public', 'friends', 'private'].includes(visibility as string) &&
-    typeof allowDownload === 'boolean' &&
-    ['', 'original', 'ai'].includes(declaration as string)
-  check(common, '请检查可见范围、下载权限和自主声明')
+  const chosen = (key: MainSetting) => {
+    const value = input[key] ?? usualValue(key)
+    check(nameOfChoice(key, value) !== undefined, '请检查可见范围、下载权限和自主声明')
+    return value
+  }
+  const [visibility, allowDownload, declaration] = [
+    chosen('visibility'),
+    chosen('allowDownload'),
+    chosen('declaration'),
+  ]
   const { scheduleScope } = input
   const scheduleAt = schedule.normalize((input.scheduleAt ?? '') as string)
   check(scheduleScope === undefined || scheduleScope === 'work', '发布时间范围无效')
@@ -199,10 +211,10 @@ export function checkedSettings(input: unknown = {}, options: Strictness & { tag
 function checkedPost(input: unknown): BilibiliPostSettings {
   const known = ['copyright', 'partitionId', 'source', 'creationStatementId']
   check(isRecord(input) && Object.keys(input).every(key => known.includes(key)), 'B站投稿设置无效')
-  const copyright = input.copyright || 'original'
+  const copyright = input.copyright || usualValue('copyright')
   const partitionId = input.partitionId ?? ''
   const source = input.source ?? ''
-  const creationStatementId = input.creationStatementId || '-1'
+  const creationStatementId = input.creationStatementId || usualValue('creationStatementId')
   const fits =
     (copyright === 'original' || copyright === 'repost') &&
     isText(partitionId) &&
@@ -216,9 +228,9 @@ function checkedPost(input: unknown): BilibiliPostSettings {
 const retired = ['location', 'collection', 'hotspot']
 
 /** What a work says for all platforms fits when it fits one of those that know it. */
-function checkedExtras(input: Fields): Record<string, extra.SettingValue> {
-  const checked: Record<string, extra.SettingValue> = {}
-  for (const key of Object.keys(extra.fields) as extra.ExtraSetting[]) {
+function checkedExtras(input: Fields): Record<string, SettingValue> {
+  const checked: Record<string, SettingValue> = {}
+  for (const key of Object.keys(extraSettings) as ExtraSetting[]) {
     if (input[key] === undefined || retired.includes(key)) continue
     const value = platformIds
       .filter(platform => extra.offers[platform].includes(key))
@@ -230,7 +242,7 @@ function checkedExtras(input: Fields): Record<string, extra.SettingValue> {
   return checked
 }
 
-function accepted(platform: (typeof platformIds)[number], key: extra.ExtraSetting, value: unknown) {
+function accepted(platform: (typeof platformIds)[number], key: ExtraSetting, value: unknown) {
   try {
     return extra.checkedExtraDefaults(platform, { [key]: value })[key]
   } catch {

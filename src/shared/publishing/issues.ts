@@ -4,10 +4,10 @@ import { sharedCopyIssues } from './copy.ts'
 import type { DraftContent, PublishSettings } from './draft.ts'
 import { unsupportedSettings } from './extra-settings.ts'
 import { type PlatformDraft, resolveAccountPlatformDraft } from './platform-draft.ts'
-import { isPartition, isStatement } from './platform-settings.ts'
 import { MAIN_TITLE_LIMIT, type PlatformId, platformIds, platformMetadata } from './platforms.ts'
 import { complaints } from './rules.ts'
 import * as schedule from './schedule.ts'
+import { isPartition, isStatement, NO_STATEMENT, REPOST_STATEMENT } from './settings.ts'
 import { mainTitleIssues } from './titles.ts'
 
 // Everything that keeps a work from being published, said alike before it is asked for and when it is.
@@ -55,10 +55,6 @@ export function publishIssues(
   return issues
 }
 
-/** Marks a work as taken from elsewhere. */
-const REPOST_STATEMENT = '-2'
-const NO_STATEMENT = '-1'
-
 function bilibiliIssues({ bilibili, watermark }: PublishSettings, lists?: BilibiliLists): string[] {
   const { copyright, partitionId, source, creationStatementId: statement } = bilibili
   const has = (list: { id: string | number }[] | undefined, wanted: string) =>
@@ -79,17 +75,30 @@ function bilibiliIssues({ bilibili, watermark }: PublishSettings, lists?: Bilibi
 
 type Account = Pick<PlatformAccount, 'id' | 'name' | 'platform' | 'publishDefaults'>
 
-/** What each account gets of a work; refuses with all that the first one wouldn't take. */
-export function accountDrafts(
+interface Given {
+  listsOf?(accountId: string): BilibiliLists | undefined
+  now?: number
+}
+
+/** What an account gets of a work, and why it wouldn't take it. */
+export function accountDraft(
   draft: DraftContent,
-  accounts: Account[],
-  { listsOf, now }: { listsOf?(accountId: string): BilibiliLists | undefined; now?: number } = {},
-): PlatformDraft[] {
+  account: Account,
+  { listsOf, now }: Given = {},
+): { draft: PlatformDraft; issues: string[] } {
+  const resolved = resolveAccountPlatformDraft(draft, account)
+  return {
+    draft: resolved,
+    issues: publishIssues(account.platform, resolved, { lists: listsOf?.(account.id), now }),
+  }
+}
+
+/** What each account gets of a work; refuses with all that the first one wouldn't take. */
+export function accountDrafts(draft: DraftContent, accounts: Account[], given?: Given): PlatformDraft[] {
   const common = draftIssues(draft)
   if (common.length) throw new Error(common.join('；'))
   return accounts.map(account => {
-    const resolved = resolveAccountPlatformDraft(draft, account)
-    const issues = publishIssues(account.platform, resolved, { lists: listsOf?.(account.id), now })
+    const { draft: resolved, issues } = accountDraft(draft, account, given)
     if (issues.length) throw new Error(`${account.name}：${issues.join('；')}`)
     return resolved
   })

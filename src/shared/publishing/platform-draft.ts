@@ -8,6 +8,7 @@ import {
 } from './platform-settings.ts'
 import { type PlatformId, platformMetadata } from './platforms.ts'
 import * as schedule from './schedule.ts'
+import { usualValue } from './settings.ts'
 import { resolveTitle } from './titles.ts'
 
 // What one platform gets of a work. The page shows and checks just the draft that a delivery will be made of.
@@ -17,16 +18,9 @@ export interface PlatformDraft extends DraftContent {
   titleIssues?: string[]
 }
 
-/** What holds unless somebody chose otherwise. */
-export const usualSettings = {
-  visibility: 'public',
-  allowDownload: true,
-  scheduleAt: '',
-  declaration: '',
-  location: '',
-  collection: '',
-  hotspot: '',
-} as const
+/** What every draft says, whatever platform it is for. */
+const always = ['visibility', 'allowDownload', 'scheduleAt', 'declaration', 'location', 'collection', 'hotspot']
+const usualSettings = Object.fromEntries(always.map(key => [key, usualValue(key)]))
 
 export function resolvePlatformDraft(draft: DraftContent, platform: PlatformId): PlatformDraft {
   const row = draft.settings.platforms?.[platform] ?? {}
@@ -69,12 +63,8 @@ function settingsOf(work: PublishSettings, platform: PlatformId): PublishSetting
 const chosenOptions = (row: Record<string, unknown>): Partial<BilibiliPostSettings> =>
   Object.fromEntries(bilibiliOptions.filter(key => key in row).map(key => [key, row[key]]))
 
-const postSettings = (options: Partial<BilibiliPostSettings>): BilibiliPostSettings => ({
-  copyright: options.copyright || 'original',
-  partitionId: options.partitionId ?? '',
-  source: options.source ?? '',
-  creationStatementId: options.creationStatementId || '-1',
-})
+const postSettings = (options: Partial<BilibiliPostSettings>): BilibiliPostSettings =>
+  Object.fromEntries(bilibiliOptions.map(key => [key, options[key] || usualValue(key)] as unknown[]))
 
 /** The same for one account: what it is set to holds for all its publications, whatever a work says. */
 export function resolveAccountPlatformDraft(

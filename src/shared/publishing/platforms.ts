@@ -1,6 +1,6 @@
-import * as extra from './extra-settings.ts'
 import { declared, type PlatformId, platformIds } from './platforms/declared.ts'
 import { hasPartitions, type PlatformLimits, type PlatformRecord } from './platforms/spec.ts'
+import { extraSettings, nameOfChoice } from './settings.ts'
 
 // The platforms as everybody asks for them: what each says of itself in its record, and what follows from that.
 
@@ -43,7 +43,7 @@ function complete(platform: PlatformId): PlatformSpec {
     editableDeclaration: spec.declaration.filter(value => spec.takes.declaration?.includes(value) ?? true),
     storedAccountFields,
     unsupportedAccountFields: without(storedAccountFields, accountFields),
-    legacyFields: without(unique(...Object.keys(extra.fields), ...common), supportedFields),
+    legacyFields: without(unique(...Object.keys(extraSettings), ...common), supportedFields),
     hasPartitions: hasPartitions(spec),
   }
 }
@@ -58,8 +58,6 @@ export const MAIN_TITLE_LIMIT = Math.max(...platformIds.map(id => platformMetada
 
 export const isPlatform = (id: unknown): id is PlatformId => platformIds.includes(id as PlatformId)
 
-const visibilities: Record<string, string> = { public: '公开', friends: '好友可见', private: '仅自己' }
-
 /** Who sees a post, in the platform's own words. */
 export const visibilityName = (platform: PlatformId, value: string): string =>
-  platformMetadata[platform].words.visibility?.[value] ?? visibilities[value] ?? '公开'
+  platformMetadata[platform].words.visibility?.[value] ?? nameOfChoice('visibility', value) ?? '公开'

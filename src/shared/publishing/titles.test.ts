@@ -28,12 +28,9 @@ test('a title that is too long for a platform gives way to the short one, and to
   ])
 })
 
-test('the rule for 视频号 titles works alone: its text runs inside the platform page', () => {
-  const alone = new Function(`return ${channelsTitleText}`)() as typeof channelsTitleText
-  for (const rule of [channelsTitleText, alone]) {
-    assert.equal(rule('春天，来了！'), '春天 来了')
-    assert.equal(rule('\u200b《春》 100%：“好”\u3000吗？'), '《春》 100%：“好” 吗？')
-    assert.equal(rule('😀'), '')
-    assert.equal(rule(null), '')
-  }
+test('视频号 keeps letters, digits and a few signs of a title, and one space where others stood', () => {
+  assert.equal(channelsTitleText('春天，来了！'), '春天 来了')
+  assert.equal(channelsTitleText('\u200b《春》 100%：“好”\u3000吗？'), '《春》 100%：“好” 吗？')
+  assert.equal(channelsTitleText('😀'), '')
+  assert.equal(channelsTitleText(null), '')
 })

@@ -5,10 +5,7 @@ import { MAIN_TITLE_LIMIT, type PlatformId, platformMetadata } from './platforms
 export const channelsTitleLimit = 16
 export const shortTitleLimit = 16
 
-/**
- * What 视频号 would make of a title. The publisher sends this function's text into the platform's page: it may use
- * nothing but its argument.
- */
+/** What 视频号 would make of a title. */
 export function channelsTitleText(value: string | null | undefined): string {
   return String(value ?? '')
     .replace(/[\u200b\ufeff]/g, '')

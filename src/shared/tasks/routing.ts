@@ -1,4 +1,4 @@
-import type { BillingCapability } from '../account/billing.ts'
+import { type BillingCapability, billingCapabilities, paidWork } from '../account/billing.ts'
 import type { ExecutionRoute } from './task.ts'
 
 type Route = Pick<ExecutionRoute, 'executionMode' | 'billingMode'>
@@ -15,29 +15,17 @@ export interface RoutingSnapshot extends Route {
 }
 
 /** Work that may run on this machine where it can carry the models; all other work is done in the cloud. */
-export const LOCAL_CAPABILITIES: ReadonlySet<BillingCapability> = new Set([
-  'SCRIPT',
-  'SPEECH',
-  'ASR',
-  'MOTION',
-  'STORYBOARD',
-  'IMAGE_UNDERSTAND',
-  'VIDEO_UNDERSTAND',
-  'TALK_720',
-  'TALK_1080',
-  'AVATAR_PROFILE',
-] as const)
+export const LOCAL_CAPABILITIES: ReadonlySet<BillingCapability> = new Set(
+  billingCapabilities.filter(id => paidWork[id].model),
+)
 
 export const cloud = { executionMode: 'cloud', billingMode: 'cloud_metered' } as const
 
-const ALWAYS_IN_CLOUD = ['TALK_2K', 'TALK_4K', 'MUSIC', 'AVATAR_IMAGE', 'AVATAR_VIDEO', 'PUBLISH'] as const
-
 /** A route for each kind of work: what may run on this machine goes where the device says, the rest to the cloud. */
 export const routesOf = (routeOf: (capability: BillingCapability) => Route): RoutingSnapshot['capabilityRoutes'] =>
-  Object.fromEntries([
-    ...[...LOCAL_CAPABILITIES].map(capability => [capability, routeOf(capability)]),
-    ...ALWAYS_IN_CLOUD.map(capability => [capability, cloud]),
-  ])
+  Object.fromEntries(
+    billingCapabilities.map(id => [id, LOCAL_CAPABILITIES.has(id) ? routeOf(id) : cloud]),
+  ) as RoutingSnapshot['capabilityRoutes']
 
 /** A device that runs no models itself. */
 export const cloudRouting: RoutingSnapshot = {

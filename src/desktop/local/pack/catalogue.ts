@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { BillingCapability } from '../../../shared/account/billing.ts'
+import { type BillingCapability, billingCapabilities, paidWork } from '../../../shared/account/billing.ts'
 import type { HardwareReport } from '../../../shared/tasks/routing.ts'
 import { shipped } from '../../base/resources.ts'
 import type { BundlePackage, InstalledModels, PackCatalogue, PackFile, SlotKind } from '../types.ts'
@@ -25,14 +25,9 @@ export const modelsOf = ({ resources }: PackCatalogue, root: string): InstalledM
     }),
   )
 
-const WORK: Record<SlotKind, BillingCapability[]> = {
-  qwen: ['SCRIPT', 'MOTION', 'STORYBOARD', 'IMAGE_UNDERSTAND', 'VIDEO_UNDERSTAND', 'AVATAR_PROFILE'],
-  tts: ['SPEECH'],
-  asr: ['ASR'],
-  talk: ['TALK_720', 'TALK_1080'],
-}
+const workOf = (model: SlotKind) => billingCapabilities.filter(id => paidWork[id].model === model)
 
 export function capabilitiesOf({ resources }: PackCatalogue, { maxVramMB }: HardwareReport): Set<BillingCapability> {
   const fitting = resources.filter(({ minVramMB = 0 }) => minVramMB <= maxVramMB)
-  return new Set(fitting.flatMap(({ kind, work = WORK[kind] }) => work))
+  return new Set(fitting.flatMap(({ kind, work = workOf(kind) }) => work))
 }

@@ -1,4 +1,4 @@
-import type { BillingCapability } from '../../../shared/account/billing.ts'
+import { talkCapability } from '../../../shared/account/billing.ts'
 import { CHUNK_DURATION, ranges, type TalkPlan } from '../../../shared/narration/talk-cuts.ts'
 import { mediaFrame } from '../../../shared/narration/talk-format.ts'
 import { normalizeTalkQuality } from '../../../shared/narration/talk-quality-plan.ts'
@@ -64,7 +64,7 @@ function assertSettled({ localBilling }: Task<'speech'>): void {
 }
 
 export const talkKind: TaskKind<'talk'> = {
-  capability: ({ resolution = '720p', quality }) => (quality === 'high' ? 'AVATAR_VIDEO' : CAPABILITIES[resolution]),
+  capability: ({ resolution = '720p', quality }) => (quality === 'high' ? 'AVATAR_VIDEO' : talkCapability(resolution)),
   resume(engine, task, options) {
     if (task.payload.quality === 'high') return talk(engine, task.payload)
     return resumeRemote(engine, task, options, {
@@ -85,11 +85,4 @@ export const talkKind: TaskKind<'talk'> = {
     video && (told === undefined || Math.abs(duration - told) <= 0.35 + Number.EPSILON * 100),
   result: ({ payload, media }) => (payload.resolution && media ? { outputFrame: mediaFrame(media) } : {}),
   service: 'talk',
-}
-
-const CAPABILITIES: Record<string, BillingCapability> = {
-  '720p': 'TALK_720',
-  '1080p': 'TALK_1080',
-  '2k': 'TALK_2K',
-  '4k': 'TALK_4K',
 }

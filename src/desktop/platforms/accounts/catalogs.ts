@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { BilibiliCatalog, BilibiliChoice } from '../../../shared/publishing/account.ts'
 import { isRecord } from '../../../shared/publishing/platform-settings.ts'
+import { NO_STATEMENT } from '../../../shared/publishing/settings.ts'
 import { JsonFile } from '../../base/json-file.ts'
 import type { PlatformSettings } from '../engine/settings.ts'
 import { platforms } from '../platforms.ts'
@@ -91,7 +92,7 @@ export class Catalogs {
     const { partitions, statements } = this.of(id) ?? NONE
     const has = (list: BilibiliChoice[], wanted: unknown) => list.some(one => one.id === String(wanted))
     if (partitionId && !has(partitions, partitionId)) throw new Error('请刷新当前B站账号的分区目录')
-    if (creationStatementId && creationStatementId !== '-1' && !has(statements, creationStatementId))
+    if (creationStatementId && creationStatementId !== NO_STATEMENT && !has(statements, creationStatementId))
       throw new Error('请刷新当前B站账号的创作声明目录')
   }
 

@@ -1,5 +1,5 @@
 import type { BilibiliCatalog, BilibiliChoice, BilibiliPermission } from '../../../shared/publishing/account.ts'
-import { isPartition, isStatement } from '../../../shared/publishing/platform-settings.ts'
+import { isPartition, isStatement } from '../../../shared/publishing/settings.ts'
 import type { SessionResponse } from '../../browser/session-request.ts'
 import type { PlatformSettings } from '../engine/settings.ts'
 

@@ -1,9 +1,7 @@
 import type { BilibiliChoice } from '../../../shared/publishing/account.ts'
+import { NO_STATEMENT } from '../../../shared/publishing/settings.ts'
 import type { PublishRun } from '../engine/publish-run.ts'
 import { optionsOf } from './draft.ts'
-
-/** Nothing of what the platform wants to have declared applies. */
-const UNDECLARED = '-1'
 
 export interface CheckedChoice {
   /** The names under which the page offers them. */
@@ -19,7 +17,7 @@ export function checkedChoice(run: PublishRun): CheckedChoice {
   const { partitionId, creationStatementId } = optionsOf(draft)
   const find = (list: BilibiliChoice[], wanted?: string) => list.find(({ id }) => String(id) === wanted)?.name
   const partition = find(offered.partitions, partitionId)
-  const isDeclared = creationStatementId !== UNDECLARED
+  const isDeclared = creationStatementId !== NO_STATEMENT
   const name = find(offered.statements, creationStatementId) ?? ''
   if (!partition || (isDeclared && !name)) throw new Error('B站分区或声明未与当前账号核对')
   if (draft.settings.declaration === 'ai' && !/AI|人工智能/i.test(name)) throw new Error('请选择B站官方AI创作声明')

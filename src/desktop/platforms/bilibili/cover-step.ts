@@ -1,4 +1,4 @@
-import { type CoverCheck, savedPreview } from '../engine/cover-check.ts'
+import { coverSaved, savedPreview } from '../engine/cover-check.ts'
 import { chosenCover } from '../engine/draft-covers.ts'
 import { givePicture } from '../engine/files.ts'
 import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
@@ -11,7 +11,7 @@ const requestedCover = (run: PublishRun) => chosenCover(run.delivery.draft, 'lan
 
 export function isCoverTaken(run: PublishRun, { cover }: ArchivePageState): boolean {
   const coverId = requestedCover(run)
-  const saved = savedPreview(run, run.delivery.bilibiliCoverCheck, coverId)
+  const saved = savedPreview(run, coverId)
   return !coverId || (!!saved && saved === cover.preview && !cover.editor)
 }
 
@@ -47,7 +47,6 @@ export async function applyCover(run: PublishRun, page: PublishPage): Promise<st
     steady = 0
   })
   if (!preview) return ['B站封面保存尚未确认，请检查后继续']
-  const check: CoverCheck = { session: page.id, coverId, preview }
-  run.update({ bilibiliCoverCheck: check })
+  coverSaved(run, page, coverId, preview)
   return []
 }

@@ -1,12 +1,10 @@
 import type { BilibiliPostSettings, DraftContent } from '../../../shared/publishing/draft.ts'
-import { isPartition, isStatement } from '../../../shared/publishing/platform-settings.ts'
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
 import { complaints } from '../../../shared/publishing/rules.ts'
+import { isPartition, isStatement, REPOST_STATEMENT } from '../../../shared/publishing/settings.ts'
 
 // Why 哔哩哔哩 doesn't take a draft, by its page's own services and by its form.
 
-/** What marks a work as taken from elsewhere. */
-const REPOST = '-2'
 /** What the page says of an original work that has nothing to declare. */
 export const AUTHORISED = '内容为自制：未经作者允许，禁止转载'
 const { limits } = platformMetadata.bilibili
@@ -27,7 +25,7 @@ export function draftIssues(draft: DraftContent): string[] {
     [!['original', 'repost'].includes(copyright), '请选择B站原创或转载'],
     [!isPartition(partitionId), '请选择B站分区'],
     [!isStatement(statement), '请选择B站创作声明'],
-    [isRepost !== (statement === REPOST), 'B站创作声明与原创或转载选择不一致'],
+    [isRepost !== (statement === REPOST_STATEMENT), 'B站创作声明与原创或转载选择不一致'],
     [isRepost && !source.trim(), '转载作品需填写来源'],
     [source.length > 200, 'B站转载来源最多 200 字'],
     [isRepost && settings.watermark === true, 'B站转载稿件不支持添加水印，请关闭水印后发布'],

@@ -28,9 +28,9 @@ async function build(
   { run, page, build }: ApiPage,
   { video, landscape }: ChannelsMedia,
 ): Promise<{ videoUuid: string }> {
-  const { draft, channelsApiClientId } = run.delivery
-  const clientId = (channelsApiClientId as string | undefined) || randomUUID()
-  run.update({ channelsApiClientId: clientId, message: '正在进行视频号发布前校验' })
+  const { draft } = run.delivery
+  const clientId = servicesOf(run.delivery).attempt || randomUUID()
+  run.update({ ...serviceValues('channels', { attempt: clientId }), message: '正在进行视频号发布前校验' })
   const order: ChannelsOrder = { draft, videoUuid: video.uuid, landscape: !!landscape, clientId }
   let asked = false
   await build(order, {

@@ -1,5 +1,5 @@
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
-import { type CoverCheck, savedPreview } from '../engine/cover-check.ts'
+import { coverSaved, savedPreview } from '../engine/cover-check.ts'
 import { chosenCover } from '../engine/draft-covers.ts'
 import { givePicture } from '../engine/files.ts'
 import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
@@ -15,8 +15,7 @@ const SAVE = 80 * EVERY
 const coverOf = ({ draft }: Delivery) => chosenCover(draft, 'portrait')
 
 /** The cover as it was saved in this window; empty when there is none of ours. */
-export const savedCover = (run: PublishRun): string =>
-  savedPreview(run, run.delivery.channelsCoverCheck, coverOf(run.delivery))
+export const savedCover = (run: PublishRun): string => savedPreview(run, coverOf(run.delivery))
 
 export const coverIssues = (run: PublishRun, { cover }: ChannelsPageState): string[] =>
   !coverOf(run.delivery) || (savedCover(run) && savedCover(run) === cover.preview)
@@ -38,7 +37,7 @@ export async function setCover(run: PublishRun, page: PublishPage): Promise<stri
     return !cover.crop && !cover.editor && cover.preview !== before.preview && cover.preview
   })
   if (!preview) return ['视频号封面保存尚未确认，请检查后继续']
-  run.update({ channelsCoverCheck: { session: page.id, coverId, preview } satisfies CoverCheck })
+  coverSaved(run, page, coverId, preview)
   return []
 }
 

@@ -3,6 +3,7 @@ import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
 import type { ApiPage, ApiRoute } from '../engine/api-publisher.ts'
 import { requestedCovers } from '../engine/draft-covers.ts'
+import { servicesOf, serviceValues } from '../engine/evidence.ts'
 import type { BuiltPost, DouyinMedia, ImageReceipt, MediaKind, VideoReceipt } from './api-records.ts'
 import { apiDraftIssues } from './draft.ts'
 import { probe } from './page-calls.ts'
@@ -19,8 +20,8 @@ const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stri
 
 async function media(api: ApiPage): Promise<DouyinMedia> {
   const { run, uid } = api
-  const { draft, source, douyinApiMedia } = run.delivery
-  const kept = douyinApiMedia as KeptMedia | null | undefined
+  const { draft, source } = run.delivery
+  const kept = servicesOf(run.delivery).media as KeptMedia | null | undefined
   const reusable = kept?.uid === uid && same(kept.source, source)
   const found = reusable ? kept : await uploadMedia(api, draft)
   if (!same(found.coverIds, requestedCovers(run.delivery.draft))) throw new Error('封面选择已变化，请重新核对上传记录')
@@ -35,16 +36,16 @@ async function uploadMedia({ run, uid, upload }: ApiPage, draft: DraftContent): 
   const video = await upload<VideoReceipt>('video', run.work().file)
   const [portrait, landscape] = [await cover('portrait'), await cover('landscape')]
   const kept: KeptMedia = { uid, source, video, portrait, landscape, coverIds, uploadedAt: Date.now() }
-  run.update({ douyinApiMedia: kept })
+  run.update(serviceValues('douyin', { media: kept }))
   return kept
 }
 
 /** Every request for one delivery carries the same id, so that the platform can tell a repetition. */
 async function build(api: ApiPage, { video, portrait, landscape }: DouyinMedia): Promise<{ videoId: string }> {
   const { run } = api
-  const { draft, douyinApiCreationId } = run.delivery
-  const creationId = (douyinApiCreationId as string | undefined) || randomUUID()
-  run.update({ douyinApiCreationId: creationId })
+  const { draft } = run.delivery
+  const creationId = servicesOf(run.delivery).attempt || randomUUID()
+  run.update(serviceValues('douyin', { attempt: creationId }))
   const built = await api.build<BuiltPost>({ draft, video, portrait, landscape, creationId })
   if (!built.ready || built.videoId !== video.vid || built.title !== draft.title) throw new Error('抖音接口载荷未确认')
   return { videoId: video.vid }

@@ -1,16 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
-import { type PlatformId, platformMetadata } from '../../../shared/publishing/platforms.ts'
-import { ended, type Outcome, submissionOf } from './evidence.ts'
+import type { PlatformId } from '../../../shared/publishing/platforms.ts'
+import { ended, type Outcome, serviceValues, submissionOf } from './evidence.ts'
 
 /** What the next attempt must not take over from the last one. */
 const fresh = (platform: PlatformId): Partial<Delivery> =>
-  Object.fromEntries(
-    Object.entries(platformMetadata[platform].perAttempt).map(([key, kind]) => [
-      key,
-      kind === 'id' ? randomUUID() : null,
-    ]),
-  )
+  serviceValues(platform, { media: null, attempt: randomUUID() })
 
 /**
  * What a delivery becomes once the user has said that its attempt isn't on the platform: queued again, the attempt in

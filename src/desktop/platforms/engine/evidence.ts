@@ -1,10 +1,10 @@
 import type { Delivery, PublishReceipt, PublishSubmission } from '../../../shared/publishing/delivery.ts'
-import { type PlatformId, platformMetadata } from '../../../shared/publishing/platforms.ts'
+import type { PlatformId } from '../../../shared/publishing/platforms.ts'
+import { recordKeys } from '../../../shared/publishing/record-keys.ts'
 import { statusRule } from '../../../shared/publishing/status.ts'
 import type { BridgeSubmission } from './api-operations.ts'
 
-// What a delivery's records prove about its post. Nobody else knows under which names they are kept: stored files rely
-// on these.
+// What a delivery's records prove about its post.
 
 /** What the services of the platform's page did for it. */
 export interface ServiceRecords {
@@ -14,6 +14,8 @@ export interface ServiceRecords {
   /** The person whom the page has seen. */
   uid?: string
   media?: unknown
+  /** By which the platform tells this attempt to post from the next, where it wants that. */
+  attempt?: string
   /** On disk before anything leaves. */
   submission?: PublishSubmission | null
   result?: BridgeSubmission | null
@@ -36,43 +38,28 @@ export interface EndedAttempt {
 }
 export type Outcome = 'explicitly-confirmed-not-published' | 'guard-rejected-before-send' | 'refused-by-platform'
 
-type Keys = Record<keyof ServiceRecords, string>
-
-function keysOf(platform: PlatformId): Keys {
-  const { records: prefix, stageRecord = `${prefix}ApiStage` } = platformMetadata[platform]
-  return {
-    mode: `${prefix}PublicationMode`,
-    stage: stageRecord,
-    uid: `${prefix}ApiUid`,
-    media: `${prefix}ApiMedia`,
-    submission: `${prefix}ApiSubmission`,
-    result: `${prefix}ApiResult`,
-    receipt: `${prefix}ApiReceipt`,
-    history: `${prefix}ApiSubmissionHistory`,
-  }
-}
-
 type Records = Partial<Delivery> & Pick<Delivery, 'platform'>
 
 export function servicesOf(delivery: Records): ServiceRecords {
-  const entries = Object.entries(keysOf(delivery.platform))
+  const entries = Object.entries(recordKeys(delivery.platform).services)
   return Object.fromEntries(entries.map(([name, key]) => [name, delivery[key]]))
 }
 
 /** The same as values for the delivery. */
 export function serviceValues(platform: PlatformId, records: ServiceRecords): Partial<Delivery> {
-  const keys = keysOf(platform)
-  return Object.fromEntries(Object.entries(records).map(([name, value]) => [keys[name as keyof Keys], value]))
+  const { services } = recordKeys(platform)
+  const entries = Object.entries(services).filter(([name]) => name in records)
+  return Object.fromEntries(entries.map(([name, key]) => [key, records[name as keyof ServiceRecords]]))
 }
 
 export function clickOf(delivery: Records): ClickRecord | undefined {
-  const { clickRecord } = platformMetadata[delivery.platform]
-  return clickRecord ? ((delivery[clickRecord] as ClickRecord | null | undefined) ?? undefined) : undefined
+  const { click } = recordKeys(delivery.platform)
+  return click ? ((delivery[click] as ClickRecord | null | undefined) ?? undefined) : undefined
 }
 
-export function clickValues(platform: PlatformId, click: ClickRecord | null): Partial<Delivery> {
-  const { clickRecord } = platformMetadata[platform]
-  return clickRecord ? { [clickRecord]: click } : {}
+export function clickValues(platform: PlatformId, record: ClickRecord | null): Partial<Delivery> {
+  const { click } = recordKeys(platform)
+  return click ? { [click]: record } : {}
 }
 
 /** What was written before the post left, whichever way it took. */
@@ -119,7 +106,7 @@ export function ended(delivery: Delivery, outcome: Outcome): Partial<Delivery> {
   const { platform, publishAttempt, publishAttemptHistory = [], verifiedAt } = delivery
   const { submission, result, history } = servicesOf(delivery)
   const click = clickOf(delivery)
-  const { clickRecord } = platformMetadata[platform]
+  const { click: clickKey } = recordKeys(platform)
   const end: EndedAttempt = {
     outcome,
     ...(outcome === 'explicitly-confirmed-not-published' && { verifiedAt }),
@@ -134,8 +121,8 @@ export function ended(delivery: Delivery, outcome: Outcome): Partial<Delivery> {
         history: archive(history, { ...submission, result: result ?? null, ...end }) as EndedAttempt[],
       })),
     ...(click && {
-      [clickRecord!]: null,
-      [`${clickRecord}History`]: archive(delivery[`${clickRecord}History`], { ...click, ...end }),
+      [clickKey!]: null,
+      [`${clickKey}History`]: archive(delivery[`${clickKey}History`], { ...click, ...end }),
     }),
     ...(publishAttempt && {
       publishAttempt: undefined,

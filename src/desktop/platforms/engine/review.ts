@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import { type PlatformId, platformMetadata } from '../../../shared/publishing/platforms.ts'
 import * as schedule from '../../../shared/publishing/schedule.ts'
+import { noCoverSaved } from './cover-check.ts'
 import { hasSentPublication, sentByServices, servicesOf, serviceValues } from './evidence.ts'
 
 // Does a delivery stop for the user before it is sent, on which page does the user look at it, and what has been
@@ -119,7 +120,7 @@ export function prepareNativeReview(delivery: Delivery): Partial<Delivery> | und
     reviewSurfaceAccountId: '',
     reviewSurfaceKind: undefined,
     reviewPageToken: '',
-    ...Object.fromEntries(platformMetadata[delivery.platform].formChecks.map(key => [key, null])),
+    ...noCoverSaved(delivery.platform),
     message: '正在准备完整发布页面，请完成后检查',
   }
 }

@@ -4,9 +4,9 @@ import { type PlatformId, platformMetadata } from '../../../shared/publishing/pl
 import type { PlatformSite } from './publish-run.ts'
 
 /**
- * The platforms' hosts and the names of what their pages consist of, and how publishing goes about it: which of them
- * may take posts through their pages' own services, and how many times as fast as a clock its waits are. Development replaces the shipped file as a whole,
- * and with it the way into the network: then no platform can be reached.
+ * The platforms' hosts, and how publishing goes about it: which of them may take posts through their pages' own
+ * services, and how many times as fast as a clock its waits are. Development replaces the shipped file as a whole, and
+ * with it the way into the network: then no platform can be reached.
  */
 export type PlatformSettings = typeof shipped & { browserArguments?: string[] }
 
@@ -18,6 +18,6 @@ export function siteOf(settings: PlatformSettings, platform: PlatformId): Platfo
   return {
     origin: `https://${hosts.creator}`,
     domain,
-    apiEnabled: settings.publishing[`${platformMetadata[platform].records}ApiEnabled`],
+    apiEnabled: settings.publishing[`${platformMetadata[platform].records.prefix}ApiEnabled`],
   }
 }

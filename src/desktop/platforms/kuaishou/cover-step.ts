@@ -1,5 +1,4 @@
-import { basename } from 'node:path'
-import { type CoverCheck, savedPreview } from '../engine/cover-check.ts'
+import { coverSaved, savedPreview } from '../engine/cover-check.ts'
 import { chosenCover, shapeOf } from '../engine/draft-covers.ts'
 import { givePicture } from '../engine/files.ts'
 import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
@@ -12,7 +11,7 @@ const wantedCover = (run: PublishRun): string => chosenCover(run.delivery.draft,
 export function coverIssues(run: PublishRun, { cover, coverDialog }: KuaishouPageState): string[] {
   const coverId = wantedCover(run)
   if (!coverId) return []
-  const saved = savedPreview(run, run.delivery.kuaishouCoverCheck, coverId)
+  const saved = savedPreview(run, coverId)
   return saved && saved === cover.preview && !coverDialog ? [] : ['封面未能确认，请在快手窗口保存封面后继续']
 }
 
@@ -31,8 +30,7 @@ export async function applyCover(run: PublishRun, page: PublishPage): Promise<st
   await givePicture(run, page, '[data-kesto-ks-cover-input]', file)
   const preview = await saveCover(run, page, state.cover.preview)
   if (!preview) return ['封面尚未完成保存，请在快手窗口确认后继续']
-  const check: CoverCheck = { session: page.id, coverId, preview }
-  run.update({ kuaishouCoverCheck: { ...check, filename: basename(file) } })
+  coverSaved(run, page, coverId, preview)
   return []
 }
 

@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs'
-import { type CoverCheck, savedPreview } from '../engine/cover-check.ts'
+import { coverSaved, savedPreview } from '../engine/cover-check.ts'
 import { chosenCover, shapeOf } from '../engine/draft-covers.ts'
 import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
 import { pause, waitFor } from '../engine/waiting.ts'
@@ -13,7 +13,7 @@ const hasPicture = ({ cover }: NotePageState) => !['', 'none'].includes(cover.pr
 
 export function isCoverTaken(run: PublishRun, state: NotePageState): boolean {
   const coverId = requestedCover(run)
-  const isSame = savedPreview(run, run.delivery.xhsCoverCheck, coverId) === state.cover.preview
+  const isSame = savedPreview(run, coverId) === state.cover.preview
   return !coverId || (isSame && !state.cover.editor && hasPicture(state))
 }
 
@@ -28,8 +28,7 @@ export async function applyCover(run: PublishRun, page: PublishPage): Promise<st
   if (issue) return [issue]
   const changed = await until(run, 45_000, state => !state.cover.editor && hasPicture(state) && isOther(state, before))
   if (!changed) return ['小红书尚未确认封面，请重试']
-  const check: CoverCheck = { session: page.id, coverId, preview: changed.cover.preview }
-  run.update({ xhsCoverCheck: check })
+  coverSaved(run, page, coverId, changed.cover.preview)
   return []
 }
 

@@ -7,6 +7,7 @@ import {
   type PlatformRows,
 } from '../../../shared/publishing/platform-settings.ts'
 import { type PlatformId, platformIds, platformMetadata } from '../../../shared/publishing/platforms.ts'
+import { NO_STATEMENT, usualValue } from '../../../shared/publishing/settings.ts'
 import { channelsTitleLimit, channelsTitleText } from '../../../shared/publishing/titles.ts'
 import type { CopySuggestion, PublicationContext } from '../records/generation-request.ts'
 import { middleOfFirstShot } from './normalise.ts'
@@ -78,20 +79,19 @@ function settings(platform: PlatformId, row: Answer, context: PublicationContext
   const { supportedFields, fields, defaults, hasPartitions } = platformMetadata[platform]
   const { publishPreferences, bilibiliPartitions, bilibiliCreationStatements } = context
   const wishes: Answer = publishPreferences?.platforms?.[platform] ?? {}
-  const usual: Answer = { visibility: 'public', allowDownload: true, copyright: 'original' }
   const chosen: PlatformSettings = {}
   for (const key of supportedFields) {
-    const value = wishes[key] ?? (fields.includes(key) ? (usual[key] ?? '') : defaults[key])
+    const value = wishes[key] ?? (fields.includes(key) ? usualValue(key) : defaults[key])
     if (value !== undefined) chosen[key] = value
   }
   if (!hasPartitions) return chosen
   const offered = (list: { id: string | number }[] | undefined, id: unknown) =>
     list?.some(one => String(one.id) === String(id)) ? String(id) : ''
-  const statement = chosen.creationStatementId || '-1'
+  const statement = chosen.creationStatementId || NO_STATEMENT
   return {
     ...chosen,
-    copyright: chosen.copyright || usual.copyright,
+    copyright: chosen.copyright || usualValue('copyright'),
     partitionId: offered(bilibiliPartitions, wishes.partitionId || row.partitionId),
-    creationStatementId: statement === '-1' ? statement : offered(bilibiliCreationStatements, statement),
+    creationStatementId: statement === NO_STATEMENT ? statement : offered(bilibiliCreationStatements, statement),
   }
 }

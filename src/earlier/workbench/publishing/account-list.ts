@@ -1,6 +1,6 @@
 import { html } from 'lit-html'
-import type { SettingValue } from '../../../shared/publishing/extra-settings.ts'
 import { type PlatformId, platformIds, platformMetadata } from '../../../shared/publishing/platforms.ts'
+import type { SettingValue } from '../../../shared/publishing/settings.ts'
 import type { Dialog, Markup } from '../kit.ts'
 import { read, refill, write } from '../store.ts'
 

@@ -1,5 +1,6 @@
-import { fields, type PublishSettingField, type SettingValue } from '../../../shared/publishing/extra-settings.ts'
+import { fields, type PublishSettingField } from '../../../shared/publishing/extra-settings.ts'
 import { type PlatformId, platformIds, platformMetadata } from '../../../shared/publishing/platforms.ts'
+import type { SettingValue } from '../../../shared/publishing/settings.ts'
 
 // What an account's defaults hold on each platform, for the dialog that edits them. Names, limits and choices that the
 // application has too come from there.

@@ -1,8 +1,8 @@
 import { html, nothing, render } from 'lit-html'
 import { data } from '../../../page/kit/html.ts'
 import { choice } from '../../../page/kit/ui.ts'
-import type { SettingValue } from '../../../shared/publishing/extra-settings.ts'
 import { type PlatformId, platformIds } from '../../../shared/publishing/platforms.ts'
+import type { SettingValue } from '../../../shared/publishing/settings.ts'
 import { button, drawAnew, type Markup } from '../kit.ts'
 import {
   type AccountList,

@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html'
 import type { AccountSnapshot } from '../../../shared/account/account.ts'
-import type { BillingCapability } from '../../../shared/account/billing.ts'
+import { paidWork } from '../../../shared/account/billing.ts'
 import type { CallPricing } from '../../../shared/account/history.ts'
 import type { PriceRule } from '../../../shared/account/pricing.ts'
 
@@ -20,11 +20,7 @@ export function priceText(rule?: CallPricing): string {
   return unitOf(rule) && each(rule.credits, rule.quantity, unitOf(rule))
 }
 
-const GROUPS: Record<string, BillingCapability[]> = {
-  文案与声音: ['SCRIPT', 'SPEECH', 'MUSIC'],
-  形象与口播: ['AVATAR_IMAGE', 'AVATAR_VIDEO', 'TALK_720', 'TALK_1080', 'TALK_2K', 'TALK_4K'],
-  素材与风格: ['ASR', 'MOTION', 'IMAGE_UNDERSTAND', 'VIDEO_UNDERSTAND'],
-}
+const GROUPS = new Set(Object.values(paidWork).flatMap(({ group }) => group ?? []))
 
 const CATALOG_UNITS: Record<string, string> = { ...UNITS, IMAGE: '张', CHARACTER: '字' }
 
@@ -45,17 +41,15 @@ export function priceGroups({ creationPricing, avatarVideoPrices }: Priced): Pri
   const rules = [...(creationPricing?.rules ?? []).filter(({ included }) => !included), ...videos].filter(
     ({ credits }) => Number(credits) > 0,
   )
-  return Object.entries(GROUPS)
-    .map(([title, capabilities]) => ({
-      title,
-      rows: rules
-        .filter(({ capability }) => capability && capabilities.includes(capability))
-        .map(({ name = '', credits, quantity, unit = '' }) => ({
-          name,
-          price: each(credits, quantity, CATALOG_UNITS[unit] ?? '次'),
-        })),
-    }))
-    .filter(({ rows }) => rows.length)
+  return Array.from(GROUPS, title => ({
+    title,
+    rows: rules
+      .filter(({ capability }) => capability && paidWork[capability]?.group === title)
+      .map(({ name = '', credits, quantity, unit = '' }) => ({
+        name,
+        price: each(credits, quantity, CATALOG_UNITS[unit] ?? '次'),
+      })),
+  })).filter(({ rows }) => rows.length)
 }
 
 const group = ({ title, rows }: PriceGroup) =>

@@ -42,10 +42,6 @@ export const creatorScreen: Screen = {
 
 /** Before every drawing: what is drawn is the open project's, and as far as the back end has got with it. */
 export function prepareCreation(): void {
-  if (shell.route === 'creationQueue') {
-    shell.route = 'ai'
-    creator.showList = true
-  }
   if (recordOf(creator.creationId)?.projectId !== shell.projectId) creator.showList = true
   if (!isShown()) {
     stopAudition()

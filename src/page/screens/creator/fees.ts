@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html'
-import type { BillingCapability } from '../../../shared/account/billing.ts'
+import { type BillingCapability, talkCapability } from '../../../shared/account/billing.ts'
 import { operationEstimate, quote, speechCharacters } from '../../../shared/account/pricing.ts'
 import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
 import { confirmedAccount } from '../../host/account.ts'
@@ -15,13 +15,6 @@ import { reusablePlan } from './style/packaging.ts'
 // What the next step costs: it stands on the button that spends it, and is asked for again before anything is sent.
 
 export type PaidAction = 'write' | 'voice' | 'main' | 'finish'
-
-const TALK: Record<string, BillingCapability> = {
-  '720p': 'TALK_720',
-  '1080p': 'TALK_1080',
-  '2k': 'TALK_2K',
-  '4k': 'TALK_4K',
-}
 
 const catalog = () => shell.data.account.creationPricing
 
@@ -56,7 +49,7 @@ export function operationCredits(action: PaidAction): number | null {
   if (action === 'finish') return planIsHeld() ? 0 : packagingCredits(main?.duration || null)
   if (draft().quality === 'high') return highTalkCredits()
   if (talkIsPaid()) return 0
-  return price(TALK[draft().resolution]!, (voiceURL && voiceDuration) || null)
+  return price(talkCapability(draft().resolution)!, (voiceURL && voiceDuration) || null)
 }
 
 export function affordable(action: PaidAction): boolean {
@@ -83,7 +76,7 @@ const speakingTime = () => (session().voiceURL && session().voiceDuration) || sp
 export function talkFee(): string {
   const { quality, resolution } = draft()
   if (!draft().script.trim() && !session().voiceURL) return ''
-  if (quality !== 'high') return talkIsPaid() ? words(0) : fee(TALK[resolution]!, speakingTime())
+  if (quality !== 'high') return talkIsPaid() ? words(0) : fee(talkCapability(resolution)!, speakingTime())
   if (host.live && highQualityRule() && !highTalkPlanReady()) return '费用待计算'
   const credits = highTalkCredits()
   return host.live && credits === 0 ? '0积分' : words(credits)

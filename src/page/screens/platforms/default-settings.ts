@@ -1,28 +1,17 @@
 import type { AccountPublishDefaults, BilibiliCatalog, BilibiliPermission } from '../../../shared/publishing/account.ts'
-import { type ExtraSetting, fields, offers, type SettingValue } from '../../../shared/publishing/extra-settings.ts'
 import { type PlatformId, platformMetadata, visibilityName } from '../../../shared/publishing/platforms.ts'
+import { NO_STATEMENT, nameOfChoice, type SettingValue, settings } from '../../../shared/publishing/settings.ts'
 
 // What an account's publications start from: the values, what can be chosen for each, and what a platform won't take.
 
-const usual: AccountPublishDefaults = {
-  visibility: 'public',
-  allowDownload: true,
-  declaration: '',
-  copyright: 'original',
-  partitionId: '',
-  creationStatementId: '-1',
-}
-
 /** What holds as long as nobody has chosen anything else. */
 export function startingValues(platform: PlatformId, saved: AccountPublishDefaults = {}): AccountPublishDefaults {
-  const offered = offers[platform].map(key => [key, fields[key].default])
+  const { storedAccountFields, offers, defaults, visibility: visibilities } = platformMetadata[platform]
   const { visibility, audienceMode } = saved
-  const known =
-    offers[platform].includes('audienceMode') && platformMetadata[platform].visibility.includes(String(audienceMode))
+  const known = offers.includes('audienceMode') && visibilities.includes(String(audienceMode))
   return {
-    ...usual,
-    ...Object.fromEntries(offered),
-    ...platformMetadata[platform].defaults,
+    ...Object.fromEntries(storedAccountFields.map(key => [key, settings[key]?.usual])),
+    ...defaults,
     ...saved,
     ...(known && !visibility && { visibility: audienceMode }),
   }
@@ -36,19 +25,8 @@ export const savedValues = (platform: PlatformId, values: AccountPublishDefaults
       .map(key => [key, values[key]]),
   )
 
-const labels: Record<string, string> = {
-  visibility: '谁可以看',
-  allowDownload: '允许下载',
-  declaration: '作品声明',
-  copyright: '投稿类型',
-  partitionId: '投稿分区',
-  creationStatementId: '创作声明',
-}
-
 export const settingLabel = (platform: PlatformId, key: string): string =>
-  platformMetadata[platform].words.settings?.[key]?.label ?? labels[key] ?? fields[key as ExtraSetting]?.label ?? key
-
-const declarations: Record<string, string> = { '': '不添加声明', original: '原创', ai: 'AI 生成' }
+  platformMetadata[platform].words.settings?.[key]?.label ?? settings[key]?.label ?? key
 
 type Option = readonly [value: SettingValue | undefined, name: string]
 
@@ -63,19 +41,12 @@ const fromLists = (catalogs: BilibiliCatalog[], list: 'partitions' | 'statements
 /** What is chosen from here; every other setting brings its own choices. */
 const lists: Record<string, (platform: PlatformId, catalogs: BilibiliCatalog[]) => Option[] | undefined> = {
   visibility: platform => platformMetadata[platform].visibility.map(value => [value, visibilityName(platform, value)]),
-  allowDownload: () => [
-    [true, '允许'],
-    [false, '不允许'],
-  ],
-  declaration: platform => platformMetadata[platform].editableDeclaration.map(value => [value, declarations[value]!]),
-  copyright: () => [
-    ['original', '自制'],
-    ['repost', '转载'],
-  ],
+  declaration: platform =>
+    platformMetadata[platform].editableDeclaration.map(value => [value, nameOfChoice('declaration', value)!]),
   partitionId: (_, catalogs) => [['', '请选择'], ...fromLists(catalogs, 'partitions')],
   creationStatementId: (_, catalogs) => [
-    ['-1', '不添加声明'],
-    ...fromLists(catalogs, 'statements').filter(([id]) => id !== '-1'),
+    [NO_STATEMENT, '不添加声明'],
+    ...fromLists(catalogs, 'statements').filter(([id]) => id !== NO_STATEMENT),
   ],
   watermark: () => [
     [undefined, '跟随平台'],
@@ -129,7 +100,7 @@ export function settingChoices(
   const options: readonly Option[] | undefined =
     platformMetadata[platform].words.settings?.[key]?.choices ??
     lists[key]?.(platform, catalogs) ??
-    fields[key as ExtraSetting]?.options
+    settings[key]?.choices
   if (!options) return undefined
   const [value, permission] = (platformMetadata[platform].hasPartitions && granted[key]) || []
   const isShut = (option: unknown) =>

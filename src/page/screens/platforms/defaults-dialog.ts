@@ -42,6 +42,7 @@ export const openGlobalDefaults = (platform: PlatformId): void => openDefaults(p
 function openDefaults(first: PlatformId, accountId?: string): void {
   const form = defaultsForm(first, accountId, () => redraw(dialog))
   let busy = false
+  let refreshing = false
 
   /** One thing at a time, and only after everything is saved. */
   const attempt = (work: () => unknown) => async () => {
@@ -77,7 +78,11 @@ function openDefaults(first: PlatformId, accountId?: string): void {
   const refreshOptions = attempt(async () => {
     const target = accountId ?? accounts().find(({ platform }) => platformMetadata[platform].hasPartitions)?.id
     if (!target) throw new Error('请先添加B站账号')
-    shell.data.bilibiliCatalogs = (await fresh(kesto.refreshBilibiliPartitions(target), session)).catalogs ?? {}
+    refreshing = true
+    redraw(dialog)
+    const answer = fresh(kesto.refreshBilibiliPartitions(target), session).finally(() => (refreshing = false))
+    shell.data.bilibiliCatalogs = (await answer).catalogs ?? {}
+    form.tell('投稿选项已刷新')
   })
 
   const setting = (key: string): TemplateResult => {
@@ -111,7 +116,7 @@ function openDefaults(first: PlatformId, accountId?: string): void {
       <div class="line"><small>${
         isUnsure(catalogs()) ? '部分账号权限尚未确认，请刷新投稿选项后选择。' : '未开放的账号选项不可新选。'
       } 已保存的选择会保留，不会自动改为公开。</small><button type="button" class="plain end" ?disabled=${busy}
-        @click=${refreshOptions}>刷新分区、声明与权限</button></div>`
+        aria-busy=${refreshing || nothing} @click=${refreshOptions}>刷新分区、声明与权限</button></div>`
 
   const content = () => html`${accountId ? nothing : platformTabs()}
     <div class="settings sheet">${platformMetadata[form.platform].accountFields.map(setting)}</div>

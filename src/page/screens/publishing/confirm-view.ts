@@ -3,7 +3,9 @@ import type { BilibiliChoice, PlatformAccount } from '../../../shared/publishing
 import { topicLine } from '../../../shared/publishing/copy.ts'
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import { platformMetadata, visibilityName } from '../../../shared/publishing/platforms.ts'
+import { nameOfChoice } from '../../../shared/publishing/settings.ts'
 import { shell } from '../../state/shell-state.ts'
+import { openAccountDefaults } from '../platforms/defaults-dialog.ts'
 import { thumbnail } from '../works/thumbnail.ts'
 import { accountLabel, byPlatform, platformName } from './accounts.ts'
 import { accountAvatar } from './pictures.ts'
@@ -12,15 +14,25 @@ import { accountAvatar } from './pictures.ts'
 
 export interface Posting {
   workId: string
-  /** The words of the work, as it has them for all platforms. */
+  /** The words of the work, as it has them for all platforms, for the accounts that take it. */
   draft: DraftContent
   /** What each account gets of it. */
   posts: {
     account: PlatformAccount
     draft: DraftContent
+    /** Why it isn't taken there. */
+    issues: string[]
     /** The work has gone there before, or is on its way: then it would stand there twice. */
     isRepeated?: boolean
   }[]
+}
+
+/** How much of it goes out. */
+export function departure(postings: Posting[]) {
+  const going = postings.filter(({ draft }) => draft.accountIds.length)
+  const posts = going.flatMap(({ posts }) => posts.filter(({ issues }) => !issues.length))
+  const accounts = [...new Map(posts.map(({ account }) => [account.id, account])).values()]
+  return { going, accounts, tasks: posts.length, allToAll: posts.length === going.length * accounts.length }
 }
 
 /** What a post is filed under. */
@@ -30,7 +42,7 @@ function bilibiliNote({ settings }: DraftContent): string[] {
   const partition = find(shell.data.bilibiliPartitions, partitionId)
   const statement = find(shell.data.bilibiliCreationStatements, creationStatementId)
   const place = [partition?.parentName, partition?.name].filter(Boolean).join(' / ')
-  return [copyright === 'original' ? '自制' : '转载', place, statement?.name ?? ''].filter(Boolean)
+  return [nameOfChoice('copyright', copyright)!, place, statement?.name ?? ''].filter(Boolean)
 }
 
 function postText({ account, draft }: Posting['posts'][number]): string {
@@ -46,17 +58,29 @@ function work({ workId, draft, posts }: Posting): TemplateResult {
   const words = [description || '无描述', topicLine(tags)].filter(Boolean).join(' ')
   const known = shell.data.works.find(({ id }) => id === workId)
   return html`<li>${known ? thumbnail(known) : html`<span class="thumb">${title[0] ?? '作'}</span>`}<div><b title=${title}>${title}</b><small title=${words}>${words}</small>
-    <dl>${posts.map(post => {
-      const text = postText(post)
-      return html`<dt>${platformName(post.account.platform)}</dt><dd title="${accountLabel(post.account)} · ${text}">${text}${
-        post.isRepeated ? html` <b class="warning">这个作品已发往此账号，将再发一次</b>` : nothing
-      }</dd>`
-    })}</dl></div></li>`
+    <dl>${posts.map(post => html`<dt>${platformName(post.account.platform)}</dt>${post.issues.length ? unready(post) : ready(post)}`)}</dl></div></li>`
 }
 
-export function postingList(postings: Posting[], accounts: PlatformAccount[]): TemplateResult {
-  const tasks = postings.length * accounts.length
-  return html`<p class="line numbers"><span><b>${postings.length}</b>个作品</span>×<span><b>${accounts.length}</b>个账号</span>=<span><b>${tasks}</b>条发布任务</span></p>
+function ready(post: Posting['posts'][number]): TemplateResult {
+  const text = postText(post)
+  return html`<dd title="${accountLabel(post.account)} · ${text}">${text}${
+    post.isRepeated ? html` <b class="warning">这个作品已发往此账号，将再发一次</b>` : nothing
+  }</dd>`
+}
+
+/** Where it can be put right is one press away. */
+function unready({ account, issues }: Posting['posts'][number]): TemplateResult {
+  const open = (event: Event) => {
+    ;(event.target as Element).closest('dialog')!.close()
+    openAccountDefaults(account)
+  }
+  return html`<dd><b class="warning">暂不发布：${issues.join('；')}</b> <button type="button" class="link" @click=${open}>打开发布设置</button></dd>`
+}
+
+export function postingList(postings: Posting[]): TemplateResult {
+  const { going, accounts, tasks, allToAll } = departure(postings)
+  const [times, equals] = allToAll ? ['×', '='] : ['，', '，']
+  return html`<p class="line numbers"><span><b>${going.length}</b>个作品</span>${times}<span><b>${accounts.length}</b>个账号</span>${equals}<span><b>${tasks}</b>条发布任务</span></p>
     <section><h3>发布作品</h3><ul class="rows">${postings.map(work)}</ul></section>
     <aside><h3>发布到 ${accounts.length} 个账号</h3><ul class="rows">${byPlatform(accounts).flatMap(([platform, own]) =>
       own.map(account => {

@@ -4,7 +4,7 @@ import type { HostFailure } from '../../../shared/contract.ts'
 import { kestoErrors } from '../../../shared/errors/error-texts.ts'
 import type { PlatformAccount } from '../../../shared/publishing/account.ts'
 import type { DeliveryView } from '../../../shared/publishing/delivery.ts'
-import { accountDrafts } from '../../../shared/publishing/issues.ts'
+import { accountDraft, draftIssues } from '../../../shared/publishing/issues.ts'
 import { openRoute } from '../../frame/dispatch.ts'
 import { render } from '../../frame/render.ts'
 import { visibleCompletedWorks } from '../../frame/works.ts'
@@ -14,8 +14,8 @@ import { icon } from '../../kit/icon-runtime.ts'
 import { status } from '../../kit/notice.ts'
 import { choice } from '../../kit/ui.ts'
 import { shell } from '../../state/shell-state.ts'
-import { accountLabel, accountOf, chosenAccounts } from './accounts.ts'
-import { type Posting, postingList } from './confirm-view.ts'
+import { accountOf, chosenAccounts } from './accounts.ts'
+import { departure, type Posting, postingList } from './confirm-view.ts'
 import { publishCanConfirm } from './delivery-status.ts'
 import { openDialog } from './dialogs.ts'
 import { formOf } from './drafts.ts'
@@ -41,32 +41,30 @@ const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 /** What the user has seen of an account. */
 const identity = ({ id, platform, platformName, alias }: PlatformAccount) => ({ id, platform, platformName, alias })
 
-/** What each account gets of a work, or why one wouldn't take it. */
+/** What each account gets of a work. One that wouldn't take it keeps nobody else from it. */
 function postingOf(workId: string, accounts: PlatformAccount[], several: boolean): Posting {
-  const draft = structuredClone({ ...formOf(workId).draft, accountIds: accounts.map(({ id }) => id) })
-  const named = accounts.map(account => ({ ...account, name: accountLabel(account) }))
-  const listsOf = (id: string) => shell.data.bilibiliCatalogs?.[id]
-  try {
-    const drafts = accountDrafts(draft, named, { listsOf })
-    const earlier = shell.data.publishQueue.deliveries.filter(one => one.workId === workId && one.status !== 'canceled')
-    const posts = accounts.map((account, at) => {
-      return { account, draft: drafts[at]!, isRepeated: earlier.some(one => one.accountId === account.id) }
-    })
-    return { workId, draft, posts }
-  } catch (error) {
-    const { message } = error as Error
-    throw new Error(several ? `《${draft.title}》${message}` : message)
-  }
+  const draft = structuredClone(formOf(workId).draft)
+  const common = draftIssues(draft)
+  if (common.length) throw new Error((several ? `《${draft.title}》` : '') + common.join('；'))
+  const earlier = shell.data.publishQueue.deliveries.filter(one => one.workId === workId && one.status !== 'canceled')
+  const posts = accounts.map(account => ({
+    account,
+    ...accountDraft(draft, account, { listsOf: id => shell.data.bilibiliCatalogs?.[id] }),
+    isRepeated: earlier.some(one => one.accountId === account.id),
+  }))
+  const ready = posts.filter(({ issues }) => !issues.length)
+  return { workId, draft: { ...draft, accountIds: ready.map(({ account }) => account.id) }, posts }
 }
 
 interface Confirmation {
   title: string
   postings: Posting[]
-  accounts: PlatformAccount[]
   option: string
   fee: string
   button: string
   cost?: string
+  /** Nothing would go out. */
+  isIdle?: boolean
   /** Fails when anything has changed since it was shown. */
   check: () => Promise<void>
   send: (option: boolean) => Promise<unknown>
@@ -83,25 +81,26 @@ export function confirmBatch(workIds: string[]): void {
   if (!workIds.length) throw new Error('请先选择作品')
   if (!accounts.length) throw new Error('请选择发布账号')
   const postings = workIds.map(id => postingOf(id, accounts, workIds.length > 1))
-  const tasks = postings.length * accounts.length
+  const { going, accounts: takers, tasks, allToAll } = departure(postings)
   const quote = quoteOf(shell.data.account.publishingPricing)
   const deliveries = () => shell.data.publishQueue.deliveries.filter(({ workId }) => workIds.includes(workId))
   const before = new Set(deliveries().map(({ id }) => id))
 
   openConfirmation({
     title: '确认一键发布',
-    ...{ postings, accounts },
+    postings,
     option: '上传后先检查，确认后再发布',
-    fee: feeMessage(quote, tasks),
+    fee: tasks ? feeMessage(quote, tasks) : '完成上面的设置后，请再次点击发布。',
     button: '开始发布',
     cost: quote ? `预计${tasks * quote.unitPrice}积分` : '价格待确认',
+    isIdle: !tasks,
     async check() {
       if (!quote) throw new Error('发布价格尚未确认，请返回账号页自动同步后重新发布')
       if (
         !accounts.every(account => same(identity(account), accountOf(account.id) && identity(accountOf(account.id)!)))
       )
         throw new Error('目标账号已变化，请重新确认')
-      for (const { workId, draft } of postings) {
+      for (const { workId, draft } of going) {
         const form = formOf(workId)
         if (!same({ ...form.draft, accountIds: draft.accountIds }, draft)) throw new Error('作品内容已变化，请重新确认')
         await form.save() // nothing that was typed earlier may arrive after this
@@ -109,14 +108,14 @@ export function confirmBatch(workIds: string[]): void {
     },
     send: reviewBeforePublish =>
       kesto.publishBatch(
-        postings.map(({ workId, draft }) => ({ workId, draft })),
+        going.map(({ workId, draft }) => ({ workId, draft })),
         { reviewBeforePublish, billingQuote: quote },
       ),
-    sent: `已加入发布队列：${postings.length} 个作品 × ${accounts.length} 个账号`,
+    sent: `已加入发布队列：${allToAll ? `${going.length} 个作品 × ${takers.length} 个账号` : `${tasks} 条发布任务`}`,
     hasArrived: () => deliveries().some(({ id }) => !before.has(id)),
     // The next press is about the next work.
     after() {
-      for (const id of workIds) shell.selectedWorkIds.delete(id)
+      for (const { workId } of going) shell.selectedWorkIds.delete(workId)
     },
   })
 }
@@ -132,8 +131,7 @@ export function confirmReviewed(delivery: DeliveryView): void {
 
   openConfirmation({
     title: '确认发布',
-    postings: [{ workId, draft, posts: [{ account, draft }] }],
-    accounts: [account],
+    postings: [{ workId, draft, posts: [{ account, draft, issues: [] }] }],
     option: '我已检查平台页面的封面、话题和发布设置',
     fee: reviewedFeeMessage(delivery),
     button: '确认发布',
@@ -152,7 +150,7 @@ export function confirmReviewed(delivery: DeliveryView): void {
 const NEW_PRICE = '发布价格已调整，本次未创建任务、未扣积分。'
 
 function openConfirmation(confirmation: Confirmation): void {
-  const { postings, accounts, option, fee, button, cost } = confirmation
+  const { postings, option, fee, button, cost, isIdle = false } = confirmation
   let busy = false
   let chosen = false
   let error = ''
@@ -221,12 +219,12 @@ function openConfirmation(confirmation: Confirmation): void {
 
   const dialog = openDialog(
     confirmation.title,
-    () => html`${postingList(postings, accounts)}
+    () => html`${postingList(postings)}
       <label class="line choice">${choice(html`<input type="checkbox" .checked=${live(chosen)} ?disabled=${busy}
         @change=${(event: Event) => (chosen = (event.target as HTMLInputElement).checked)}>`)}${option}</label>
       ${error ? html`<p class="error" role="alert">${error}</p>` : nothing}`,
     () => html`<small>${fee}</small><button type="button" class="plain" data-vc-close ?disabled=${busy}>取消</button>
-      <button type="button" class="primary" aria-busy=${busy || nothing} ?disabled=${busy} @click=${confirm}>${
+      <button type="button" class="primary" aria-busy=${busy || nothing} ?disabled=${busy || isIdle} @click=${confirm}>${
         isOpen
           ? '核对结果'
           : html`${icon('send')}${button}${cost ? html`<span class="cost">· ${cost}</span>` : nothing}`

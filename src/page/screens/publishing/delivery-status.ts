@@ -1,5 +1,6 @@
 import type { DeliveryStatus, DeliveryView } from '../../../shared/publishing/delivery.ts'
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
+import { recordKeys } from '../../../shared/publishing/record-keys.ts'
 import { shortTime } from '../../kit/format.ts'
 
 // What a delivery is called in the screens, and whether the user can let it go out from there.
@@ -21,12 +22,7 @@ export const publishNames: Record<DeliveryStatus, string> = {
 
 /** Does it go through the platform's own services instead of its form? */
 export const usesApi = (delivery: DeliveryView): boolean =>
-  [
-    delivery.douyinPublicationMode,
-    delivery.kuaishouPublicationMode,
-    delivery.channelsPublicationMode,
-    delivery.creatorPublicationMode,
-  ].includes('api')
+  delivery[recordKeys(delivery.platform).services.mode] === 'api'
 
 /** Is there a filled page to look at, of which the back end can tell that it is still the same one? */
 function hasReviewPage(delivery: DeliveryView): boolean {

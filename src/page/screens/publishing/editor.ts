@@ -106,10 +106,18 @@ function coverTile({ workId, draft }: WorkForm, kind: 'portrait' | 'landscape', 
 
 /** Platforms ask for a label on what was made by AI; which accounts set it is part of what goes out. */
 function declarations({ draft }: WorkForm, accounts: PlatformAccount[]): TemplateResult | typeof nothing {
-  const able = accounts.filter(({ platform }) => platformMetadata[platform].declaration.includes('ai'))
+  const able = accounts.filter(({ platform }) => {
+    const { declaration, hasPartitions } = platformMetadata[platform]
+    return hasPartitions || declaration.includes('ai')
+  })
   if (!able.length) return nothing
-  const declares = (account: PlatformAccount) =>
-    resolveAccountPlatformDraft(draft, account).settings.declaration === 'ai'
+  const declares = (account: PlatformAccount) => {
+    const { declaration, bilibili } = resolveAccountPlatformDraft(draft, account).settings
+    if (!platformMetadata[account.platform].hasPartitions) return declaration === 'ai'
+    // There it is one of the platform's own statements.
+    const chosen = shell.data.bilibiliCreationStatements?.find(({ id }) => String(id) === bilibili.creationStatementId)
+    return /AI|人工智能/.test(chosen?.name ?? '')
+  }
   const names = (some: PlatformAccount[]) => [...new Set(some.map(({ platform }) => platformName(platform)))].join('、')
   const [yes, no] = [able.filter(declares), able.filter(account => !declares(account))].map(names)
   const text = [yes && `${yes}标明“AI 生成”`, no && `${no}不标明`].filter(Boolean).join('，')

@@ -48,7 +48,7 @@ export function openPlatformPublishModal(workId: string): void {
   shown =
     shell.data.platformAccounts.find(({ id }) => chosenAccounts().some(chosen => chosen.id === id))?.platform ??
     platformIds[0]
-  const doing = working(() => dialog)
+  const doing = working<'refresh' | 'save'>(() => dialog)
 
   const changed = () => {
     doing.error = ''
@@ -135,7 +135,8 @@ export function openPlatformPublishModal(workId: string): void {
     doing.run(async () => {
       await kesto.refreshBilibiliPartitions()
       await showOutcome()
-    })
+      status('投稿选项已刷新', 'done')
+    }, 'refresh')
   const save = () =>
     doing.run(async () => {
       const issues = platformCopyIssues(shown!, draftFor(workId, shown!))
@@ -144,7 +145,7 @@ export function openPlatformPublishModal(workId: string): void {
       if (!dialog.open) return
       dialog.close()
       status('平台设置已保存', 'done')
-    })
+    }, 'save')
 
   const work = shell.data.works.find(({ id }) => id === workId)!
   const dialog = openDialog(
@@ -166,7 +167,7 @@ export function openPlatformPublishModal(workId: string): void {
     () =>
       html`${
         platformMetadata[shown!].hasPartitions
-          ? html`<button type="button" class="plain" ?disabled=${!!doing.now} @click=${refreshOptions}>刷新投稿选项</button>`
+          ? html`<button type="button" class="plain" ?disabled=${!!doing.now} aria-busy=${doing.now === 'refresh' || nothing} @click=${refreshOptions}>刷新投稿选项</button>`
           : nothing
       }<button type="button" class="primary end" ?disabled=${!!doing.now} @click=${save}>保存设置</button>`,
     {

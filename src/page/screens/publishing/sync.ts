@@ -6,12 +6,11 @@ import { render } from '../../frame/render.ts'
 import { rejectLoggedOutSnapshot } from '../../frame/workspace.ts'
 import { currentAccount } from '../../host/account.ts'
 import { readPublishing } from '../../host/publishing.ts'
-import { type Route, shell } from '../../state/shell-state.ts'
+import { publishingRoutes, type Route, shell } from '../../state/shell-state.ts'
 import { publishScope } from './scope.ts'
 
 // Keeps what the publishing screens show up to date.
 
-const SCREENS: Route[] = ['tasks', 'platforms', 'publishQueue']
 const TICK = 500
 const SOON = 2000
 const RARELY = 30_000
@@ -76,7 +75,7 @@ export const showOutcome = (): Promise<void> => syncPublishing().catch(() => {})
 
 function refresh({ now = false } = {}): void {
   const { route, busy, data, appStartupPhase } = shell
-  if (!SCREENS.includes(route) || !data.account.loggedIn || document.hidden || busy || reading.busy) return
+  if (!publishingRoutes.includes(route) || !data.account.loggedIn || document.hidden || busy || reading.busy) return
   if (appStartupPhase !== 'ready') return
   const due = Math.max(reading.retryAt, reading.at + syncInterval(data, route))
   if (now || reading.view !== viewNow() || Date.now() >= due) showOutcome()

@@ -1,6 +1,6 @@
 import type { PlatformRecord } from './spec.ts'
 
-export const bilibili: PlatformRecord = {
+export const bilibili = {
   name: 'B站',
   fullName: '哔哩哔哩',
   limits: { title: 80, description: 2000, tags: 10, tagLength: 20, combined: null },
@@ -41,9 +41,6 @@ export const bilibili: PlatformRecord = {
   ],
   statements: [],
   takes: { allowDownload: [true] },
-  records: 'creator',
-  clickRecord: 'bilibiliSubmission',
-  perAttempt: {},
-  formChecks: ['bilibiliCoverCheck'],
+  records: { prefix: 'creator', click: 'bilibiliSubmission', coverCheck: 'bilibiliCoverCheck' },
   looksAt: 'filled-page',
-}
+} satisfies PlatformRecord

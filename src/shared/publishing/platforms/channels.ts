@@ -1,6 +1,6 @@
 import type { PlatformRecord } from './spec.ts'
 
-export const channels: PlatformRecord = {
+export const channels = {
   name: '视频号',
   fullName: '视频号',
   limits: { title: 16, description: 1000, tags: 10, tagLength: 30, combined: 1000 },
@@ -32,10 +32,12 @@ export const channels: PlatformRecord = {
   automated: ['originalStatement'],
   statements: ['', 'ai', 'fiction', 'opinion', 'marketing', 'self_shot', 'repost'],
   takes: { visibility: ['public'], allowDownload: [true], declaration: ['', 'ai'] },
-  records: 'channels',
-  stageRecord: 'channelsStage',
-  clickRecord: 'channelsSubmission',
-  perAttempt: { channelsApiClientId: 'id' },
-  formChecks: ['channelsCoverCheck'],
+  records: {
+    prefix: 'channels',
+    stage: 'channelsStage',
+    attempt: 'channelsApiClientId',
+    click: 'channelsSubmission',
+    coverCheck: 'channelsCoverCheck',
+  },
   looksAt: 'filled-page',
-}
+} satisfies PlatformRecord

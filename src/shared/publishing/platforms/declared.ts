@@ -9,4 +9,8 @@ import { xiaohongshu } from './xiaohongshu.ts'
 export const platformIds = ['douyin', 'kuaishou', 'channels', 'xiaohongshu', 'bilibili'] as const
 export type PlatformId = (typeof platformIds)[number]
 
-export const declared: Record<PlatformId, PlatformRecord> = { douyin, kuaishou, channels, xiaohongshu, bilibili }
+const records = { douyin, kuaishou, channels, xiaohongshu, bilibili }
+export const declared: Record<PlatformId, PlatformRecord> = records
+
+/** What its record says that our publisher sets there: where posts are written, each has its setter. */
+export type OwnSetting<Platform extends PlatformId> = (typeof records)[Platform]['automated'][number]

@@ -1,6 +1,6 @@
 import type { PlatformRecord } from './spec.ts'
 
-export const douyin: PlatformRecord = {
+export const douyin = {
   name: '抖音',
   fullName: '抖音',
   limits: { title: 30, description: 1000, tags: 5, tagLength: 30, combined: 1000 },
@@ -23,8 +23,6 @@ export const douyin: PlatformRecord = {
   statements: ['', 'ai', 'fiction', 'opinion', 'marketing', 'repost'],
   takes: { declaration: ['', 'ai'] },
   schedule: { minHours: 2, maxDays: 14 },
-  records: 'douyin',
-  perAttempt: { douyinApiCreationId: 'id', douyinApiMedia: 'nothing' },
-  formChecks: [],
+  records: { prefix: 'douyin', attempt: 'douyinApiCreationId' },
   looksAt: 'form',
-}
+} satisfies PlatformRecord

@@ -1,6 +1,6 @@
 import type { PlatformRecord } from './spec.ts'
 
-export const kuaishou: PlatformRecord = {
+export const kuaishou = {
   name: '快手',
   fullName: '快手',
   limits: { title: 30, description: 500, tags: 4, tagLength: 30, combined: 500 },
@@ -23,8 +23,6 @@ export const kuaishou: PlatformRecord = {
   statements: ['', 'ai', 'fiction', 'opinion', 'repost'],
   takes: {},
   schedule: { minHours: 1, maxDays: 14 },
-  records: 'kuaishou',
-  perAttempt: { kuaishouApiMedia: 'nothing' },
-  formChecks: [],
+  records: { prefix: 'kuaishou', coverCheck: 'kuaishouCoverCheck' },
   looksAt: 'form',
-}
+} satisfies PlatformRecord

@@ -1,4 +1,4 @@
-import type { ExtraSetting, SettingValue } from '../extra-settings.ts'
+import type { ExtraSetting, SettingValue } from '../settings.ts'
 
 // What has to be said of a platform. Everybody asks its record, nobody for its name.
 
@@ -35,16 +35,22 @@ export interface PlatformRecord {
   /** How long before its time it takes a work; without this, any time to come. */
   schedule?: { minHours: number; maxDays: number }
 
-  /** Names the records of its own services in a delivery; stored files rely on it. */
-  records: 'douyin' | 'kuaishou' | 'channels' | 'creator'
-  /** Where these keep the last step, if its name is another one; and what a click on the form leaves. */
-  stageRecord?: string
-  clickRecord?: string
-  /** Of those records: what each attempt to post has anew, and what is checked again on a new form. */
-  perAttempt: Record<string, 'id' | 'nothing'>
-  formChecks: string[]
+  records: RecordNames
   /** Where the user looks before a post goes out: at the form, or at the page that its services have filled. */
   looksAt: 'form' | 'filled-page'
+}
+
+/** What a delivery's records are called there; stored files rely on these names. */
+export interface RecordNames {
+  /** Begins those of its own services. */
+  prefix: 'douyin' | 'kuaishou' | 'channels' | 'creator'
+  /** The last step, if its name is another one. */
+  stage?: string
+  /** The id by which the platform tells one attempt to post from the next. */
+  attempt?: string
+  /** What a click on the form leaves, and the cover that was saved there. */
+  click?: string
+  coverCheck?: string
 }
 
 /** How it speaks of texts and topics, and what it does with them. */

@@ -1,6 +1,6 @@
 import type { PlatformRecord } from './spec.ts'
 
-export const xiaohongshu: PlatformRecord = {
+export const xiaohongshu = {
   name: '小红书',
   fullName: '小红书',
   limits: { title: 20, description: 1000, tags: 10, tagLength: 30, combined: 1000 },
@@ -56,9 +56,6 @@ export const xiaohongshu: PlatformRecord = {
   automated: ['originalStatement', 'allowComment'],
   statements: ['', 'ai', 'fiction', 'marketing', 'self_shot', 'repost'],
   takes: { visibility: ['public', 'private', 'friends'], allowDownload: [true], declaration: ['', 'ai'] },
-  records: 'creator',
-  clickRecord: 'xhsSubmission',
-  perAttempt: {},
-  formChecks: ['xhsCoverCheck'],
+  records: { prefix: 'creator', click: 'xhsSubmission', coverCheck: 'xhsCoverCheck' },
   looksAt: 'filled-page',
-}
+} satisfies PlatformRecord

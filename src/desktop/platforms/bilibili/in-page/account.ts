@@ -15,10 +15,11 @@ import {
   sourceOf,
   texts,
 } from '../../engine/in-page/reading.ts'
+import { markup } from './markup.ts'
 
 // Who is logged in at 哔哩哔哩. Only the data behind the header of its page for creators says so.
 
-const { hosts, markup, images } = platforms.bilibili
+const { hosts, images } = platforms.bilibili
 const LOGIN_PANELS = `${named(markup.loginPanel)}, ${named(markup.loginWrapper)}`
 const CHECKS = `${named(markup.captchaPanel)}, ${named(markup.captchaPicture)}`
 const NOTICES = `[role=alert], [role=dialog], ${named(markup.messageBox)}, ${named(markup.toast)}, ${CHECKS}`

@@ -1,4 +1,5 @@
 import type { DraftContent } from '../../../../shared/publishing/draft.ts'
+import type { OwnSetting } from '../../../../shared/publishing/platforms/declared.ts'
 import type { PageObject } from '../../engine/in-page/page-modules.ts'
 import { apiDraftIssues, optionsOf } from '../draft.ts'
 
@@ -37,14 +38,24 @@ export function taskOf(form: Component): PageObject {
   return task
 }
 
-/** Switches that only some accounts have, and how the platform has them by itself. */
-const switches = [
-  { setting: 'allowComment', part: 'commentDisabled', shown: 'showReply', field: 'up_close_reply', inverse: true },
-  { setting: 'allowDanmaku', part: 'danmuDisabled', shown: 'showDanmu', field: 'up_close_danmu', inverse: true },
-  { setting: 'selectedComments', part: 'selectedComment', shown: 'showSelectedComment', field: 'up_selection_reply' },
-  { setting: 'dolby', part: 'dubi', shown: 'showDubi', field: 'dolby' },
-  { setting: 'hiRes', part: 'hiRes', shown: 'showHiRes', field: 'lossless_music' },
-]
+/** Written with the rest of the post. */
+type Written = 'watermark' | 'dynamicText' | 'hideFromProfile'
+
+interface Switch {
+  part: string
+  shown: string
+  field: string
+  inverse?: true
+}
+
+/** Those that only some accounts have, and how the platform has them by itself. */
+const switches: Record<Exclude<OwnSetting<'bilibili'>, Written>, Switch> = {
+  allowComment: { part: 'commentDisabled', shown: 'showReply', field: 'up_close_reply', inverse: true },
+  allowDanmaku: { part: 'danmuDisabled', shown: 'showDanmu', field: 'up_close_danmu', inverse: true },
+  selectedComments: { part: 'selectedComment', shown: 'showSelectedComment', field: 'up_selection_reply' },
+  dolby: { part: 'dubi', shown: 'showDubi', field: 'dolby' },
+  hiRes: { part: 'hiRes', shown: 'showHiRes', field: 'lossless_music' },
+}
 
 export const mayHide = (): boolean => [true, 1].includes(rootOf().$store?.state?.white?.can_only_self)
 
@@ -121,7 +132,7 @@ export async function fillArchive(
 /** Answers what the post then has to say of each. What an account can't switch may only stay as it is. */
 function setSwitches(form: Component, settings: DraftContent['settings']): Record<string, number> {
   const expected: Record<string, number> = {}
-  for (const { setting, part, shown, field, inverse = false } of switches) {
+  for (const [setting, { part, shown, field, inverse = false }] of Object.entries(switches)) {
     const wanted = settings[setting]
     if (typeof wanted !== 'boolean') continue
     const value = wanted !== inverse

@@ -3,8 +3,9 @@ import { creatorAccount } from '../../engine/in-page/creator-account.ts'
 import { all } from '../../engine/in-page/elements.ts'
 import { named, platforms } from '../../engine/in-page/platforms.ts'
 import { type Component, componentOf, seen } from '../../engine/in-page/reading.ts'
+import { markup } from './markup.ts'
 
-const { hosts, markup } = platforms.channels
+const { hosts } = platforms.channels
 
 export const accountProbe = (): AccountProbeState =>
   creatorAccount({

@@ -1,3 +1,4 @@
+import type { OwnSetting } from '../../../../shared/publishing/platforms/declared.ts'
 import { only } from '../../engine/in-page/elements.ts'
 import type { PageObject } from '../../engine/in-page/page-modules.ts'
 import type { ChannelsOrder, MediaKind } from '../api-records.ts'
@@ -28,8 +29,12 @@ export async function fillForm(api: ChannelsApi, order: ChannelsOrder): Promise<
   postCreate.updateEffectTime?.(time)
   form.handleUpdateEffectTime?.(time)
   await form.$nextTick()
-  declareOriginal(form, draft.settings.originalStatement === true)
+  for (const [name, set] of Object.entries(setters)) set(form, draft.settings[name])
   await setLabel(form, draft.settings.declaration === 'ai')
+}
+
+const setters: Record<OwnSetting<'channels'>, (form: PageObject, value: unknown) => void> = {
+  originalStatement: (form, value) => declareOriginal(form, value === true),
 }
 
 /** What is up in this page. */

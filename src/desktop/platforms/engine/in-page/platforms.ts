@@ -6,7 +6,7 @@ declare const PLATFORMS: PlatformSettings
 export const platforms: PlatformSettings = PLATFORMS
 
 export const originOf = (host: string): string => `https://${host}`
-/** Finds what the settings name by its class. */
+/** Finds the parts of a class. */
 export const named = (name: string): string => `.${CSS.escape(name)}`
 
 /** The page's address belongs to one of the hosts, and holds no login of its own. */

@@ -15,10 +15,11 @@ import {
   sourceOf,
   texts,
 } from '../../engine/in-page/reading.ts'
+import { markup } from './markup.ts'
 
 // Who is logged in at 快手, and how far its way through several sites has come.
 
-const { hosts, markup, images } = platforms.kuaishou
+const { hosts, images } = platforms.kuaishou
 const SITES = [hosts.creator, hosts.passport, hosts.identity, hosts.verification]
 const SECTIONS =
   '内容管理 作品管理 数据中心 数据概览 作品分析 粉丝分析 互动管理 评论管理 成长中心 创作者学院 创作学院 创作中心 创作服务'

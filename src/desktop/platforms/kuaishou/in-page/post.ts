@@ -1,3 +1,4 @@
+import type { OwnSetting } from '../../../../shared/publishing/platforms/declared.ts'
 import type { PageObject } from '../../engine/in-page/page-modules.ts'
 import type { PostOrder } from '../api-records.ts'
 import { servicesCaption } from '../draft.ts'
@@ -16,9 +17,14 @@ const ofTheFile =
     ' ',
   )
 
+const setters: Record<OwnSetting<'kuaishou'>, (value: unknown) => Record<string, boolean>> = {
+  allowSameFrame: value => ({ allowSameFrame: value !== false }),
+  showNearby: value => ({ disableNearbyShow: value === false }),
+}
+
 /** The fields of the request. `finished` is what 快手 said of the uploaded video, `coverKey` names the user's own cover. */
 export function postFields({ draft }: PostOrder, finished: PageObject, coverKey?: string): Record<string, unknown> {
-  const { scheduleAt, allowDownload, allowSameFrame, showNearby } = draft.settings as PageObject
+  const { scheduleAt, allowDownload } = draft.settings
   const fields: Record<string, unknown> = {
     ...{ ...all(texts, ''), ...all(numbers, 0), ...all(flags, false), activityIds: [] },
     ...{ coverKey: '', coverType: 1, coverCropped: false },
@@ -29,11 +35,10 @@ export function postFields({ draft }: PostOrder, finished: PageObject, coverKey?
     photoStatus: 1,
     publishTime: scheduleAt ? Date.parse(scheduleAt) : 0,
     downloadType: allowDownload === false ? 2 : 1,
-    allowSameFrame: allowSameFrame !== false,
-    disableNearbyShow: showNearby === false,
     declareInfo: {},
     chapters: [],
   }
+  for (const [name, fieldsOf] of Object.entries(setters)) Object.assign(fields, fieldsOf(draft.settings[name]))
   for (const name of ofTheFile) delete fields[name]
   return fields
 }

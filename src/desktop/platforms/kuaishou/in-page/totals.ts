@@ -3,6 +3,7 @@ import { named, platforms } from '../../engine/in-page/platforms.ts'
 import { type Component, componentOf, personId, seen } from '../../engine/in-page/reading.ts'
 import { at, labelled, type Totals, WORKS, written } from '../../engine/in-page/totals.ts'
 import { headerBlocks, namesIn, type UserRecord, userRecords } from './account.ts'
+import { markup } from './markup.ts'
 
 const { kuaishou } = platforms
 
@@ -19,7 +20,6 @@ function coreUsers(): CoreUser[] | undefined {
   const user: UserRecord | undefined = block && userRecords(block)[0]
   const id = personId(user?.userId, 25)
   if (!name || !id || user?.logined !== true || user.userName !== name) return undefined
-  const { markup } = kuaishou
   const components = seen(`${named(markup.creatorCentre)}, ${named(markup.headCard)}`).map(componentOf)
   return components.flatMap(component => {
     const { loading, userInfo, data } = (component ?? {}) as Component & Record<'userInfo' | 'data', Holder>

@@ -1,8 +1,9 @@
 import type { AccountProbeState } from '../../engine/in-page/account-state.ts'
 import { creatorAccount } from '../../engine/in-page/creator-account.ts'
 import { named, platforms } from '../../engine/in-page/platforms.ts'
+import { markup } from './markup.ts'
 
-const { hosts, markup } = platforms.xiaohongshu
+const { hosts } = platforms.xiaohongshu
 
 export const accountProbe = (): AccountProbeState =>
   creatorAccount({

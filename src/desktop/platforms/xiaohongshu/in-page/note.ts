@@ -1,4 +1,5 @@
 import type { DraftContent } from '../../../../shared/publishing/draft.ts'
+import type { OwnSetting } from '../../../../shared/publishing/platforms/declared.ts'
 import { loaderOf, moduleWith, type PageObject } from '../../engine/in-page/page-modules.ts'
 import { bodyOf } from '../caption.ts'
 import { apiDraftIssues } from '../draft.ts'
@@ -46,11 +47,15 @@ export function noteServices() {
 /** What the draft's settings are in the page's terms. */
 function wantedSettings({ settings }: DraftContent, uid: string) {
   const { visibility, originalStatement, allowComment, declaration, authorDeclaration, scheduleAt } = settings
+  const own = {
+    originalStatement: originalStatement === true || declaration === 'original' ? uid : undefined,
+    allowComment: typeof allowComment === 'boolean' ? (allowComment ? 0 : 3) : undefined,
+  } satisfies Record<OwnSetting<'xiaohongshu'>, unknown>
   return {
     privacy: { opType: 1, type: privacyTypes[visibility || 'public'], userIds: [] },
-    owner: originalStatement === true || declaration === 'original' ? uid : undefined,
+    owner: own.originalStatement,
     ai: declaration === 'ai' || authorDeclaration === 'ai',
-    comments: typeof allowComment === 'boolean' ? (allowComment ? 0 : 3) : undefined,
+    comments: own.allowComment,
     time: scheduleAt ? Date.parse(scheduleAt) : 0,
   }
 }

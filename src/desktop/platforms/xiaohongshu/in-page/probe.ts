@@ -2,16 +2,16 @@ import { all, only, textOf } from '../../engine/in-page/elements.ts'
 import { mark } from '../../engine/in-page/marks.ts'
 import type { PageObject } from '../../engine/in-page/page-modules.ts'
 import { pageWords } from '../../engine/in-page/page-words.ts'
-import { named, platforms } from '../../engine/in-page/platforms.ts'
+import { named } from '../../engine/in-page/platforms.ts'
 import { seen, texts } from '../../engine/in-page/reading.ts'
 import type { NotePageState } from '../page-state.ts'
 import { findCover } from './cover.ts'
+import { markup } from './markup.ts'
 import { isEnabled, publishButtons, publishedId } from './publish.ts'
 
 // Looks at 小红书's upload page, and marks every control that can be told from all others.
 
 const page = globalThis as PageObject
-const { markup } = platforms.xiaohongshu
 const BUSY = /上传中|正在上传|转码中|处理中/
 const VERIFICATION = /短信验证码|请完成安全验证|滑块验证|拖动.*拼图/
 const FAILURE = /发布失败|上传失败|文件不支持|格式不支持|访问.*频繁/

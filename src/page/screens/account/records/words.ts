@@ -1,4 +1,4 @@
-import type { BillingCapability } from '../../../../shared/account/billing.ts'
+import { paidWork } from '../../../../shared/account/billing.ts'
 import type { CallRecord, HistoryEntry } from '../../../../shared/account/history.ts'
 
 // What the account server's records are called, so that the user understands what each credit was for.
@@ -37,23 +37,8 @@ const STATUSES: Record<string, Status> = {
 export const statusOf = (call?: CallRecord): Status =>
   call ? (STATUSES[call.status ?? ''] ?? STATUSES.RUNNING!) : { name: '已记录' }
 
-const CALLS: Partial<Record<BillingCapability | 'copy' | 'vision' | 'select' | 'tts' | 'asr' | 'music', string>> = {
-  SCRIPT: 'AI 文案创作',
-  SPEECH: '口播配音',
-  TALK_720: '720p 数字人口播',
-  TALK_1080: '1080p 数字人口播',
-  TALK_2K: '2K 数字人口播',
-  TALK_4K: '4K 数字人口播',
-  ASR: '字幕识别与时间对齐',
-  MUSIC: '背景音乐生成',
-  MOTION: '专属动效生成',
-  STORYBOARD: '分镜规划',
-  IMAGE_UNDERSTAND: '图片素材理解',
-  VIDEO_UNDERSTAND: '视频或人物形象理解',
-  AVATAR_IMAGE: '数字人形象图片',
-  AVATAR_VIDEO: '数字人形象视频',
-  AVATAR_PROFILE: '人物设定生成',
-  // Records of earlier versions.
+/** Those of earlier versions. */
+const CALLS: Record<string, string> = {
   copy: '文案',
   vision: '视频理解',
   select: '智能选片',
@@ -63,7 +48,9 @@ const CALLS: Partial<Record<BillingCapability | 'copy' | 'vision' | 'select' | '
 }
 
 export const callName = ({ capability, context }: CallRecord): string =>
-  context?.purpose === 'character-analysis' ? '出镜形象理解' : ((capability && CALLS[capability]) ?? '云端创作')
+  context?.purpose === 'character-analysis'
+    ? '出镜形象理解'
+    : ((capability && (paidWork[capability]?.name ?? CALLS[capability])) ?? '云端创作')
 
 export const entryName = ({ kind, call }: HistoryEntry): string =>
   call ? `${kindName(kind)} · ${callName(call)}` : kindName(kind)

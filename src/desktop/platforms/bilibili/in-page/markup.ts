@@ -1,0 +1,20 @@
+/** Classes of the parts that these pages consist of. */
+export const markup = {
+  loginPanel: 'login-panel',
+  loginWrapper: 'login-wrapper',
+  qrPanel: 'qr-panel',
+  qrTip: 'qr-tip',
+  captchaPanel: 'captcha-panel',
+  captchaPicture: 'captcha-picture',
+  messageBox: 'message-box',
+  toast: 'toast',
+  root: 'creator-root',
+  header: 'creator-header',
+  avatarLink: 'avatar-link',
+  sideItem: 'side-item',
+  sideGroup: 'side-group',
+  menuTitle: 'menu-title',
+  card: 'data-card',
+  cardLabel: 'data-label',
+  cardValue: 'data-value',
+}
