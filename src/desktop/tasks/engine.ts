@@ -188,7 +188,7 @@ export class Engine {
   reopenLost(task: TaskBase): void {
     if (!this.isLost(task)) return
     startAttempt(task)
-    task.status = task.remoteId ? 'download-lost' : 'unknown'
+    task.status = 'download-lost'
   }
 
   /** Keeps a new task; it is on disk before anything is done for it. */

@@ -71,13 +71,12 @@ async function importOne(engine: Engine, file: string, projectId: string): Promi
     throw new Error('素材无法读取或超过大小限制')
   const sourceHash = await hashFile(file)
   const { state } = engine
-  let id = materialId(projectId, sourceHash)
-  const same = (one: Material) => one.id === id || (one.projectId === projectId && one.sourceHash === sourceHash)
+  const usual = materialId(projectId, sourceHash)
+  const same = (one: Material) => one.id === usual || (one.projectId === projectId && one.sourceHash === sourceHash)
   const known = state.materials.find(same)
-  if (known && engine.has(known.videoId)) return undefined
-  if (known)
-    id = known.id // it has lost its file
-  else if (state.deletedMaterialIds?.includes(id)) id = `material-${randomUUID().replaceAll('-', '').slice(0, 20)}`
+  if (known && engine.has(known.videoId)) return undefined // else it has lost its file, and gets it again
+  const another = () => `material-${randomUUID().replaceAll('-', '').slice(0, 20)}`
+  const id = known?.id ?? (state.deletedMaterialIds?.includes(usual) ? another() : usual)
 
   const folder = join(engine.root, 'materials')
   await mkdir(folder, { recursive: true })

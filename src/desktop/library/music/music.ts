@@ -36,11 +36,6 @@ export async function importMusic(
   const stored = join(folder, id + extname(file).toLowerCase())
   await copyFile(file, stored, constants.COPYFILE_FICLONE)
   engine.register(id, stored)
-  const added = async () => {
-    await engine.save()
-    return { imported: 1, skipped: 0, materials: materials(engine), assetId: id }
-  }
-  if (known) return added() // it had lost its file
   const title = name ?? basename(file, extname(file))
   const material: Material = {
     ...media,
@@ -54,8 +49,9 @@ export async function importMusic(
     state: '可用',
     metadata: media,
   }
-  engine.state.materials.push(material)
-  return added()
+  if (!known) engine.state.materials.push(material) // else it had lost its file
+  await engine.save()
+  return { imported: 1, skipped: 0, materials: materials(engine), assetId: id }
 }
 
 async function musicId(projectId: string, file: string): Promise<string> {
