@@ -6,7 +6,7 @@ import { setTimeout } from 'node:timers/promises'
 import { openBackEnd } from '../../src/desktop/application.ts'
 import { isFinal, type Ledger } from '../../src/desktop/publishing/credits/ledger.ts'
 import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
-import { persistSavedWork } from '../../src/shared/creation/saved-work.ts'
+import { persistSavedWork, visibleSavedWork } from '../../src/shared/creation/saved-work.ts'
 import type { PublishingOperation } from '../../src/shared/publishing/operations.ts'
 import type { PlatformId } from '../../src/shared/publishing/platforms.ts'
 import type { Operation, TaskResult, TaskView } from '../../src/shared/tasks/task.ts'
@@ -306,8 +306,8 @@ const steps: Record<Step, () => Promise<void>> = {
     await press('avatar-profile', order, order)
   },
   async words() {
-    const isListed = async () => (await host.publishingSnapshot('p')).works.some(({ id }) => id === notes.workId)
-    for (let round = 0; round < 300 && !(await isListed().catch(() => false)); round++) await setTimeout(200)
+    const isListed = async () => !!visibleSavedWork(await host.publishingSnapshot('p'), { id: notes.workId! })
+    for (let round = 0; round < 600 && !(await isListed().catch(() => false)); round++) await setTimeout(200)
     for (let round = 0; round < 6; round++)
       try {
         if (!backEnd.account.token) await signIn().catch(() => {})

@@ -114,11 +114,17 @@ export class WorkSync {
     if (isAll.every(Boolean)) this.#brought = state
   }
 
-  /** Works whose copy in the project's folder was deleted there: they are brought again. */
+  /**
+   * Works whose copy in the project's folder was deleted or emptied there: they are brought again, if need be once their
+   * video has been made again.
+   */
   #missing(owner: string): string[] {
+    const { tasks } = this.#options.engine.state
     const { works } = this.map.value
     const rows = this.#options.store.rawRows<Pick<Job, 'id' | 'output_path'>>('SELECT id, output_path FROM tasks')
-    return rows.filter(({ id, output_path }) => works[id]?.owner === owner && !isThere(output_path)).map(({ id }) => id)
+    return rows
+      .filter(({ id, output_path }) => works[id]?.owner === owner && !isThere(output_path))
+      .map(({ id }) => `${id} ${tasks.find(task => task.id === id)?.status}`)
   }
 
   /** What the user has deleted from the page's works is gone from here too, once nobody publishes it any more. */
