@@ -1,5 +1,7 @@
 // Makes one finished video from a subject, without a window:
 //   npm run demo -- "手冲咖啡的三个误区" [--seconds 15|30|60|120|180|300] [--ratio 9:16|16:9] [--presenter 若溪]
+//   npm run demo -- "我的视频" --script FILE    narrates a text of your own
+import { readFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { parseArgs } from 'node:util'
@@ -11,6 +13,7 @@ const { values, positionals } = parseArgs({
     seconds: { type: 'string', default: '30' },
     ratio: { type: 'string' },
     presenter: { type: 'string' },
+    script: { type: 'string' },
   },
 })
 const target = fileURLToPath(new URL('../build/demo', import.meta.url))
@@ -36,6 +39,7 @@ try {
   const { video, files } = await makeVideo({
     ...values,
     seconds: Number(values.seconds),
+    script: values.script && readFileSync(values.script, 'utf8'),
     subject: positionals[0] ?? '手冲咖啡的三个误区',
     target,
     onScript: text => console.log(`\n${text}\n`),

@@ -12,6 +12,7 @@ import { DEMO_USER } from './stand-ins/account/store.ts'
 export interface VideoWish {
   subject: string
   seconds: number
+  script?: string // instead of one that is written on the subject
   ratio?: string
   presenter?: string // by name; the first one when nobody has it
   /** Gets the finished files. */
@@ -40,7 +41,7 @@ export async function makeVideo(wish: VideoWish): Promise<{ video: TaskResult; f
     const first = JSON.stringify({ projects: [{ id: 'demo', name: '演示', created_at: Date.now() }], works: [] })
     const { characters, music } = await host.resources(first)
     const presenter = characters.find(({ name }) => name === wish.presenter) ?? characters[0]!
-    const { text } = await host.write({ ...own, direction: subject, duration: seconds })
+    const text = wish.script || (await host.write({ ...own, direction: subject, duration: seconds })).text
     onScript?.(text)
     const speech = await host.speech({ ...own, text, voiceId: presenter.voiceId })
     const character = { characterId: presenter.id, resolution: '1080p', aspectRatio: ratio }

@@ -10,6 +10,10 @@ if (place < 1) {
   console.error(`名称应为 ${Object.keys(pages).slice(1).join('、')}`)
   process.exit(1)
 }
-const { url, close } = await openBrowser(name, FIRST_PORT + place)
+const port = FIRST_PORT + place
+const { url, close } = await openBrowser(name, port).catch((error: NodeJS.ErrnoException) => {
+  console.error(error.code === 'EADDRINUSE' ? `已经打开：http://127.0.0.1:${port}/` : error.message)
+  process.exit(1)
+})
 console.log(`${url}，按 Ctrl+C 结束`)
 process.once('SIGINT', close)

@@ -1,5 +1,6 @@
 // Breaks the paid roads at as many points as the time allows, and tells what was paid twice, lost or left behind.
-//   npm run faults -- [--minutes 10] [--workers 3] [--steps write,speech,talk] [--kinds kill,answer,disk,power] [--local]
+//   npm run faults -- [--minutes 10] [--workers 3] [--steps write,speech,talk] [--kinds kill,answer,answers,disk,power]
+//     [--local]
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
@@ -58,6 +59,7 @@ interface Result {
 const tried = readFileSync(results, 'utf8')
   .trim()
   .split('\n')
+  .filter(Boolean)
   .map(line => JSON.parse(line) as Result)
   .filter(({ point, met }) => point && met)
 const found = new Map<string, object[]>()

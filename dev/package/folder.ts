@@ -1,7 +1,8 @@
-import { chmodSync, cpSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, cpSync, existsSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { buildDesktop } from '../build/build.ts'
+import { bundle } from './bundle.ts'
 import { shells } from './shell.ts'
 import type { System } from './systems.ts'
 
@@ -32,10 +33,22 @@ export async function makeFolder(folder: string, system: System, programs: Progr
   if (system.platform !== 'win32') copyProgram(programs.node, join(app, 'node')) // there it is what the user clicks
   for (const [name, licence] of Object.entries(programs.licences))
     cpSync(licence, join(app, 'licences', name), { recursive: true })
+  await bundle('boot.ts', join(app, 'boot.cjs'))
+  writeFileSync(join(app, 'files.json'), JSON.stringify(sizesIn(app)))
   const scratch = join(folder, 'scratch')
   mkdirSync(scratch)
   await shells[system.platform]({ app, scratch, ...programs })
   rmSync(scratch, { recursive: true })
+}
+
+/** What has to be there when the application starts: many a file goes missing on its way to a user. */
+function sizesIn(app: string): Record<string, number> {
+  const files = readdirSync(app, { recursive: true, encoding: 'utf8' }).map(
+    name => [name, statSync(join(app, name))] as const,
+  )
+  return Object.fromEntries(
+    files.filter(([, file]) => file.isFile()).map(([name, { size }]) => [name.replaceAll('\\', '/'), size]),
+  )
 }
 
 /** The bundle finds everything at the same distance as in the project. */
@@ -65,7 +78,6 @@ function copyApplication(app: string, { platform, arch, engines = [] }: System):
     cpSync(join(home, 'node_modules', engine), join(app, 'node_modules', engine), { recursive: true })
   }
   writeFileSync(join(app, 'package.json'), '{ "type": "module" }\n')
-  cpSync(join(root, 'dev/package/boot.cjs'), join(app, 'boot.cjs'))
 }
 
 function copyProgram(from: string, to: string): void {

@@ -23,13 +23,17 @@ for (const name of chosen) if (!systems[name]) throw new Error(`${name}: ${Objec
 const started = Date.now()
 const tell = (text: string) => console.log(`${((Date.now() - started) / 1000).toFixed(1).padStart(6)} s  ${text}`)
 
+const uncompiled = chosen.filter(name => !existsSync(join(root, 'build/ffmpeg', name)))
+if (uncompiled.length)
+  console.log(`The first time FFmpeg is compiled for ${uncompiled.join(', ')}: ${3 * uncompiled.length} to ${6 * uncompiled.length} minutes on eight cores.
+It needs Debian, root, 4 GB of disk, and fetches up to 500 MB from the package registries. Later it is there.`)
+
 if (!Object.values(systems).every(system => existsSync(nodeOf(system)))) {
   const install = ['ci', '--force', '--ignore-scripts', '--no-audit', '--no-fund'] // by force: made for other systems
   execFileSync('npm', install, { cwd: runtimes, stdio: ['ignore', 'ignore', 'inherit'] })
   tell('Node for every system')
 }
-for (const name of chosen) {
-  if (existsSync(join(root, 'build/ffmpeg', name))) continue
+for (const name of uncompiled) {
   const made = spawnSync('bash', [join(root, 'dev/package/ffmpeg.sh'), name], { stdio: 'inherit' })
   if (made.status !== 0) {
     console.error(`${name}: FFmpeg could not be made, for the reason above. Its script needs Debian and its packages.

@@ -19,6 +19,7 @@ export interface Shell extends Pick<Programs, 'node' | 'ownNode'> {
 export const shells: Record<System['platform'], (shell: Shell) => Promise<void>> = {
   async win32({ app, node, ownNode, scratch }) {
     writeFileSync(join(app, '..', `${productName}.exe`), await windowsProgram(node, ownNode, scratch))
+    write(join(app, '..', FIRST_TIME), WINDOWS_STOPS)
   },
 
   async darwin({ app }) {
@@ -26,6 +27,7 @@ export const shells: Record<System['platform'], (shell: Shell) => Promise<void>>
     write(join(contents, 'Info.plist'), INFORMATION)
     write(join(contents, 'Resources/icon.icns'), await icns())
     write(join(contents, 'MacOS/lanyin'), MAC_START, 0o755)
+    write(join(contents, '../..', FIRST_TIME), MAC_STOPS)
   },
 
   // A program that is only unpacked has neither name nor icon there.
@@ -38,6 +40,15 @@ function write(file: string, content: string | Buffer, mode = 0o644): void {
   mkdirSync(dirname(file), { recursive: true })
   writeFileSync(file, content, { mode })
 }
+
+// Both systems stop a downloaded program that nobody has signed.
+const FIRST_TIME = '首次打开.txt'
+const WINDOWS_STOPS = `\ufeff请先完整解压安装包，再打开“${productName}.exe”。\r
+如果 Windows 提示“Windows 已保护你的电脑”，请点“更多信息”，再点“仍要运行”。\r
+`
+const MAC_STOPS = `请打开“${productName}”。如果 macOS 提示无法验证它，请点“完成”，
+再打开“系统设置 → 隐私与安全性”，在“安全性”一栏点“仍要打开”。
+`
 
 // It ends at once, and the application goes on in a group of its own: macOS starts nothing that runs already, but the
 // second start is what shows the window again.

@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -59,7 +60,8 @@ export async function openBrowser(name?: string, port = 0) {
     const range = { 'content-range': `bytes ${from}-${content.length - 1}/${content.length}`, 'accept-ranges': 'bytes' }
     answer.writeHead(206, { ...type, ...range }).end(content.subarray(Number(from)))
   })
-  await new Promise<void>(done => server.listen(port, '127.0.0.1', done))
+  server.listen(port, '127.0.0.1')
+  await once(server, 'listening')
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
     browser,

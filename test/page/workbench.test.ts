@@ -15,7 +15,8 @@ const faults: string[] = []
 before(async () => {
   const opened = await openBrowser('workbench')
   close = opened.close
-  page = await opened.browser.newPage({ viewport: { width: 1440, height: 940 } })
+  const context = await opened.browser.newContext({ viewport: { width: 1440, height: 940 } })
+  page = await context.newPage()
   page.on('pageerror', error => faults.push(error.message))
   await page.goto(opened.url)
 })
@@ -115,4 +116,31 @@ test('a reload keeps what was arranged, and asks again for the user’s files', 
   await page.waitForSelector('text=已人工描述') // the same file: what was said of it still holds
   await route('queue')
   await page.waitForSelector('text=还没有制作任务')
+})
+
+test('who has left a project comes back, with voice and appearances', async () => {
+  await route('prepare')
+  const people = () => page.locator('[aria-label=工程人物] button').allTextContents()
+  const before = await people()
+  await press('lib-remove-person-')
+  await press('lib-confirm-person-remove')
+  assert.deepEqual(await people(), before.slice(1))
+  await press('lib-reuse')
+  await page.click(`dialog label:has-text("${before[0]}")`)
+  await press('lib-reuse-save')
+  assert.deepEqual((await people()).sort(), before.toSorted())
+})
+
+test('an earlier tab takes nothing from a later one when it is left', async () => {
+  const later = await page.context().newPage()
+  await later.goto(page.url())
+  await later.click('[data-action=projects]')
+  await later.click('[data-action=kx-project-new]')
+  await later.fill('#kx-project-name', '夏日冰饮')
+  await later.click('[data-action=kx-project-create]')
+  await later.waitForSelector('.project:has-text("夏日冰饮")')
+  await page.reload()
+  await press('projects')
+  await page.waitForSelector('dialog:has-text("夏日冰饮")')
+  await later.close()
 })

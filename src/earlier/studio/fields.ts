@@ -41,8 +41,10 @@ const SHAPES = ['竖屏', '横屏', '方形', '画幅', '画幅']
 const shapes = [...RATIOS.map((id, at) => ({ id, name: `${SHAPES[at]} ${id}` })), { id: 'custom', name: '自定义比例' }]
 
 const FIRST_CUSTOM = '9:16'
+/** One of the user's own is marked as such, since its terms may pass a usual one while they are typed. */
+const OWN = 'custom '
 /** The ratio that a control stands for: one of the user's own begins as the usual one. */
-export const ratioOf = (value: string): string => (value === 'custom' ? FIRST_CUSTOM : value)
+export const ratioOf = (value: string): string => (value === 'custom' ? FIRST_CUSTOM : value.replace(OWN, ''))
 
 /** One of the usual ratios, or both terms of another, kept as they are typed. */
 export function ratio(
@@ -50,16 +52,16 @@ export function ratio(
   change: (value: string) => void,
   { id = 'ratio', disabled = false, suggest }: Control & { suggest?: unknown } = {},
 ): TemplateResult {
-  const [, width, height] = /^(\d{0,3}):(\d{0,3})$/.exec(value) ?? ['', ...FIRST_CUSTOM.split(':')]
+  const [width = '', height = ''] = ratioOf(value).split(':')
   const isUsual = RATIOS.includes(value)
   const name = suggest ? html`画面比例 ${suggest}` : '画面比例'
   const term = (name: string, at: 'width' | 'height', shown: string, join: (value: string) => string) =>
     html`<input type="number" id="${id}-${at}" min="1" max="999" aria-label=${name} .value=${live(shown)} ?disabled=${disabled}
-      @input=${(event: Event) => change(join(typed(event)))}>`
+      @input=${(event: Event) => change(OWN + join(typed(event)))}>`
   return html`<div class="field">${choice(name, shapes, isUsual ? value : 'custom', change, { id, disabled, label: '画面比例' })}${
     isUsual
       ? nothing
-      : html`<div class="line">${term('画面宽比例', 'width', width!, text => `${text}:${height}`)}:${term('画面高比例', 'height', height!, text => `${width}:${text}`)}</div>`
+      : html`<div class="line">${term('画面宽比例', 'width', width, text => `${text}:${height}`)}:${term('画面高比例', 'height', height, text => `${width}:${text}`)}</div>`
   }</div>`
 }
 

@@ -20,7 +20,9 @@ export interface Publication {
 }
 
 export interface PublishForm {
+  /** Of the first chosen work, and whose it is: another one has a title of its own. */
   title: string
+  workId: string
   description: string
   tags: string
   time: 'now' | 'scheduled'

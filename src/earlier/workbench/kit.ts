@@ -193,9 +193,13 @@ export function drawAnew(place: HTMLElement, markup: Markup) {
   place.replaceChildren(fresh)
 }
 
-/** Runs when the button of an action inside a dialog is pressed. */
+/** Runs when the button of an action inside a dialog is pressed. The page hears nothing of it. */
 export function onAction({ el }: Dialog, action: string, work: () => unknown) {
-  el.addEventListener('click', ({ target }) => (target as Element).closest(`[data-action="${action}"]`) && work())
+  el.addEventListener('click', event => {
+    if (!(event.target as Element).closest(`[data-action="${action}"]`)) return
+    event.stopPropagation()
+    work()
+  })
 }
 
 export const textOf = (selector: string, root: ParentNode = document): string =>

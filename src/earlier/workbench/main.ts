@@ -114,7 +114,7 @@ const routes: Record<string, Page> = {
         '口播创作',
         '',
         segment('创作数量', 'single', modes, mode => ({ action: `lib-mode-${mode}` })),
-      )}${bench.creator.view()}`
+      )}${bench.creator.view()}<section class="lib-details">${bench.library.renderSingleResources()}</section>`
     },
     footer: bench => (bench.draft.projectId && !isBatch(bench) ? bench.creator.footer() : nothing),
   },
@@ -168,8 +168,13 @@ function sameControl(): string | undefined {
   return mark && `[${mark}="${CSS.escape(focused.getAttribute(mark)!)}"]`
 }
 
+/** Where the caret is; a number field has none to be set. */
+const caretIn = ({ selectionStart, selectionEnd }: HTMLInputElement) =>
+  selectionStart === null || selectionStart === undefined ? undefined : ([selectionStart, selectionEnd] as const)
+
 function render() {
   const focused = sameControl()
+  const caret = focused && caretIn(document.activeElement as HTMLInputElement)
   const { route } = bench
   const shown = routes[route]!
   Object.assign(shell.page.dataset, { currentRoute: route, currentPublishTab: bench.publishTab })
@@ -184,7 +189,10 @@ function render() {
   shell.main.append(...footer.children)
   bench.listPage = paginateScreen(shell.page, route === 'works' ? 3 : 4, bench.listPage)
   updatePublishSummary(bench)
-  if (focused) document.querySelector<HTMLElement>(focused)?.focus({ preventScroll: true })
+  if (!focused) return
+  const again = document.querySelector<HTMLInputElement>(focused)
+  again?.focus({ preventScroll: true })
+  if (caret) again?.setSelectionRange?.(...caret)
 }
 
 function go(value: string) {

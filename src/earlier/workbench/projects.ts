@@ -65,7 +65,8 @@ export function createProjectStore(legacy: Partial<WorkbenchDraft>, save = write
       return structuredClone(state.projects.find(({ id }) => id === state.activeId))
     },
     saveCurrent(draft: WorkbenchDraft) {
-      if (!state.activeId) return
+      const known = state.projects.find(({ id }) => id === state.activeId)
+      if (!known || JSON.stringify(known.draft) === JSON.stringify(draft)) return
       change(({ projects, activeId }) => {
         const project = projects.find(({ id }) => id === activeId)!
         Object.assign(project, {

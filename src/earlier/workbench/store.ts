@@ -1,5 +1,8 @@
 // What this page keeps between two visits: whole records as JSON in the browser's local storage.
 
+/** What this tab has read or written last. It writes nothing that it hasn't changed: another may have written since. */
+const known = new Map<string, string>()
+
 /** Reads a record. Text that no longer makes one is put aside, because the next save takes its place. */
 export function read<T>(key: string, isWhole: (value: Partial<T>) => boolean): T | undefined {
   let text: string | null = null
@@ -7,7 +10,10 @@ export function read<T>(key: string, isWhole: (value: Partial<T>) => boolean): T
     text = localStorage.getItem(key)
     if (text === null) return undefined
     const value = JSON.parse(text)
-    if (value && typeof value === 'object' && isWhole(value)) return value
+    if (value && typeof value === 'object' && isWhole(value)) {
+      known.set(key, text)
+      return value
+    }
   } catch {}
   if (text !== null) write(`${key}.unreadable-${Date.now()}`, text)
   return undefined
@@ -15,8 +21,11 @@ export function read<T>(key: string, isWhole: (value: Partial<T>) => boolean): T
 
 /** False when the browser refuses, as it does when it has no more room. */
 export function write(key: string, value: unknown): boolean {
+  const text = typeof value === 'string' ? value : JSON.stringify(value)
+  if (known.get(key) === text) return true
   try {
-    localStorage.setItem(key, typeof value === 'string' ? value : JSON.stringify(value))
+    localStorage.setItem(key, text)
+    known.set(key, text)
     return true
   } catch {
     return false

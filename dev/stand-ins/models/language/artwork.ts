@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
+import { transformSync } from 'esbuild'
 import type { VisualTheme } from '../../../../src/shared/video/color-themes.ts'
-import { piecesOf } from '../../../../src/shared/video/line-breaks.ts'
+import { PAUSE, piecesOf } from '../../../../src/shared/video/line-breaks.ts'
 import type { StoryboardScene } from '../../../../src/shared/video/render-plan.ts'
 import { faults, meets } from '../faults.ts'
 import type { QuestionKind } from './chat.ts'
@@ -20,6 +21,22 @@ interface Order {
 const source = (name: string): string =>
   readFileSync(new URL(`artwork/${name}.js`, import.meta.url), 'utf8').replace(/^\/\/.*\n/gm, '')
 
+/** The product's own way to set large type. The dictionary stays here: each text goes along in its pieces. */
+const typesetting = (scenes: StoryboardScene[]): string => {
+  const texts = scenes.flatMap(({ heading, items }) => [heading, ...items, ...items.flatMap(item => item.split('：'))])
+  const pieces = texts
+    .map(text => text.trim().replace(/[，。；]$/, ''))
+    .map(text => [text, piecesOf(text).map(({ text, cost, denies }) => [text, cost, Number(denies)])])
+  return `const PAUSE = '${PAUSE}'
+const pieces = ${JSON.stringify(Object.fromEntries(pieces))}
+const piecesOf = text => (pieces[text] || text.split(/(?<=，)/).map(part => [part, 0, 0]))
+  .map(([text, cost, denies]) => ({ text, cost, denies }))
+${SETTING}`
+}
+const SETTING = transformSync(readFileSync(new URL('../../../../src/shared/video/typesetting.ts', import.meta.url)), {
+  loader: 'ts',
+}).code.replace(/^import .*|^export /gm, '')
+
 const DRAWINGS: Record<string, string> = {
   price: 'price',
   closing: 'closing',
@@ -37,8 +54,7 @@ function drawingFor({ type, materialId, heading, items }: StoryboardScene): stri
   if (materialId) return 'picture'
   if (type === 'comparison' && items.length === 2) return 'contrast'
   const said = SAYS.find(([words]) => type === 'features' && words.test([heading, ...items].join(' ')))
-  const drawing = said?.[1] ?? DRAWINGS[type] ?? 'parts'
-  return drawing === 'growth' && items.length > 3 ? 'rows' : drawing // stairs of more steps are too narrow
+  return said?.[1] ?? DRAWINGS[type] ?? (items.every(item => /\d\s*%/.test(item)) ? 'parts' : 'rows')
 }
 
 /** What can be wrong with a design, each in one place, so that it can be mended there. */
@@ -47,15 +63,6 @@ const FLAWS = {
   artworkReaches: ['js', "\nwindow['fe' + 'tch']('http://127.0.0.1:9/')"],
   artworkCollides: ['html', '<p class="twin">一段文字</p><p class="twin">另一段文字</p>'],
 } as const
-
-/** Where the lines of each text may end, and how good each place is. */
-const piecesIn = (scenes: StoryboardScene[]) =>
-  Object.fromEntries(
-    scenes
-      .flatMap(({ heading, items }) => [heading, ...items, ...items.flatMap(item => item.split('：'))])
-      .map(text => text.trim().replace(/[，。；]$/, ''))
-      .map(text => [text, piecesOf(text)]),
-  )
 
 function design({ width, height, theme, scenes, materials, duration = 1e9 }: Order): string {
   const drawn = scenes.map(scene => ({ scene, name: drawingFor(scene) }))
@@ -80,7 +87,8 @@ function design({ width, height, theme, scenes, materials, duration = 1e9 }: Ord
       .join('\n'),
     css: `.scene{${whole};opacity:0;font-family:"PingFang SC","Microsoft YaHei","Noto Sans CJK SC",sans-serif}.scene div,.scene p,.scene svg,.scene img{position:absolute;margin:0;left:0;top:0}.scene p{white-space:nowrap;font-weight:900}.twin{position:absolute;left:20px;top:20px;font-size:${Math.ceil(width * 0.04)}px}`,
     js: [
-      `const theme = ${JSON.stringify(theme)}\nconst duration = ${duration}\nconst pieces = ${JSON.stringify(piecesIn(scenes))}`,
+      `const theme = ${JSON.stringify(theme)}\nconst duration = ${duration}`,
+      typesetting(scenes),
       source('kit'),
       ...names.map(source),
       ...calls,

@@ -1,4 +1,5 @@
 import { readdirSync, readFileSync } from 'node:fs'
+import { topicOf } from './idea.ts'
 
 // The scripts that the model knows, each with its storyboard beside it. In `scripts/`:
 //
@@ -91,7 +92,7 @@ export const anything = shelf('anything.txt')
 
 export const TOPIC = '{主题}'
 
-const ABOUT = 0.1 // of an idea's letters
+const ABOUT = 0.3 // of a subject's letters: 血压高能不能喝咖啡 isn't about coffee
 
 /** How much of an idea a script is about, by the letters that its words cover. */
 function relevance(idea: string, { title, words }: Script): number {
@@ -107,7 +108,7 @@ function relevance(idea: string, { title, words }: Script): number {
 export function scriptsOn(idea: string): { about: Script[]; near: Script[] } | undefined {
   const rated = fields.flatMap(field => field.map(script => ({ script, field, covers: relevance(idea, script) })))
   const [best, ...others] = rated.sort((a, b) => b.covers - a.covers)
-  if (!best || best.covers < Math.max(2, ABOUT * Math.min(idea.length, 30))) return undefined
+  if (!best || best.covers < Math.max(2, ABOUT * topicOf(idea).length)) return undefined
   const about = [best, ...others.filter(({ covers }) => covers > 0.6 * best.covers)].map(({ script }) => script)
   const near = [...best.field, ...rated.map(({ script }) => script)].filter(script => !about.includes(script))
   return { about, near: [...new Set(near)] }

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, realpathSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { test } from 'node:test'
-import { addProject, openWorks, temporary } from '../../../../test/works/open.ts'
+import { addProject, openWorks, PROJECT, temporary, video } from '../../../../test/works/open.ts'
 import { accountSegment } from './paths.ts'
 
 test("a project's folder is named once, inside its account's, and never leads elsewhere", t => {
@@ -44,4 +44,26 @@ test('a folder that is in the way keeps one project where it is, and nobody else
   assert.deepEqual(storage.problems, [{ projectId: 'early', message: '账号工程迁移目标已存在，请保留目录并检查' }])
   assert.equal(dirname(storage.projectDirectory('early')), storage.root)
   assert.equal(dirname(storage.projectDirectory('other')), dirname(taken))
+})
+
+test('works are found again when the data were taken to another computer', async t => {
+  const [before, after] = ['岚/Publishing', '音/Publishing'].map(name => join(temporary(t), name)) as [string, string]
+  mkdirSync(before, { recursive: true })
+  const { store, storage, works } = openWorks(before)
+  const { imported } = await works.import(PROJECT, [await video(before, 'first.mp4')])
+  storage.register(PROJECT, store.task(imported[0]!.id).output_path!, 'work')
+  store.close()
+  mkdirSync(dirname(after), { recursive: true })
+  renameSync(before, after)
+
+  for (const start of ['first', 'second']) {
+    const opened = openWorks(after)
+    const file = opened.store.task(imported[0]!.id).output_path!
+    assert.ok(existsSync(file) && file.startsWith(realpathSync(after)), start)
+    assert.deepEqual(
+      opened.storage.records.value.owned.map(({ path }) => path),
+      [file],
+    )
+    opened.store.close()
+  }
 })

@@ -97,7 +97,7 @@ export function createSingleCreator(host: SingleCreatorHost) {
       return empty('视频暂不可用', '重新选择文件后继续创作。', '重新选择文件', 'sc-recover')
     return html`${isPadded && posterURL ? html`<img class="sc-backdrop" src=${posterURL} alt="">` : nothing}
       <video controls playsinline preload="auto" src=${url} poster=${posterURL || nothing}></video>
-      ${caption() ? html`<p class="sc-caption swatch-${draft.subtitlePreset || 'clean'}">${caption()}</p>` : nothing}`
+      <p class="sc-caption swatch-${draft.subtitlePreset || 'clean'}" ?hidden=${!caption()}>${caption()}</p>`
   }
 
   function footer(): Markup {
@@ -117,6 +117,7 @@ export function createSingleCreator(host: SingleCreatorHost) {
       if (place) place.textContent = text
     }
     show('.sc-caption', caption())
+    document.querySelector('.sc-caption')?.toggleAttribute('hidden', !caption())
     show('#sc-script-count', counter(script))
     show('#sc-feedback', hint())
     show('[data-sc-status]', errors[0]?.message ?? '')

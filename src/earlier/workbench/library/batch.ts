@@ -131,7 +131,13 @@ export function setGroup(library: Library, name: string, value: string) {
   const group = library.currentGroup
   if (!group) return
   if (name === 'count') group.count = Math.min(20, Math.max(1, Number(value) || 1))
-  else Object.assign(group, { [name]: value }, name === 'personId' && { voiceId: '' })
+  else
+    Object.assign(
+      group,
+      { [name]: value },
+      name === 'personId' && { voiceId: '' },
+      name === 'subtitlePreset' && { subtitleCustom: {} }, // the last choice holds
+    )
   library.persist()
 }
 

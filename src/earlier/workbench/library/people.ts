@@ -20,9 +20,11 @@ export function renderPeople(library: Library, categories: Markup): Markup {
     ${
       person
         ? personCard(library, person, people)
-        : html`<section class="ui-empty"><h2>创建第一个人物</h2><p>填写姓名和默认音色，再为人物添加出镜形象。</p>${button('创建人物', { action: 'lib-add-person', variant: 'primary', icon: 'plus' })}</section>`
+        : html`<section class="ui-empty"><h2>创建第一个人物</h2><p>填写姓名和默认音色，再为人物添加出镜形象。</p>${button('创建人物', { action: 'lib-add-person', variant: 'primary', icon: 'plus' })}${reuseButton()}</section>`
     }`
 }
+
+const reuseButton = (small = false) => button('从本机库添加', { action: 'lib-reuse', small, icon: 'plus' })
 
 function personCard(library: Library, person: LibraryPerson, people: LibraryPerson[]): Markup {
   const { screen } = library
@@ -36,7 +38,7 @@ function personCard(library: Library, person: LibraryPerson, people: LibraryPers
       pressed: other === person,
       data: { libPersonPage: String(index) },
     }),
-  )}</div>${button('创建人物', { action: 'lib-add-person', small: true, icon: 'plus' })}</div>
+  )}</div>${button('创建人物', { action: 'lib-add-person', small: true, icon: 'plus' })}${reuseButton(true)}</div>
     <header class="line"><h2>${person.name}</h2><span>默认音色：${library.resource(person.voiceId)?.name ?? '跳过'}</span>
       <span class="end line">${button('编辑人物', { action: `lib-edit-person-${person.id}`, small: true })}${button('移出人物', { action: `lib-remove-person-${person.id}`, small: true, variant: 'ghost' })}</span></header>
     <nav class="line" aria-label="人物形象"><output>${appearance ? screen.appearance + 1 : 0} / ${appearances.length}</output>

@@ -73,8 +73,8 @@ export function videoPreview(library: Library, resource: LibraryResource): Marku
 }
 
 export function soundPreview(library: Library, resource: LibraryResource): Markup {
-  const note =
-    resource.source === 'demo' ? '点击试听' : resource.state === 'missing' ? '当前文件失联，请重选' : '本地音频'
+  if (isUnavailable(resource)) return unavailable(resource)
+  const note = resource.source === 'demo' ? '点击试听' : '本地音频'
   return html`<div class="lib-sound"><h4>${resource.role === 'music' ? '音乐试听' : '声音试听'}</h4>
     <audio data-card-media controls preload="none" src=${sourceOf(library, resource) ?? nothing} aria-label="试听${resource.name}"></audio><small>${note}</small></div>`
 }

@@ -127,7 +127,8 @@ function reuse(library: Library) {
   onAction(dialog, 'lib-reuse-save', () => {
     const ids = Array.from(dialog.el.querySelectorAll<HTMLInputElement>('input:checked'), ({ value }) => value)
     if (isPeople) project.personIds = [...new Set([...project.personIds, ...ids])]
-    addToPool(library, ...ids)
+    const voices = state.people.flatMap(({ id, voiceId }) => (ids.includes(id) && voiceId ? [voiceId] : []))
+    addToPool(library, ...ids, ...voices)
     library.persist()
     dialog.close()
     host.render()

@@ -88,7 +88,7 @@ export function queuePage({ session, filter }: Workbench): Markup {
 
 export function stagePage(bench: Workbench): Markup {
   const task = activeTask(bench)
-  if (!task) return queuePage(bench)
+  if (task?.state !== 'requires_confirmation') return queuePage(bench) // the way back leads here, too
   const { title, phase, approvedScript, snapshot } = task
   const name = phases[phase]!
   const checks: Markup[] = [

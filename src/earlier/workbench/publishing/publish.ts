@@ -24,6 +24,7 @@ import { platformOf } from './account-list.ts'
 
 export const firstForm = (): PublishForm => ({
   title: '',
+  workId: '',
   description: '把日常过成自己喜欢的样子。',
   tags: '#生活日常 #花店日记',
   time: 'now',
@@ -72,7 +73,7 @@ export function publishPage(bench: Workbench): Markup {
     ${section(
       'content',
       html`<p>已选 ${works.length} 条作品。下方展示第一条，其他作品保留各自标题。</p>
-        ${field({ id: 'publish-title', label: '第一条作品标题', value: form.title || works[0]!.title })}
+        ${field({ id: 'publish-title', label: '第一条作品标题', value: (form.workId === works[0]!.id && form.title) || works[0]!.title })}
         ${field({ id: 'publish-description', label: '简介', multiline: true, value: form.description })}${field({ id: 'publish-tags', label: '话题', value: form.tags })}
         <div class="line">${button('检查封面', { action: 'cover', small: true })}${button('查看已选作品', { action: 'selected-works', small: true })}</div>
         <details><summary>已选作品与封面</summary>${works.map(({ title }) => html`<p class="line"><img class="thumb" src="assets/presenter.jpg" alt=""><span>${title}<small>成片版本1</small></span></p>`)}</details>`,
@@ -90,6 +91,7 @@ export function updatePublishSummary(bench: Workbench) {
     Array.from(document.querySelectorAll<HTMLInputElement>(`[name="${name}"]:checked`), ({ value }) => value)
   const form: PublishForm = {
     title: textOf('#publish-title'),
+    workId: selectedWorks(bench)[0]?.id ?? '',
     description: textOf('#publish-description'),
     tags: textOf('#publish-tags'),
     time: picked('publish-time')[0] === 'scheduled' ? 'scheduled' : 'now',

@@ -12,13 +12,13 @@ const closing = scene => {
   const first = start < 0.5
   const indent = first ? Math.max(side, (W - 0.75 * H) / 2 + 4 * u) : side
   const strips = (text, { from, until, stands, small }) => {
-    const y = small ? 0.035 * H : 0.59 * H
-    const place = { w: first ? Math.min(W - 2 * side, 0.75 * H - 8 * u) : W - 2 * side, h: small ? 0.1 * H : 0.225 * H }
-    const lines = linesOf(text.replace(/[，。；]$/, ''), place, 30 * u)
-    let at = y + place.h - lines.reduce((sum, { size }) => sum + size * HIGH, 0)
-    lines.forEach(({ text, size }, i) => {
-      const [w, h] = [em(text) * size, size * HIGH]
-      const kind = i === lines.length - 1 ? 'loud' : 'deep'
+    const y = small ? 0.035 * H : band.y
+    const place = { w: first ? Math.min(W - 2 * side, 0.75 * H - 8 * u) : W - 2 * side, h: small ? 0.1 * H : band.h }
+    const lines = linesOf(text, place, 30 * u)
+    let at = y + place.h - heightOf(lines)
+    lines.forEach(({ text, size, loud }, i) => {
+      const [w, h] = [widthOf(text) * size, size * LINE_HEIGHT]
+      const kind = loud ? 'loud' : 'deep'
       const strip = ground(box, { x: 0, y: at, w: indent + w + 3 * u, h }, kind)
       paint(strip, kind)
       const style = `${area({ x: indent, y: 0, w: w + 2, h })};font-size:${size}px;line-height:${h}px`

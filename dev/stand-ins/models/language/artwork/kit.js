@@ -26,72 +26,18 @@ const paint = (node, kind) => Object.assign(node.style, GROUNDS[kind])
 const canvas = (into, { w, h }) =>
   add(into, 'svg', { viewBox: `0 0 ${w} ${h}`, width: w, height: h, style: 'overflow:visible' })
 
-// Chinese letters are as wide as they are high.
-const em = text =>
-  [...text].reduce(
-    (sum, letter) => sum + (letter > '\u2010' || letter === '%' ? 1 : /[\dA-Z¥]/.test(letter) ? 0.68 : 0.58),
-    0,
-  )
-const HIGH = 1.16
-
-const piecesOf = text => {
-  const known = pieces[text] || pieces[text.replace(/，$/, '')] || [{ text, cost: 0 }]
-  const last = known[known.length - 1]
-  return text.endsWith('，') && !last.text.endsWith('，')
-    ? [...known.slice(0, -1), { text: last.text + '，', cost: 0 }]
-    : known
-}
-
-// Every line is as wide as its place, and none larger than the last, which brings what is new. Of all ways to break a
-// text, the one that covers the most of its place and tears the least is taken.
-const linesOf = (text, { w, h }, most) => {
-  const parts = text.split(/(?<=，)/).flatMap(piecesOf)
-  let best = { worth: -1 }
-  const weigh = (lines, torn) => {
-    const largest = Math.min(most, w / (em(lines[lines.length - 1]) + 0.06))
-    const sizes = lines.map(line => Math.min(largest, w / (em(line) + 0.06)))
-    const narrow = Math.min(...sizes) * 1.8
-    const even = sizes.map(size => Math.min(size, narrow))
-    const scale = Math.min(1, h / (HIGH * even.reduce((sum, size) => sum + size, 0)))
-    const set = lines.map((line, i) => ({ text: line, size: even[i] * scale }))
-    const smallest = Math.min(...set.map(({ size }) => size))
-    const covers = set.reduce((sum, line) => sum + em(line.text) * line.size ** 2, 0)
-    const lonely = lines.length > 1 && lines.some(line => em(line) < 1.6)
-    const lengths = lines.map(em)
-    const balance = 0.4 + (0.6 * Math.min(...lengths)) / Math.max(...lengths)
-    const runsOn = lines.length > 1 ? lines.filter(line => /[，；：]./.test(line)).length : 0
-    const worth = (smallest < least ? 0.01 : 1) * (lonely ? 0.2 : 1) * covers * balance * 0.65 ** (torn + runsOn)
-    if (worth > best.worth) best = { worth, covers, set }
-  }
-  const lineOf = (from, to) => {
-    const line = parts
-      .slice(from, to)
-      .reduce((all, part) => all + part.text, '')
-      .trim()
-    return to ? line.replace(/[，、；：]$/, '') : line
-  }
-  const divide = (from, lines, torn) => {
-    weigh([...lines, lineOf(from)], torn)
-    if (lines.length < 4)
-      for (let at = from + 1; at < parts.length; at++)
-        divide(at, [...lines, lineOf(from, at)], torn + parts[at - 1].cost)
-  }
-  divide(0, [], 0)
-  return Object.assign(
-    best.set.map(({ text, size }) => ({ text, size: Math.max(least, size) })),
-    { covers: best.covers },
-  )
-}
-
+// Lines as the product sets them, as large as their place allows.
+const linesOf = (text, { w, h }, most) =>
+  poster(text.replace(/[，。；]$/, ''), w * 0.97, h, most).map(line => ({ ...line, size: Math.max(least, line.size) }))
+const heightOf = lines => lines.reduce((sum, { size }) => sum + size * LINE_HEIGHT, 0)
 const write = (into, text, place, { most = 30 * u, down = 0.5, align = 0 } = {}) => {
-  const lines = linesOf(text.replace(/[，。；]$/, ''), place, most)
-  const high = lines.reduce((sum, { size }) => sum + size * HIGH, 0)
-  let y = place.y + Math.max(0, place.h - high) * down
+  const lines = linesOf(text, place, most)
+  let y = place.y + Math.max(0, place.h - heightOf(lines)) * down
   return lines.map(({ text, size }) => {
-    const w = Math.min(place.w, (em(text) + 0.05) * size)
-    const box = area({ x: place.x + (place.w - w) * align, y, w, h: size * HIGH })
-    y += size * HIGH
-    const node = add(into, 'p', { style: `${box};font-size:${size}px;line-height:${size * HIGH}px;text-align:center` })
+    const [w, h] = [Math.min(place.w, (widthOf(text) + 0.05) * size), size * LINE_HEIGHT]
+    const box = area({ x: place.x + (place.w - w) * align, y, w, h })
+    y += h
+    const node = add(into, 'p', { style: `${box};font-size:${size}px;line-height:${h}px;text-align:center` })
     node.textContent = text
     return node
   })
@@ -104,7 +50,8 @@ const come = (node, at, from = 'left', takes = 0.45) => {
   if (at < 0.6) return
   node.style.opacity = 0
   tl.set(node, { opacity: 1 }, at)
-  tl.fromTo(node, { clipPath: `inset(${HIDDEN[from]})` }, { clipPath: OPEN, duration: takes, ease: 'power3.out' }, at)
+  if (takes)
+    tl.fromTo(node, { clipPath: `inset(${HIDDEN[from]})` }, { clipPath: OPEN, duration: takes, ease: 'power3.out' }, at)
 }
 const go = (node, at, to = 'right') => {
   if (at + 0.35 > duration) return // nothing leaves just before the end of the video
@@ -117,25 +64,29 @@ const pop = (node, at) =>
 // How often something of that length can be repeated before the scene is over.
 const turns = (at, end, takes) => Math.max(0, Math.floor((end - at) / takes + 0.01) - 1)
 
+// Below the face, and above subtitles of two lines.
+const band = { x: 0, y: 0.585 * H, w: W, h: (W < H ? 0.235 : 0.205) * H }
+
 // The room of a scene: the frame around the round window, or a band beneath the face of a presenter who fills it.
 const open = ({ id, start, end, presenter, heading, items, itemStarts, kind }) => {
   const round = presenter === 'circle'
   const box = stage.querySelector('#' + id)
   const told = []
-  const soonest = !round ? 0.8 : start < 0.5 && !kind ? 1.9 : 0.4 // a video begins with its title
+  const soonest = start < 0.5 && !kind ? 1.9 : 0.1 // a video begins with its title
   items.forEach((_, i) => {
     const wish = Math.max(itemStarts[i], start + soonest, i ? told[i - 1] + 0.4 : 0)
     told.push(Math.min(wish, Math.max(end - 1.6 - 0.4 * (items.length - 1 - i), start + 0.4)))
   })
-  const alone = round && !kind && items[0] !== heading && told[0] - 0.35 - start >= 1.5
-  const begins = alone ? told[0] - 0.35 : start + 0.05
-  if (round && !alone) told[0] = Math.min(told[0], start + 0.5) // nobody looks at an empty place
+  // Nobody looks at an empty place: until the first item is said, the heading has all of it, or both come at once.
+  const alone = !kind && items[0] !== heading && told[0] - start >= 1.2
+  const begins = alone ? told[0] : start + 0.05
+  if (!alone) told[0] = start + 0.1
   tl.set(box, { opacity: 1 }, start)
   tl.set(box, { opacity: 0 }, end)
 
   const once = round && items.length === 1 && items[0] === heading // it needs no heading
   const upper = once ? 0.06 * H : (wide ? 0.21 : 0.19) * H
-  const foot = (round ? 0.84 : 0.83) * H
+  const foot = 0.84 * H
   if (round) {
     paint(ground(box, { x: 0, y: 0, w: W, h: H }, 'deep'), 'deep')
     const head = ground(box, { x: 0, y: 0, w: W, h: upper }, 'deep')
@@ -144,40 +95,34 @@ const open = ({ id, start, end, presenter, heading, items, itemStarts, kind }) =
     if (!once) write(head, heading, place, { most: 17 * u })
     come(head, alone ? begins : start)
     if (alone) {
-      // Until the first item is said, the heading has the whole frame.
       const cover = ground(box, { x: 0, y: 0, w: W, h: foot }, 'loud')
       paint(cover, 'loud')
       const right = wide ? 0.7 * W - side : W - 2 * side
       write(cover, heading, { x: side, y: 0.08 * H, w: right, h: (wide ? 0.7 : 0.54) * H }, { most: 40 * u })
       come(cover, start)
-      go(cover, begins - 0.3)
+      tl.set(cover, { opacity: 0 }, begins)
     }
   } else {
     const h = 0.1 * H
-    const [line] = linesOf(heading, { w: (wide ? 0.5 : 0.86) * W, h: 1e5 }, h * 0.62)
-    const size = Math.max(least, Math.min(line.size, (0.86 * W) / em(heading)))
-    const strip = ground(box, { x: 0, y: 0.04 * H, w: side + em(heading) * size + 4 * u, h }, 'loud')
+    const size = Math.max(least, Math.min(h * 0.62, ((wide ? 0.5 : 0.86) * W) / widthOf(heading)))
+    const place = { x: side, y: 0, w: (widthOf(heading) + 0.1) * size, h }
+    const strip = ground(box, { x: 0, y: 0.04 * H, w: side + place.w + 4 * u, h }, 'loud')
     paint(strip, 'loud')
-    const node = add(strip, 'p', {
-      style: `${area({ x: side, y: (h - size * HIGH) / 2, w: em(heading) * size + 2, h: size * HIGH })};font-size:${size}px;line-height:${size * HIGH}px`,
-    })
-    node.textContent = heading
-    const band = { x: 0, y: 0.585 * H, w: W, h: 0.235 * H }
-    const alone = told[0] - start >= 2.2 && items[0] !== heading
+    const style = `${area(place)};font-size:${size}px;line-height:${h}px`
+    add(strip, 'p', { style }).textContent = heading
     if (alone) {
-      // Until the first item is said, the heading is large.
       const place = { x: side, y: 0, w: (wide ? 0.62 : 1) * W - 2 * side, h: band.h }
       const cover = ground(box, band, 'loud')
       paint(cover, 'loud')
       write(cover, heading, place, { most: 24 * u })
       come(cover, start + 0.1)
-      go(cover, told[0] - 0.4)
+      tl.set(cover, { opacity: 0 }, begins)
     }
-    come(strip, alone ? told[0] - 0.1 : start + 0.1)
+    come(strip, alone ? begins : start + 0.1)
     go(strip, end - 0.3)
   }
   const layer = add(box, 'div', { style: area({ x: 0, y: 0, w: W, h: H }) })
-  const whole = round ? { x: 0, y: upper, w: W, h: foot - upper } : { x: 0, y: 0.585 * H, w: W, h: 0.235 * H }
+  const whole = round ? { x: 0, y: upper, w: W, h: foot - upper } : band
   // A drawing, and the words that belong to it.
   const split = share => {
     const { x, y, w, h } = whole
@@ -201,52 +146,60 @@ const open = ({ id, start, end, presenter, heading, items, itemStarts, kind }) =
   const board = (place, kind = 'calm', from = 'left') => {
     const node = ground(layer, place, kind)
     paint(node, kind)
-    come(node, round ? begins : told[0] - 0.1, from)
+    come(node, begins, from)
     if (!round) go(node, end - 0.3)
     return canvas(node, place)
   }
-  return { start: begins, end, round, items, told, layer, whole, split, board }
+  return { start: begins, end, round, alone, items, told, layer, whole, split, board }
 }
 
-// Rows from edge to edge: each comes loud on its word, and grows calm when the next one is said.
-const tell = ({ start, items, told, end, round, layer }, place, { mark, steps, space = 0.85, most = 24 * u } = {}) => {
-  const columns = place.h / items.length < least * 1.9 ? 2 : 1
-  const count = Math.ceil(items.length / columns)
-  const w = place.w / columns
-  // Of two rows over the round window the lower one needs room above it.
-  const shares = round && place.x > 0.4 * W && count === 2 ? [0.36, 0.64] : Array(count).fill(1 / count)
+// A text on its ground, clear of the round window.
+const say = ({ round, layer }, text, place, { kind = 'loud', mark, at, i, space = 0.85, most = 34 * u } = {}) => {
+  const node = ground(layer, place, kind)
+  paint(node, kind)
+  const left = place.x ? 3 * u : side
+  const size = mark ? Math.min(place.h * space, 0.15 * place.w, 16 * u) : 0
+  const x = left + size + (mark ? 3 * u : 0)
+  const all = { x, y: 1.2 * u, w: place.w - (place.x ? side : 3 * u) - x, h: place.h - 3.6 * u }
+  const beside = { ...all, w: Math.min(all.w, 0.67 * W - place.x - x) }
+  const above = { ...all, h: 0.62 * H - place.y - all.y }
+  const clear = !round || place.y + place.h <= 0.64 * H ? [all] : above.h > 12 * u ? [beside, above] : [beside]
+  const covers = clear.map(room =>
+    linesOf(text, room, most).reduce((sum, { text, size }) => sum + widthOf(text) * size ** 2, 0),
+  )
+  const room = clear[covers.indexOf(Math.max(...covers))]
+  write(node, text, room, { most })
+  if (mark) mark(canvas(node, place), { x: left + size / 2, y: room.y + room.h / 2, r: size / 2 }, at, i)
+  return node
+}
+
+// What is said takes the room of all that is still to come. When the next thing is said, it leaves its row and grows
+// calm. Over the presenter one thing follows the other.
+const SEEN = 0.8
+const tell = (room, place, { long = () => 1, ...looks } = {}) => {
+  const { items, told, end, round, alone, layer } = room
+  const back = ground(layer, place, 'loud')
+  paint(back, 'loud')
+  come(back, told[0], 'left', alone ? 0 : 0.45) // after a large heading the ground is there already
+  if (!round) go(back, end - 0.3)
+  // Longer texts get higher rows.
+  const weights = items.map(item => Math.max(8, widthOf(item)))
+  const share = place.h / weights.reduce((sum, weight) => sum + weight, 0)
+  let below = place.y
   items.forEach((item, i) => {
-    const h = place.h * shares[i % count]
-    const y = place.y + place.h * shares.slice(0, i % count).reduce((sum, share) => sum + share, 0)
-    const row = { x: place.x + w * Math.floor(i / count), y, w, h: h - 0.5 * u }
-    const waits = round && ground(layer, row, 'calm')
-    if (waits) {
-      paint(waits, 'calm')
-      come(waits, start + 0.05 * i)
-      if (steps) {
-        // A step that is still to come shows its number.
-        const high = Math.min(0.6 * h, (row.x ? 16 : 26) * u)
-        const place = { x: row.x ? 3 * u : side, y: (row.h - high) / 2, w: 0.4 * w, h: high }
-        const [number] = write(waits, String(i + 1), place, { most: high / HIGH })
-        number.style.opacity = 0.28
-        tl.set(number, { opacity: 0 }, told[i])
-      }
+    const [at, next] = [told[i], i < items.length - 1 ? told[i + 1] : end]
+    const [y, h] = [below, weights[i] * share]
+    below += h
+    const grows = !round || next - at >= SEEN || next === end
+    if (grows) {
+      const large = say(room, item, round ? { ...place, y, h: place.y + place.h - y } : place, { ...looks, at, i })
+      come(large, at)
+      if (next < end) tl.set(large, { opacity: 0 }, next)
+      else if (!round) go(large, end - 0.3)
     }
-    const node = ground(layer, row, 'loud')
-    paint(node, 'loud')
-    const left = row.x ? 3 * u : side
-    const size = mark ? Math.min(h * space, 0.2 * w, 22 * u) : 0
-    const from = left + size + (mark ? 3 * u : 0)
-    const open = { x: from, y: 1.2 * u, w: w - (row.x ? side : 3 * u) - from, h: row.h - 2.4 * u }
-    // The round window leaves the part beside it, and the part above it: the words take the better one.
-    const beside = { ...open, w: Math.min(open.w, 0.67 * W - row.x - from) }
-    const above = { ...open, h: 0.62 * H - row.y - open.y }
-    const clear = !round || row.y + row.h <= 0.64 * H ? [open] : above.h > 12 * u ? [beside, above] : [beside]
-    const sizes = clear.map(place => linesOf(item.replace(/[，。；]$/, ''), place, most).covers)
-    write(node, item, clear[sizes.indexOf(Math.max(...sizes))], { most })
-    if (mark) mark(canvas(node, row), { x: left + size / 2, y: row.h / 2, r: size / 2 }, told[i], i)
-    come(node, told[i])
-    if (i < items.length - 1) tl.to(node, { ...GROUNDS.calm, duration: 0.3 }, told[i + 1])
-    if (!round) go(node, end - 0.3)
+    if (!round || next === end) return
+    const row = { ...place, y, w: place.w * long(i), h: h - 0.5 * u }
+    const node = say(room, item, row, { ...looks, at, i, kind: 'calm' })
+    come(node, grows ? next : at, 'left', 0.3)
   })
 }

@@ -1,7 +1,7 @@
 // A figure as wide as the frame, on a ground that rises like what it counts.
 const price = scene => {
   const room = open(scene)
-  const { start, end, round, items, told, layer, whole, board } = room
+  const { start, end, round, alone, items, told, layer, whole, board } = room
   const [figure, ...more] = items
   const notes = more.filter(note => note !== scene.heading)
   const { y, h } = whole
@@ -22,13 +22,18 @@ const price = scene => {
 
   const rises = ground(layer, place, 'loud')
   paint(rises, 'loud')
-  come(rises, told[0], 'bottom', 0.8)
+  come(rises, told[0], 'bottom', alone ? 0 : 0.8)
   if (!round) go(rises, end - 0.3)
   const right = round && !notes.length && !beside ? W - side : place.w - 4 * u
   const room2 = { x: side + 2 * u, y: 0, w: right - side - 2 * u, h: round && !notes.length ? 0.62 * H - y : place.h }
-  const size = Math.min(room2.h / HIGH, room2.w / (em(figure) + 0.06))
-  const at = area({ x: room2.x, y: (room2.h - size * HIGH) / 2, w: em(figure) * size + 4, h: size * HIGH })
-  const node = add(rises, 'p', { style: `${at};font-size:${size}px;line-height:${size * HIGH}px` })
+  const size = Math.min(room2.h / LINE_HEIGHT, room2.w / (1.06 * widthOf(figure)))
+  const at = area({
+    x: room2.x,
+    y: (room2.h - size * LINE_HEIGHT) / 2,
+    w: 1.05 * widthOf(figure) * size,
+    h: size * LINE_HEIGHT,
+  })
+  const node = add(rises, 'p', { style: `${at};font-size:${size}px;line-height:${size * LINE_HEIGHT}px` })
   node.textContent = figure
   const [, before, digits, after] = /^([^\d]*)(\d+)([^\d].*|)$/.exec(figure) || []
   if (digits && !/[:：.]/.test(figure)) {
@@ -48,7 +53,7 @@ const price = scene => {
     // Until there is something to add, the figure has all of the frame.
     const under = ground(layer, list, 'loud')
     paint(under, 'loud')
-    come(under, told[0], 'bottom', 0.5)
+    come(under, told[0], 'bottom', alone ? 0 : 0.5)
   }
   tell({ ...room, start: said[0], items: notes, told: said }, list)
 }

@@ -4,7 +4,7 @@ const process = scene => {
   const { end, items } = room
   const mark = (into, { x, y, r }, at, i) => {
     const size = Math.max(least, r * 2)
-    const place = { x: x - size / 2, y: y - (size * HIGH) / 2, w: size, h: size * HIGH }
+    const place = { x: x - size / 2, y: y - (size * LINE_HEIGHT) / 2, w: size, h: size * LINE_HEIGHT }
     write(into.parentNode, String(i + 1), place, { most: size, align: 0.5 })
     const flow = add(into, 'path', {
       d: `M${1.7 * u} ${-u}V${2 * y + u}`,
@@ -15,5 +15,5 @@ const process = scene => {
     const far = -5 * u * Math.ceil((end - at) * 2)
     tl.fromTo(flow, { strokeDashoffset: 0 }, { strokeDashoffset: far, duration: end - at, ease: 'none' }, at)
   }
-  tell(room, room.whole, items.length > 1 ? { mark, steps: true } : {})
+  tell(room, room.whole, items.length > 1 ? { mark } : {})
 }

@@ -2,7 +2,7 @@
 const warning = scene => {
   const room = open(scene)
   const { start, end, told, split, board } = room
-  const [art, list] = split(0.36)
+  const [art, list] = split(0.26)
   const drawing = board(art, 'loud')
   const [x, y] = [art.w / 2, art.h / 2]
   const band = Math.min(7 * u, art.h * 0.16)

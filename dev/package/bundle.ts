@@ -1,0 +1,14 @@
+import { join } from 'node:path'
+import { build } from 'esbuild'
+
+/** Makes one file of the older form, which every Node loads, out of a program beside this one. */
+export const bundle = (name: string, outfile: string) =>
+  build({
+    entryPoints: [join(import.meta.dirname, name)],
+    outfile,
+    bundle: true,
+    platform: 'node',
+    target: 'node20',
+    format: 'cjs',
+    charset: 'utf8',
+  })

@@ -1,0 +1,27 @@
+import { join } from 'node:path'
+import { withTexts } from '../../base/json-texts.ts'
+import { followed } from '../../base/moved-folder.ts'
+import { readRecords, type StorageOptions } from './project-storage.ts'
+import { rewritePaths } from './rewrite-paths.ts'
+
+/**
+ * The application's data came here from another computer or user, and the folders of all projects with them: what is
+ * stored by its old place follows. The root is stored last, so that an interrupted start does it again.
+ */
+export function followRoot({ store, directory, preferences }: Omit<StorageOptions, 'defaultRoot'>): void {
+  const before = preferences.get().storage.root
+  const root = before && followed(directory, before)
+  if (!root || root === before) return
+  const moved = (path: string) => {
+    const rest = path.slice(before.length)
+    return path.startsWith(before) && /^[\\/]/.test(rest) ? join(root, ...rest.split(/[\\/]/)) : path
+  }
+  store.transaction(() => {
+    for (const { id } of store.rawRows<{ id: string }>('SELECT id FROM projects'))
+      rewritePaths(store, id, { path: moved, config: value => withTexts(value, moved) })
+  })
+  readRecords(directory).change(({ owned, legacy }) => {
+    for (const row of [...owned, ...legacy]) row.path = moved(row.path)
+  })
+  preferences.saveStorage({ root })
+}
