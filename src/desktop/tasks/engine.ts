@@ -199,9 +199,7 @@ export class Engine {
    * again of what it was made of.
    */
   reopenLost(task: TaskBase): void {
-    if (!this.isLost(task)) return
-    startAttempt(task)
-    task.status = 'download-lost'
+    if (this.isLost(task)) task.status = 'download-lost'
   }
 
   /** Keeps a new task; it is on disk before anything is done for it. */
