@@ -22,6 +22,7 @@ const run = (program: string, ...args: string[]) =>
   execFileSync(program, args, { stdio: ['ignore', 'pipe', 'inherit'] })
 const place = join(home, 'disk') // every copy is mounted here, too: records name files by their whole path
 const imageOf = (name: string) => join(home, `${name}.img`)
+const copyImage = (from: string, to: string) => run('cp', '--sparse=always', imageOf(from), imageOf(to))
 const [notes, profile] = [join(home, 'notes.json'), join(place, 'profile')]
 mkdirSync(place, { recursive: true })
 run('truncate', '-s', '700M', imageOf('live'))
@@ -81,7 +82,7 @@ const cuts: Cut[] = []
 const road = await walk(async (step, user) => {
   if (!wanted.includes(step)) return
   user.kill('SIGSTOP')
-  run('cp', '--sparse=always', imageOf('live'), imageOf(step))
+  copyImage('live', step)
   copyFileSync(notes, join(home, `${step}.json`))
   cuts.push({ step, files: recorded(), paid: await insight() })
   user.kill('SIGCONT')
@@ -93,7 +94,7 @@ for (const { step, files, paid } of cuts)
   for (const how of ['cut', 'emptied']) {
     if (Date.now() > end) break
     run('umount', place)
-    copyFileSync(imageOf(step), imageOf('live'))
+    copyImage(step, 'live')
     run('mount', '-o', 'loop', imageOf('live'), place)
     copyFileSync(join(home, `${step}.json`), notes)
     const wrong: string[] = []
