@@ -104,6 +104,16 @@ test('the same request finds its task wherever it ran, an open one before a newe
   await assert.rejects(ask(), { message: '该创作或工程已删除，请新建创作' })
 })
 
+test('a task that only its owner may go on with is theirs from its first save', async t => {
+  const { root, stored } = folder(t)
+  const engine = new Engine(root)
+  const saved: unknown[] = []
+  const { save } = engine
+  Object.assign(engine, { save: () => save().then(() => void saved.push(stored().tasks[0].billingOwner)) })
+  await engine.task('music', MUSIC, { billingOwner: 'me' })
+  assert.deepEqual(saved, ['me'])
+})
+
 test('a new attempt starts from nothing, and only where an old one ended', async t => {
   const engine = new Engine(folder(t).root, { kinds: { render: renderKind } })
   const failed = { status: 'failed', message: 'x', progress: 5 } as const

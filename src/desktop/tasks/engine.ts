@@ -40,6 +40,8 @@ export interface EngineOptions {
 
 interface Wish extends ResumeOptions {
   fresh?: boolean
+  /** Whose a new task is, for work that nobody else may go on with: its first save says so already. */
+  billingOwner?: string
 }
 
 /**
@@ -186,6 +188,7 @@ export class Engine {
       businessFingerprint,
       status: 'new',
       createdAt: Date.now(),
+      ...(wish.billingOwner && { billingOwner: wish.billingOwner }),
     } as unknown as Task<O>)
   }
 
