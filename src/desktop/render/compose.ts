@@ -44,7 +44,7 @@ export async function compose(engine: Engine, config: RenderConfig, options: Res
   const running = engine.inflight.get(task.id)
   if (running) return running as Promise<TaskResult>
   await restoreOutputs(engine, findSpeech(engine, talk), talk)
-  task.renderIntent = planOnly ? 'plan' : 'render'
+  Object.assign(task, { renderIntent: planOnly ? 'plan' : 'render', sourceSeconds: talk.media!.duration })
   await engine.save()
   return once(engine, task, () => renderBody(engine, task, { talk, planOnly, ...options }))
 }
