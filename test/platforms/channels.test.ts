@@ -1,34 +1,25 @@
 import assert from 'node:assert/strict'
 import { suite, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { Post, Scenario } from '../../dev/stand-ins/platforms/scenario.ts'
-import type { DeliveryStatus } from '../../src/shared/publishing/delivery.ts'
+import type { Post } from '../../dev/stand-ins/platforms/scenario.ts'
 import type { DraftContent } from '../../src/shared/publishing/draft.ts'
 import { bringToEnd } from '../publishing/bring-to-end.ts'
 import { aDraft } from './delivery.ts'
 import { digest, makeVideo, openRig } from './rig.ts'
-import { withstandsPeople } from './troubles.ts'
+import { type End, everywhere, type Trouble, withstandsPeople } from './troubles.ts'
 
 // Two ledgers decide: what the platform was given, and what the account was charged.
 
-type End = [status: DeliveryStatus, message: RegExp, posts: number, credits: string]
 const published: End = ['published', /确认发布/, 1, 'settled']
 const unfilled = (message: RegExp): End => ['review', message, 0, 'held']
 
-interface Trouble {
-  name: string
-  change: Partial<Scenario>
+interface OwnTrouble extends Trouble {
   draft?: DraftContent
-  /** How it ends by the page's own services, and by its form. */
-  services?: End
-  form?: End
-  /** Nothing more will come once the delivery says this. */
-  hurry?: DeliveryStatus
 }
 const words = { title: '手冲咖啡误区', description: '安全验证、上传失败：水温不是越高越好。\n先看豆子', tags: ['咖啡'] }
 const draft = aDraft(words)
 const refusal = { code: 300002, message: '参数错误' }
-const troubles: Trouble[] = [
+const troubles: OwnTrouble[] = [
   {
     name: 'the upload hangs',
     change: { upload: 'hangs' },
@@ -139,7 +130,7 @@ suite('视频号', { concurrency: true }, () => {
     const rig = await openRig(t, 'channels')
     const { world, settings } = rig
     const upright = makeVideo(rig.folder)
-    for (const { name, change, hurry, draft: own = draft, ...ways } of troubles)
+    for (const { name, change, hurry, draft: own = draft, ...ways } of [...troubles, ...everywhere] as OwnTrouble[])
       for (const way of ['services', 'form'] as const) {
         const [status, message, posts, credits] = ways[way] ?? []
         if (!status) continue
@@ -154,9 +145,9 @@ suite('视频号', { concurrency: true }, () => {
           assert.equal(delivery.status, status, delivery.message)
           assert.match(delivery.message, message!)
           assert.deepEqual([arrived, hold?.status], [posts, credits])
-          // Whatever it was: once it is over, the user gets their one post.
+          // Whatever it was: once it is over, the user gets their one post, unless they give up a login that is asked for.
           await bringToEnd(rig.runtime, async () => world.posts.length > 0, { pause: 200 })
-          assert.equal(world.posts.length, 1)
+          assert.equal(world.posts.length, status === 'login_required' ? 0 : 1)
           world.posts.length = 0
         })
       }

@@ -1,28 +1,17 @@
 import assert from 'node:assert/strict'
 import { suite, test } from 'node:test'
-import type { Post, Scenario } from '../../dev/stand-ins/platforms/scenario.ts'
-import type { DeliveryStatus } from '../../src/shared/publishing/delivery.ts'
+import type { Post } from '../../dev/stand-ins/platforms/scenario.ts'
 import { aDraft } from './delivery.ts'
 import { digest, makeVideo, openRig } from './rig.ts'
-import { withstandsPeople } from './troubles.ts'
+import { type End, everywhere, type Trouble, withstandsPeople } from './troubles.ts'
 
 // Two ledgers decide: what the platform was given, and what the account was charged.
 
-type End = [status: DeliveryStatus, message: RegExp, posts: number, credits: string]
 const published: End = ['published', /确认发布|完成发布/, 1, 'settled']
 const formLate: End = ['review', /请在抖音窗口检查上传、封面和发布设置/, 0, 'held']
 const unseen: End = ['unknown', /未收到明确的发布成功提示/, 1, 'held']
 const unasked: End = ['unknown', /请核对平台作品列表，不会自动重发/, 1, 'held']
 
-interface Trouble {
-  name: string
-  change: Partial<Scenario>
-  /** How it ends by the page's own services, and by its form. */
-  services?: End
-  form?: End
-  /** Nothing more will come once the delivery says this. */
-  hurry?: DeliveryStatus
-}
 const refusal = { code: 21, message: '今日发布已达上限' }
 const troubles: Trouble[] = [
   {
@@ -134,7 +123,7 @@ suite('抖音', { concurrency: true }, () => {
     const rig = await openRig(t)
     const { world, settings } = rig
     const upright = makeVideo(rig.folder)
-    for (const { name, change, hurry, ...ways } of troubles)
+    for (const { name, change, hurry, ...ways } of [...troubles, ...everywhere])
       for (const way of ['services', 'form'] as const) {
         const [status, message, posts, credits] = ways[way] ?? []
         if (!status) continue

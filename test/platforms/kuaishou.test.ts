@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { suite, test } from 'node:test'
 import type { Post } from '../../dev/stand-ins/platforms/scenario.ts'
+import type { KuaishouPageState } from '../../src/desktop/platforms/kuaishou/page-state.ts'
 import { until } from '../until.ts'
 import { aDraft } from './delivery.ts'
 import { digest, makeVideo, openRig } from './rig.ts'
@@ -43,18 +44,7 @@ const troubles: Trouble[] = [
     change: { isolated: 'unsaid' },
     services: ['review', /快手发布模式配置未能确认/, 0, 'held'],
   },
-  {
-    name: 'a declaration that is asked for',
-    change: { demand: 'declaration' },
-    givesUp: true,
-    services: ['review', /快手没有接受这条作品：需完成声明/, 0, 'held'],
-    form: ['review', /快手要求填写作者声明，请选择后继续/, 0, 'held'],
-  },
-  {
-    name: 'a cover that is asked for',
-    change: { demand: 'cover' },
-    services: ['review', /请选择封面后继续/, 0, 'held'],
-  },
+  { name: 'a cover that is asked for', change: { demand: 'cover' }, services: published },
   { name: 'a survey and a guide', change: { survey: 'framed', guide: true }, form: published },
   {
     name: 'a survey that stays',
@@ -145,6 +135,27 @@ suite('快手', { concurrency: true }, () => {
         ])
         await rig.settle(delivery)
       }
+    })
+
+    await t.test('a declaration that is asked for is made in the form', async () => {
+      rig.set({ demand: 'declaration' })
+      const { id, message } = await rig.publish(await rig.addWork(upright), aDraft(words))
+      assert.match(message, /需完成声明。请点击继续，在快手发布页面选择作者声明/)
+      const refused = world.attempts.length
+      await call('resumePublish', id)
+      assert.equal((await rig.rest(id)).message, '快手要求填写作者声明，请选择后继续')
+      const window = rig.windows.at(-1)!
+      const press = (script: string, argument?: unknown) => window.call(script, argument, { readOnly: true })
+      await press('fillSettings', { ...aDraft().settings, declaration: 'ai' })
+      await until('the choice', async () => {
+        await press('chooseDeclaration')
+        return ((await press('pageProbe')) as KuaishouPageState).settings.declaration.value
+      })
+      await call('resumePublish', id)
+      const delivery = await rig.rest(id)
+      const { length } = world.attempts
+      assert.deepEqual([delivery.status, world.posts[0]?.declaration, length], ['published', 'ai', refused + 1])
+      await rig.settle(delivery)
     })
 
     await t.test('two accounts at once get one post each', async () => {

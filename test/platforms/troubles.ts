@@ -26,6 +26,23 @@ export interface Trouble {
   hurry?: DeliveryStatus
 }
 
+const asked: End = ['login_required', /登录|验证/, 0, 'held']
+
+/** What happens on every platform, whichever way its posts go. */
+export const everywhere: Trouble[] = [
+  {
+    name: 'a page that hangs for seven seconds',
+    change: { busy: 7000 },
+    services: ['published', /确认/, 1, 'settled'],
+  },
+  {
+    name: 'a code that is asked for in the page itself',
+    change: { trouble: 'verify', check: 'code-in-page' },
+    services: asked,
+    form: asked,
+  },
+]
+
 /** The user agrees to what they see. */
 async function approve({ call, rest }: Rig, { id, reviewPageToken, reviewDraftSnapshot }: Delivery): Promise<Delivery> {
   await call('approvePublish', id, { confirm: true, platformReviewed: true, reviewPageToken, reviewDraftSnapshot })
@@ -47,7 +64,7 @@ export async function endsAsTold(
   { troubles, usual, draft, video }: { troubles: Trouble[]; usual?: object; draft: DraftContent; video: string },
 ) {
   const { world, useServices, call, accountId } = rig
-  for (const { name, change, chosen, givesUp, hurry, ...ways } of troubles)
+  for (const { name, change, chosen, givesUp, hurry, ...ways } of [...troubles, ...everywhere])
     for (const way of ['services', 'form'] as const) {
       const [status, message, posts, credits] = ways[way] ?? []
       if (!status) continue

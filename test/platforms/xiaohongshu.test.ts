@@ -1,10 +1,14 @@
 import assert from 'node:assert/strict'
 import { suite, test } from 'node:test'
 import type { Post } from '../../dev/stand-ins/platforms/scenario.ts'
+import { NO_ANSWER, PlatformWindow } from '../../src/desktop/browser/platform-window.ts'
+import type { BuildStatus } from '../../src/desktop/platforms/engine/api-operations.ts'
 import { until } from '../until.ts'
 import { aDraft } from './delivery.ts'
 import { digest, makeVideo, openRig } from './rig.ts'
 import { type End, endsAsTold, publishSeen, type Trouble, withstandsPeople } from './troubles.ts'
+
+type Asked = Parameters<PlatformWindow['call']>
 
 const published: End = ['published', /确认(发布|投稿)/, 1, 'settled']
 
@@ -23,6 +27,11 @@ const troubles: Trouble[] = [
     name: 'what the page has against the post',
     change: { objection: '标题含有不支持的内容' },
     services: ['review', /标题含有不支持的内容/, 0, 'held'],
+  },
+  {
+    name: 'a refusal',
+    change: { refusal: { code: 21, message: '标题含有不支持的内容' } },
+    form: ['unknown', /小红书提示：.*标题含有不支持的内容；请先核对平台作品列表/, 0, 'held'],
   },
   { name: 'an answer without a code', change: { codeless: true }, services: published },
   { name: 'a button of its own kind', change: { ownButton: true }, form: published },
@@ -65,7 +74,7 @@ suite('小红书', { concurrency: true }, () => {
       const scheduleAt = new Date(Math.ceil(Date.now() / 60_000) * 60_000 + 3 * 3600_000).toISOString()
       const words = {
         title: '手冲咖啡',
-        description: '水温不是越高越好。\n请完成安全验证，正在上传\n#咖啡 #器具',
+        description: '水温不是越高越好。\n视频\n请完成安全验证，正在上传\n#咖啡 #器具',
         tags: ['咖啡', '器具'],
       }
       const all = { visibility: 'friends', declaration: 'ai', allowComment: false, originalStatement: false }
@@ -94,7 +103,10 @@ suite('小红书', { concurrency: true }, () => {
           ...{ visibility: chosen.visibility, declaration: chosen.declaration || null, original: false },
           ...{ comments: chosen.allowComment, video: digest(video) },
         })
-        assert.equal(text.replace(/\s+/g, ' '), '水温不是越高越好。 请完成安全验证，正在上传 #咖啡[话题]# #器具[话题]#')
+        assert.equal(
+          text.replace(/\s+/g, ' '),
+          '水温不是越高越好。 视频 请完成安全验证，正在上传 #咖啡[话题]# #器具[话题]#',
+        )
         if (own) assert.deepEqual(covers, { [shape]: own.sha256 })
         else assert.deepEqual(Object.keys(covers), creatorApiEnabled ? [shape] : [])
         await rig.settle(delivery)
@@ -110,6 +122,22 @@ suite('小红书', { concurrency: true }, () => {
       world.scan('xiaohongshu', '1001')
       await until('the login', async () => (await rig.delivery(delivery.id)).status !== 'login_required')
       delivery = await rig.rest(delivery.id)
+      assert.deepEqual([delivery.status, world.posts.length], ['published', 1], delivery.message)
+      await rig.settle(delivery)
+    })
+
+    await t.test('the way is free for the post, though the page answers late once it is written', async t => {
+      const { call: usual } = PlatformWindow.prototype
+      const written = new Set<string>()
+      t.mock.method(PlatformWindow.prototype, 'call', async function (this: PlatformWindow, ...asked: Asked) {
+        const { op, jobId = '' } = (asked[1] ?? {}) as { op?: string; jobId?: string }
+        if (op !== 'buildStatus') return usual.apply(this, asked)
+        if (written.has(jobId)) throw Object.assign(new Error('late'), { code: NO_ANSWER })
+        const answer = (await usual.apply(this, asked)) as BuildStatus
+        if (answer.phase === 'complete') written.add(jobId)
+        return answer
+      })
+      const delivery = await rig.publish(await rig.addWork(upright), aDraft())
       assert.deepEqual([delivery.status, world.posts.length], ['published', 1], delivery.message)
       await rig.settle(delivery)
     })

@@ -135,14 +135,15 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
     return [{ resourceType: 'Document' }, ...addresses.map(urlPattern => ({ urlPattern }))]
   }
 
-  /** Until the answer is called no request to this path leaves the page, whichever host it is for. */
+  /** Until the answer is called no request to this path leaves the document, whichever host it is for. */
   async withhold(path: string): Promise<() => Promise<unknown>> {
-    const pause = (withheld?: string) => {
-      this.#withheld = withheld
-      return this.#page.send('Fetch.enable', { patterns: this.#paused() })
-    }
-    await pause(path)
-    return () => pause()
+    await this.#pause(path)
+    return () => this.#pause()
+  }
+
+  #pause(withheld?: string): Promise<unknown> {
+    this.#withheld = withheld
+    return this.#page.send('Fetch.enable', { patterns: this.#paused() })
   }
 
   #follow(): void {
@@ -173,6 +174,7 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
     page.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return
       this.url = frame.url + (frame.urlFragment ?? '')
+      if (this.#withheld) this.#pause().catch(() => {}) // it may be closing
       if (frame.unreachableUrl) this.emit('failed')
     })
     page.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
@@ -399,6 +401,9 @@ export const SCRIPT_FAILED = 'PAGE_SCRIPT_FAILED'
 /** The code of a call whose document went away under it: the page has gone on, and can be asked again. */
 export const PAGE_WENT_ON = 'PAGE_WENT_ON'
 
+/** The code of a call that the page has not answered in time. It may still run. */
+export const NO_ANSWER = 'PLATFORM_ACCOUNT_PROBE_TIMEOUT'
+
 const DOCUMENT_GONE = /^\w+\.\w+: .*(context|navigated or closed|was collected|object id|with given id)/i
 const WINDOW_GONE = /: the (page is gone|browser has ended)$/
 
@@ -409,8 +414,7 @@ function leftBehind(cause: Error): Error | undefined {
   return Object.assign(new Error('平台页面已重新加载', { cause }), { code: PAGE_WENT_ON })
 }
 
-const noAnswer = () =>
-  Object.assign(new Error('平台页面资料检查超时，请检查网络后继续'), { code: 'PLATFORM_ACCOUNT_PROBE_TIMEOUT' })
+const noAnswer = () => Object.assign(new Error('平台页面资料检查超时，请检查网络后继续'), { code: NO_ANSWER })
 
 function resultOf({ result, exceptionDetails: failure }: Protocol.Runtime.EvaluateResponse) {
   if (!failure) return result

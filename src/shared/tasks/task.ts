@@ -32,7 +32,7 @@ export type TaskStatus =
   | 'failed' // safe to run again
   | 'unknown' // open at the service: may be asked for, never sent again by itself
   | 'interrupted' // a render with a plan, stopped by the end of the process
-  | 'download-lost' // the result can be fetched again without new work
+  | 'download-lost' // the result can be had again without a new charge
   | 'cancelled'
   | 'paused'
 
@@ -128,6 +128,7 @@ export interface TaskBase {
   callContext?: CallContext
   localJob?: LocalJob
   localBilling?: LocalBilling
+  leftToCloud?: boolean // begun on this machine, which then couldn't go on with it
 
   detached?: boolean // its creation was deleted while it was open
   detachedAt?: number

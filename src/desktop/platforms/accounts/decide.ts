@@ -1,4 +1,5 @@
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
+import { ISSUES } from '../engine/person.ts'
 import type { AccountIdentity } from '../engine/platform.ts'
 import { platforms } from '../platforms.ts'
 import type { StoredAccount } from './store.ts'
@@ -14,12 +15,6 @@ export type Decision =
   | { next: 'lost'; message: string }
   /** The user has to do something in the window, and gets the time for it. */
   | { next: 'ask'; about: 'verification' | 'person'; message: string }
-
-const ISSUES = {
-  rate_limited: '平台提示访问频繁，请稍后再试，避免反复刷新',
-  scan_failed: '扫码未完成或二维码已过期，请在平台页面重新扫码',
-  network_error: '平台提示网络异常，请检查网络后重试',
-}
 
 export const signature = ({ loggedIn, name, platformUserId = '' }: AccountIdentity): string =>
   loggedIn ? `${name}\0${platformUserId}` : ''

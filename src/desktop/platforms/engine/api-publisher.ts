@@ -52,10 +52,17 @@ export interface ApiRoute<Media> {
   probe(run: PublishRun): Promise<VerificationState>
   /** What names the new post, if this record proves that there is one: of the same file, sent in the same way. */
   accepts(record: BridgeSubmission, submission: PublishSubmission): Partial<PublishReceipt> | undefined
-  /** What the user is told when this record proves that there is none. Any other answer leaves that open. */
-  refuses?(record: BridgeSubmission): string | undefined
+  /** Why the platform has not taken it, when this record proves that. Any other answer leaves open whether it is there. */
+  refuses?(record: BridgeSubmission): Refusal | undefined
   /** Reads what came of a post long after; without it, the record of the page that sent it. */
   late?: LateRead
+}
+
+export interface Refusal {
+  /** For the user. */
+  message: string
+  /** What it lacks can be chosen in the page's form: there it goes on. */
+  byForm?: boolean
 }
 
 export interface LateRead {
@@ -217,7 +224,11 @@ async function send<Media>(api: ApiPage, route: ApiRoute<Media>, named: object, 
   if (isSettled(run)) return
   const result: BridgeSubmission = { ...record, sent: true, attemptId, phase: 'unknown', confirmationExpired: true }
   run.update(serviceValues(platform, { result }))
-  if (refusal) return run.update({ ...unsent(run.delivery, 'refused-by-platform'), message: refusal })
+  if (refusal) {
+    const { message, byForm } = refusal
+    const way = byForm && { reviewTransport: 'native' as const }
+    return run.update({ ...unsent(run.delivery, 'refused-by-platform'), ...way, message })
+  }
   const reason = record?.message || record?.error || '未收到明确回执'
   run.update(unconfirmed(run.delivery, messages.unknown(reason, record?.code)))
 }
@@ -229,7 +240,7 @@ function receiptOf({ startedAt: _, ...attempt }: PublishSubmission, receipt: Par
 interface Outcome {
   record?: BridgeSubmission
   receipt?: Partial<PublishReceipt>
-  refusal?: string
+  refusal?: Refusal
 }
 
 /** Reads the page's own record of this attempt until it proves a post, or that there is none. */

@@ -95,6 +95,8 @@ export interface PageMessages extends MirrorMessages {
   sending: string
   published: string
   noReceipt: string
+  /** The page has said why it doesn't take the post: then nobody waits any longer. Without this its word isn't final. */
+  refused?(text: string): string
 }
 
 /** What the services of the same page tell: who is there, which its text may not say. */
@@ -142,8 +144,8 @@ async function publish<State extends UploadPageState>(
   if (await fillForm(run, flow, services, page, uploaded)) await submit(run, flow, services, page)
 }
 
-/** An upload that failed is no upload: the next run begins a new one. */
-const isLost = ({ remoteError }: UploadPageState) => remoteError.includes('上传失败')
+/** An upload that failed is no upload: the next run begins a new one. A cover can fail without its video. */
+const isLost = ({ remoteError }: UploadPageState) => remoteError.includes('上传失败') && !remoteError.includes('封面')
 
 const FORM = { every: 1000, limit: 10_000 }
 
@@ -350,19 +352,21 @@ async function submit<State extends UploadPageState>(
     const message = clicked.message ?? messages.notReady
     return run.update({ ...unsent(run.delivery, 'guard-rejected-before-send'), message })
   }
-  const published = await confirmPublication(run, page, {
+  const outcome = await confirmPublication<{ refused?: string }>(run, page, {
     label: flow.label,
     every: flow.form.every,
     look: async () => {
       const state = await flow.probe(run)
       const isThere = state.successFor === run.delivery.id || flow.showsSuccess?.(state, before)
-      return { answer: isThere || undefined, page: state }
+      const refused = state.remoteError && messages.refused?.(state.remoteError.slice(0, 150))
+      return { answer: isThere ? {} : refused ? { refused } : undefined, page: state }
     },
   })
+  const published = outcome !== undefined && !outcome.refused
   if (published || (!isSettled(run) && (await flow.list?.holds(run)))) {
     run.update({ status: 'published', message: messages.published })
     await run.closePage()
-  } else if (!isSettled(run)) run.update(unconfirmed(run.delivery, messages.noReceipt))
+  } else if (!isSettled(run)) run.update(unconfirmed(run.delivery, outcome?.refused ?? messages.noReceipt))
 }
 
 /** Looks once more at the page that was clicked. It clicks nothing. */

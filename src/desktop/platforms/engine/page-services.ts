@@ -4,6 +4,7 @@ import type { ApiMessages, ApiRoute } from './api-publisher.ts'
 import { hasSentPublication, serviceValues } from './evidence.ts'
 import { PATIENCE } from './person.ts'
 import type { PublishPage, PublishRun } from './publish-run.ts'
+import { isLate } from './transient-failure.ts'
 import { pause, waitFor } from './waiting.ts'
 import { stampOf } from './work-file.ts'
 
@@ -148,7 +149,7 @@ async function upload<Receipt>(
   const { selector } = await tell<{ selector: string }>('file', { kind })
   await page.setFile(selector, file, { pierce: true })
   const chosen: ChosenFile = { name: basename(file), size, mtime: Math.floor(mtime) }
-  await tell('upload', { kind, ...chosen })
+  await unlessLate(tell('upload', { kind, ...chosen }))
   const { platform } = run.delivery
   const fail = (message: string) => {
     // Some pages keep a file that came to nothing, so the next attempt begins on a fresh one.
@@ -156,7 +157,8 @@ async function upload<Receipt>(
     throw new Error(message)
   }
   const done = await waitFor(run, UPLOAD, async () => {
-    const task = await ask<UploadTaskStatus<Receipt>>('uploadStatus', { kind })
+    const task = await unlessLate(ask<UploadTaskStatus<Receipt>>('uploadStatus', { kind }))
+    if (!task) return
     if (task.phase === 'error') return fail(messages.uploadFailed({ kind, ...task }))
     if (task.phase === 'complete') return task
     const message = messages.uploading(kind, Math.round(task.progress))
@@ -164,6 +166,13 @@ async function upload<Receipt>(
   })
   return (done ?? fail(messages.uploadLate)).result!
 }
+
+/** A page that is busy does what it was told as soon as it can, and then says how far it is. */
+const unlessLate = <Answer>(call: Promise<Answer>): Promise<Answer | undefined> =>
+  call.catch(error => {
+    if (!isLate(error)) throw error
+    return undefined
+  })
 
 const BUILD = { every: 1000, limit: 120_000 }
 
@@ -175,12 +184,12 @@ async function build<Answer>(
 ): Promise<Answer> {
   let status = await run.critical(async () => {
     run.assertCanSubmit()
-    return tell<Answer & BuildStatus>('build', order)
+    return unlessLate(tell<Answer & BuildStatus>('build', order))
   })
   const done = await waitFor(run, { ...BUILD, limit }, async () => {
-    if (status.phase === 'building') status = await ask('buildStatus')
-    if (status.phase === 'error') throw new Error(status.error)
-    if (status.phase !== 'building') return status
+    if (status?.phase !== 'complete') status = await unlessLate(ask('buildStatus'))
+    if (status?.phase === 'error') throw new Error(status.error)
+    if (status?.phase === 'complete') return status
     await meanwhile?.()
   })
   if (!done) throw new Error('平台接口处理超时')

@@ -37,12 +37,24 @@ export function strangerIssue({ id, name }: Person, seen: SeenIdentity): string 
 /** A page that is loading, or leads to another, says nothing of who is there. */
 export const PATIENCE = { every: 1000, limit: 15_000 }
 
-/** Who is logged in, as soon as the page says anything about that. */
-export const whoIsThere = (run: PublishRun): Promise<SeenIdentity | undefined> =>
-  waitFor(run, PATIENCE, async () => {
+/** What a platform may say instead of who is there. */
+export const ISSUES = {
+  rate_limited: '平台提示访问频繁，请稍后再试，避免反复刷新',
+  scan_failed: '扫码未完成或二维码已过期，请在平台页面重新扫码',
+  network_error: '平台提示网络异常，请检查网络后重试',
+}
+
+/** Who is logged in, as soon as the page says anything about that. Fails with what it says instead: no login is lost. */
+export async function whoIsThere(run: PublishRun): Promise<SeenIdentity | undefined> {
+  let issue: SeenIdentity['issue']
+  const found = await waitFor(run, PATIENCE, async () => {
     const seen = await run.identity().catch(() => undefined)
+    issue = seen?.issue
     return seen && (seen.loggedIn || seen.loggedOut || seen.verificationRequired) && seen
   })
+  if (!found && issue) throw new Error(ISSUES[issue])
+  return found
+}
 
 /** Why a delivery has to wait for another login, and whose was there. */
 export type PersonStop = Pick<Delivery, 'message' | 'refusedLogin'>

@@ -1,14 +1,15 @@
 import { creationOf, wasUseless } from '../../../shared/tasks/links.ts'
 import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
+import { correctedSubtitles, showsSubtitles } from '../../../shared/video/corrected-subtitles.ts'
 import { mayRemakeArtwork } from '../../../shared/video/generated-artwork.ts'
 import { sentencesAreLarge } from '../../../shared/video/large-texts.ts'
 import type { PackagingEdit, PlanEdit } from '../../../shared/video/packaging-edit.ts'
-import type { PlanRequest, RenderInput } from '../../../shared/video/render-config.ts'
+import type { PlanRequest, RenderConfig, RenderInput } from '../../../shared/video/render-config.ts'
 import type { RenderPlan } from '../../../shared/video/render-plan.ts'
 import { fromCues, validate } from '../../../shared/video/subtitle-track.ts'
 import { digest } from '../../base/digest.ts'
 import type { Engine } from '../../tasks/engine.ts'
-import { resume } from '../../tasks/execution.ts'
+import { restoreOutputs, resume } from '../../tasks/execution.ts'
 import type { ResumeOptions } from '../../tasks/kinds.ts'
 import { compose } from '../compose.ts'
 import { withPictureTime } from '../materials.ts'
@@ -36,6 +37,16 @@ export const derive = (engine: Engine, source: Render, changes: Partial<RenderIn
 export const renderDerived = (engine: Engine, task: Render, options?: ResumeOptions): Promise<TaskResult> => {
   const { payload, id: planId } = task
   return compose(engine, { ...payload, materials: payload.requestedMaterials ?? payload.materials, planId }, options)
+}
+
+/** Composes the video of a creation. A plan from before the last corrections of its subtitles takes them over. */
+export async function composeVideo(engine: Engine, config: RenderConfig): Promise<TaskResult> {
+  const result = await compose(engine, config)
+  const corrected = correctedSubtitles(engine.state.tasks, config.mainId)
+  if (!result.plan || !corrected || showsSubtitles(result.plan, corrected)) return result
+  const { projectId, creationId } = config
+  const edits = { kind: 'subtitles', cues: corrected } as const
+  return editPackaging(engine, { projectId, creationId, planId: result.id, edits })
 }
 
 /** Plans anew, as the user asked for after an answer that was lost or failed. */
@@ -97,8 +108,10 @@ export async function editablePreview(engine: Engine, request: PlanRequest): Pro
     plan.subtitleCues = fromCues(plan.cues, scriptOf(engine, source))
     plan.subtitleVersion = SUBTITLE_VERSION
   }
-  if (source.payload.subtitleMode === 'overlay' && source.status === 'succeeded')
+  if (source.payload.subtitleMode === 'overlay' && source.status === 'succeeded') {
+    await restoreOutputs(engine, source)
     return { ...engine.result(source), plan }
+  }
   const task = await derive(engine, source, { revision: digest(plan), subtitleMode: 'overlay' })
   task.plan = plan
   await engine.save()
@@ -111,7 +124,10 @@ const scriptOf = (engine: Engine, { payload }: Render): string =>
 /** The final version, with its subtitles in the picture. */
 export async function finalizePackaging(engine: Engine, request: PlanRequest): Promise<TaskResult> {
   const source = sourceOf(engine, request, '请先完成成片预览')
-  if (source.payload.subtitleMode === 'burned' && source.status === 'succeeded') return engine.result(source)
+  if (source.payload.subtitleMode === 'burned' && source.status === 'succeeded') {
+    await restoreOutputs(engine, source)
+    return engine.result(source)
+  }
   const task = await derive(engine, source, { revision: digest(source.plan), subtitleMode: 'burned' })
   if (!task.plan) {
     task.plan = structuredClone(source.plan)
