@@ -31,15 +31,13 @@ export interface ApiPage {
 type Answer = ApiReadiness & { failure?: unknown }
 
 /** Whether the page's services are there, and for whom. */
-export async function askServices<Media>(run: PublishRun, { bridge, uploadPage }: ApiRoute<Media>): Promise<Answer> {
-  const { delivery, page } = run
-  try {
-    return await page!.call<ApiReadiness>(bridge, { op: 'init', jobId: delivery.id }, { readOnly: true })
-  } catch (failure) {
-    // Without a login the page may have led away, to one that has no such services.
-    const identity = isAt(page!, uploadPage) ? undefined : await run.identity().catch(() => undefined)
-    return { ready: false, login: identity?.loggedOut, failure }
-  }
+export async function askServices<Media>(run: PublishRun, { bridge }: ApiRoute<Media>): Promise<Answer> {
+  const call = run.page!.call<ApiReadiness>(bridge, { op: 'init', jobId: run.delivery.id }, { readOnly: true })
+  const answer: Answer = await call.catch(failure => ({ ready: false, failure }))
+  if (answer.ready || answer.login || answer.refusal) return answer
+  // Without a login a page may never have such services, or lead away from them.
+  const identity = await run.identity().catch(() => undefined)
+  return { ...answer, login: identity?.loggedOut }
 }
 
 /** The window still shows this page of the platform. */

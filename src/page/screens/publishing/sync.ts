@@ -15,7 +15,15 @@ const TICK = 500
 const SOON = 2000
 const RARELY = 30_000
 
-const MOVING: DeliveryStatus[] = ['queued', 'preparing', 'uploading', 'submitting', 'verification_required']
+/** These change by themselves: a login, too, is noticed. */
+const MOVING: DeliveryStatus[] = [
+  'queued',
+  'preparing',
+  'uploading',
+  'login_required',
+  'submitting',
+  'verification_required',
+]
 
 /** How long to wait for news: little changes by itself. */
 export function syncInterval(data: PublishingSnapshot, route: Route): number {
