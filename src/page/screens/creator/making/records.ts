@@ -1,3 +1,4 @@
+import { isUsersOwn } from '../../../../shared/creation/autopilot.ts'
 import { creationTitle } from '../../../../shared/creation/title.ts'
 import type { WritingPayload } from '../../../../shared/creation/writing-request.ts'
 import type { SpeechInput } from '../../../../shared/narration/speech-request.ts'
@@ -48,9 +49,11 @@ export const isReplaced = (task: TaskView, tasks: TaskView[]) => isReplanned(tas
 export const uselessAttempt = (tasks: TaskView[], fits: (task: TaskView) => boolean): TaskView | undefined =>
   tasks.find(task => wasUseless(task) && !isReplaced(task, tasks) && fits(task))
 
-/** Has the creation got a text although the model brought none? Then nobody misses that answer any more. */
+/** Has the user written the text that was asked for in vain? Then nobody misses it any more. */
 export const isWrittenAnyway = (task: TaskView, { script }: Draft): boolean =>
-  task.operation === 'write' && wasUseless(task) && !!script?.trim()
+  task.operation === 'autopilot'
+    ? task.status === 'failed' && isUsersOwn(script, task)
+    : task.operation === 'write' && wasUseless(task) && !!script?.trim()
 
 /** Was its plan asked for, and never came? */
 export const lacksPlan = (task: TaskView) => task.operation === 'render' && !task.plan && !!task.planningAttempt
