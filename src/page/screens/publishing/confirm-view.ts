@@ -2,9 +2,11 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import type { BilibiliChoice, PlatformAccount } from '../../../shared/publishing/account.ts'
 import { topicLine } from '../../../shared/publishing/copy.ts'
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
+import { platformCopyIssues } from '../../../shared/publishing/issues.ts'
 import { platformMetadata, visibilityName } from '../../../shared/publishing/platforms.ts'
 import { postText } from '../../../shared/publishing/post-text.ts'
 import { nameOfChoice } from '../../../shared/publishing/settings.ts'
+import { selectWorkForPublishing } from '../../frame/works.ts'
 import { shell } from '../../state/shell-state.ts'
 import { openAccountDefaults } from '../platforms/defaults-dialog.ts'
 import { thumbnail } from '../works/thumbnail.ts'
@@ -61,7 +63,7 @@ function work({ workId, draft, posts }: Posting, byForm: boolean): TemplateResul
   const words = [description || '无描述', topicLine(tags)].filter(Boolean).join(' ')
   const known = shell.data.works.find(({ id }) => id === workId)
   return html`<li>${known ? thumbnail(known) : html`<span class="thumb">${title[0] ?? '作'}</span>`}<div><b title=${title}>${title}</b><small title=${words}>${words}</small>
-    <dl>${posts.map(post => html`<dt>${platformName(post.account.platform)}</dt>${post.issues.length ? unready(post) : ready(post, posts, byForm)}`)}</dl></div></li>`
+    <dl>${posts.map(post => html`<dt>${platformName(post.account.platform)}</dt>${post.issues.length ? unready(post, workId) : ready(post, posts, byForm)}`)}</dl></div></li>`
 }
 
 /** All accounts of a platform get the same text: it is shown once. */
@@ -75,13 +77,15 @@ function ready(post: Post, posts: Post[], byForm: boolean): TemplateResult {
   }${text ? html`<p class="lines">${text}</p>` : nothing}</dd>`
 }
 
-/** Where it can be put right is one press away. */
-function unready({ account, issues }: Post): TemplateResult {
+/** Where it can be put right is one press away: a text in the work, all else with the account. */
+function unready({ account, draft, issues }: Post, workId: string): TemplateResult {
+  const isText = platformCopyIssues(account.platform, draft).length > 0
   const open = (event: Event) => {
     ;(event.target as Element).closest('dialog')!.close()
-    openAccountDefaults(account)
+    if (isText) selectWorkForPublishing(workId)
+    else openAccountDefaults(account)
   }
-  return html`<dd><b class="warning">暂不发布：${issues.join('；')}</b> <button type="button" class="link" @click=${open}>打开发布设置</button></dd>`
+  return html`<dd><b class="warning">暂不发布：${issues.join('；')}</b> <button type="button" class="link" @click=${open}>${isText ? '修改作品文案' : '打开发布设置'}</button></dd>`
 }
 
 /** `byForm` when the posts go through the platforms' forms, which may take a text otherwise. */
