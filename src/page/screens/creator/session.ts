@@ -6,7 +6,7 @@ import { vocaretTaskState } from '../../state/task-state.ts'
 import type { CreationSnapshot, CreatorDraft } from '../../state/types.ts'
 import { characterOf, chosen, draft } from './draft.ts'
 import { invalidate } from './invalidation.ts'
-import { inputOf, isSegment, latestOf, ownerOf, vocaretCreations } from './making/records.ts'
+import { inputOf, isSegment, isWrittenAnyway, latestOf, ownerOf, vocaretCreations } from './making/records.ts'
 import { snapshot, speechIsLocal } from './making/snapshot.ts'
 import { finalRecord, resultOf } from './making/work-records.ts'
 import {
@@ -149,7 +149,7 @@ function restore(owner: string): void {
   if (render?.plan) take.render(owner, resultOf(render), snapshot())
 
   // What was tried last may have failed, whatever had come of it before.
-  const autopilot = made.find(({ operation }) => operation === 'autopilot')
+  const autopilot = made.find(task => task.operation === 'autopilot' && !isWrittenAnyway(task, choices))
   const last = latestOf([render, talks[0], speeches[0], autopilot].filter(task => task !== undefined))
   if (last && needsUser(last)) {
     const error = messageOf(last, '生成未完成，请查看任务详情')
