@@ -39,6 +39,7 @@ test('every failure becomes a sentence that neither frightens, misleads nor tell
     ['无法读取 /Users/lin/片段.mp4', GENERIC],
     ['请打开 https://a.example/b?c=1，再试一次', '请打开 服务连接，再试一次'],
     ['调用 0f8fad5b-d9cb-469f-a165-70867728950e 待核对', '该任务 待核对'],
+    ['模型任务未完成：failed', '模型任务未完成，请重新生成'],
   ]
   for (const [error, text, options] of cases) assert.equal(message(error, options), text, JSON.stringify(error))
 })

@@ -123,6 +123,7 @@ export function message(failure: unknown, { operation = '', status, billing, unc
     .replace(/HTTP\s+\d{3}/gi, '')
     .replace(/https?:\/\/[^\s，。；<>"']+/gi, '服务连接')
     .replace(/调用\s*[\da-f]{8}-[\da-f-]{27,}/gi, '该任务')
+    .replace(/^(模型任务)(?:未完成：| )[a-z_]+$/, '$1未完成，请重新生成')
     .replace(/\p{Cc}/gu, ' ')
     .trim()
   return /[\u3400-\u9fff]/.test(clean) && clean.length <= 500 ? clean : GENERIC

@@ -4,7 +4,7 @@ import { draft } from './draft.ts'
 import { inputOf, isWrittenAnyway, ownerOf } from './making/records.ts'
 import { hasStopped } from './making/recovery.ts'
 import { session, speechMatches, spoken } from './session.ts'
-import { creator, liveTasks } from './state.ts'
+import { creator, liveTasks, messageOf } from './state.ts'
 
 /** Nobody knows whether it reached the service, and nobody has repeated it. */
 const isBlocked = (task: TaskView) => task.status === 'unknown' && !task.remoteId && !task.retryTaskId
@@ -23,7 +23,7 @@ function blockedMessage(): string {
       (input.templateId ?? 'free') === (writer?.templateId ?? 'free')
     )
   })
-  return [speech, write].find(task => task && isBlocked(task) && !isWrittenAnyway(task, draft()))?.message ?? ''
+  return messageOf([speech, write].find(task => task && isBlocked(task) && !isWrittenAnyway(task, draft())))
 }
 
 /** What went wrong on the page itself; videos carry their own failures. */
