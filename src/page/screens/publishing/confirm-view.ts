@@ -79,7 +79,8 @@ function ready(post: Post, posts: Post[], byForm: boolean): TemplateResult {
 
 /** Where it can be put right is one press away: a text in the work, all else with the account. */
 function unready({ account, draft, issues }: Post, workId: string): TemplateResult {
-  const isText = platformCopyIssues(account.platform, draft).length > 0
+  const ofText = platformCopyIssues(account.platform, draft)
+  const isText = issues.every(issue => ofText.includes(issue))
   const open = (event: Event) => {
     ;(event.target as Element).closest('dialog')!.close()
     if (isText) selectWorkForPublishing(workId)
