@@ -24,6 +24,20 @@ test('effects mark the moments that matter, with room between them', () => {
   assert.equal(times({ cues, duration: 120 }, 'rich').length, 24)
 })
 
+test('what scenes say is heard when it lands, and no tick of a caption takes its place', () => {
+  const scenes = [0.1, 6, 12].map(start => ({ start, end: start + 4 })) as RenderPlan['scenes']
+  const cues = [0.1, 2.5, 5, 7.9].map(start => ({ start, end: start + 2, text: '', sentenceIndex: 0 }))
+  const kinds = (mode: string) =>
+    arrange(plan({ scenes, cues }), mode, 50, () => sounds).map(({ kind, cueTime }) => [kind, cueTime])
+  const marks = [
+    ['title', 0.05],
+    ['emphasis', 6.3],
+    ['emphasis', 12.3],
+  ]
+  assert.deepEqual(kinds('light'), marks)
+  assert.deepEqual(kinds('rich'), [marks[0], ['text', 2.5], marks[1], ['text', 7.9], marks[2]])
+})
+
 test('the loudest moment of a sound falls on what it marks', () => {
   const [title, insert] = arrange(
     plan({ title: '标题', style: 'title', inserts: [at(29.9)] }),

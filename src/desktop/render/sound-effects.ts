@@ -40,20 +40,27 @@ type Marked = Pick<
   'title' | 'style' | 'visualElements' | 'inserts' | 'emphasis' | 'cues' | 'duration' | 'scenes'
 >
 
-function momentsOf(plan: Marked, mode: string): Moment[] {
+/** A scene's strips run in for so long. */
+const LANDS = 0.3
+
+function momentsOf(plan: Marked, mode: string, spacing: number): Moment[] {
   const { title, style, visualElements, inserts, emphasis, cues, scenes = [] } = plan
   const shows = (kind: 'title' | 'subtitles') => visualElements?.information.includes(kind)
-  const told = scenes.filter(({ materialId }) => !materialId) // they say what titles and marks would
+  // They say what titles and marks would; a presenter alone is heard anyway.
+  const told = scenes.filter(({ materialId, type }) => !materialId && type !== 'presenter')
+  const later = told.filter(({ start }) => start >= 1).map(({ start }) => ({ start: start + LANDS }))
   const titled = title && (style === 'title' || style === 'product' || shows('title'))
   const captioned = mode === 'rich' && (!visualElements || shows('subtitles'))
   const at = (sourceId: string, kind: Moment['kind'], list: { start: number }[]) =>
     list.map(({ start }): Moment => ({ time: start, sourceId, kind }))
-  return [
-    ...at('ui_pop/soft', 'title', titled ? [{ start: 0.05 }] : told.filter(({ start }) => start < 1)),
+  const marked = [
+    ...at('ui_pop/soft', 'title', titled || told.some(({ start }) => start < 1) ? [{ start: 0.05 }] : []),
     ...at('whoosh_fast/crisp', 'material', inserts),
-    ...at('pro_impact/short', 'emphasis', [...emphasis, ...told.filter(({ start }) => start >= 1)]),
-    ...at('ui_pop/step', 'text', captioned ? cues : []),
-  ].sort((a, b) => a.time - b.time)
+    ...at('pro_impact/short', 'emphasis', [...emphasis, ...later]),
+  ]
+  // A caption's tick never keeps what matters more from being heard.
+  const free = cues.filter(({ start }) => !marked.some(({ time }) => time > start && time - start < spacing))
+  return [...marked, ...at('ui_pop/step', 'text', captioned ? free : [])].sort((a, b) => a.time - b.time)
 }
 
 /** The effects of a plan, far enough apart to be noticed; without a plan this only checks the settings. */
@@ -68,7 +75,7 @@ export function arrange(
   if (!plan || !spacing || !volume) return []
   const known = entries()
   const events: SoundEffectEvent[] = []
-  for (const { time, sourceId, kind } of momentsOf(plan, mode)) {
+  for (const { time, sourceId, kind } of momentsOf(plan, mode, spacing)) {
     const last = events.at(-1)
     if (events.length === MOST || (last && inMilliseconds(time - last.cueTime) < spacing)) continue
     const entry = known.find(one => one.sourceId === sourceId)

@@ -1,6 +1,7 @@
 import { PAUSE } from './line-breaks.ts'
+import { aloneUntil, fromTheStart, inTurn, messageOfScene, OPENING } from './message.ts'
 import { withPauses } from './pauses.ts'
-import type { RenderPlan } from './render-plan.ts'
+import type { RenderPlan, StoryboardScene } from './render-plan.ts'
 import { cleanText } from './subtitle-text.ts'
 import { fromCues } from './subtitle-track.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
@@ -17,26 +18,34 @@ interface LargeText {
 /** The large texts of a video and when they show. */
 export function largeTexts(plan: RenderPlan): LargeText[] {
   const { title, duration, emphasis, graphics = [], scenes = [], inserts, cues } = plan
-  // What is noted about a picture isn't written where there is no room for it.
-  const items = scenes.flatMap(({ items, itemStarts, start, end, presenter, type, materialId }) =>
-    (materialId ? [] : items).map((text, k) => {
-      const at = itemStarts[k] ?? start
-      const replaced = presenter === 'full' && type !== 'comparison' && type !== 'price'
-      return { start: at - 0.6, end: replaced ? (itemStarts[k + 1] ?? end) : end, text }
-    }),
-  )
   return [
     ...(title ? [{ start: 0, end: Math.min(3, duration), text: title }] : []),
     ...emphasis.map(({ keyword, start, end }) => ({ start, end: Math.min(end, start + 3), text: keyword })),
     ...graphics.map(({ text, start, end }) => ({ start, end, text })),
-    ...scenes.map(({ heading, start, end }) => ({ start, end, text: heading })),
+    ...scenes.flatMap(textsOf),
     ...inserts.map(({ heading, cueIndex = -1, start, end }) => {
       const text = heading ?? emphasis.find(mark => mark.cueIndex === cueIndex)?.keyword ?? cues[cueIndex]?.text ?? ''
       return { start, end, text }
     }),
-    ...items,
   ]
 }
+
+/** Over the talk one item gives way to the next; beside it all stay. */
+function textsOf(scene: StoryboardScene): LargeText[] {
+  const { start, end, materialId, presenter } = scene
+  const { heading, figure, items: said } = messageOfScene(scene)
+  const title = { start, end, text: heading }
+  if (materialId) return [title] // what is noted about a picture isn't written where there is no room for it
+  const told = aloneUntil({ heading, items: said }, start < OPENING ? 0 : start, end)
+  if (told === end) return [title]
+  const items = fromTheStart(said, told)
+  const stay = presenter === 'full' ? items.slice(0, figure ? 1 : 0) : items
+  const pass = inTurn(items.slice(stay.length), end)
+  const shown = [...stay.map(({ text, at }) => ({ text, start: at, end })), ...pass]
+  return [title, ...shown.map(item => ({ ...item, start: item.start - EARLY }))]
+}
+
+const EARLY = 0.6 // seconds: a subtitle that begins just before its large text would only flash
 
 /** Seconds in which a sentence can be read. */
 export const SENTENCE = 0.8

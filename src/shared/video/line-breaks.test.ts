@@ -14,6 +14,7 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     ['书进大箱', '搬不动'],
     ['休息时', '一起办'],
     ['留 5 厘米葱白'],
+    ['10:30上床'],
     ['实际年息', '约 13%'],
     ['工资到手', '先存再花'],
     ['写清', '要决定什么'],

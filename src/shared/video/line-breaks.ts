@@ -80,6 +80,7 @@ const SAYS = /[说问喊叫答写读]$/
 const QUOTES = /^[“‘「『《]/
 const MARKS = /[，、；：。！？,;:!?]$/
 const LATIN = /^[!-~]+$/
+const CLOCK = /\d [:：]\|\d/ // 10:|30
 const GOES_ON = new RegExp(`${FIGURE} 、\\|${FIGURE}`)
 const MOMENT = /^(?:[前后时]|时候|[以之][前后])$/
 const TENSE = /^[了着过]$/
@@ -108,7 +109,7 @@ function roleOf(word: string, n: number, words: string[]): Role {
 function costAfter(words: string[], roles: Role[], n: number, length: number): number {
   const [before = '', last = '', next = '', after = ''] = [words[n - 1], words[n], words[n + 1], words[n + 2]]
   const place = ` ${before} ${last}|${next} ${after} `
-  if (CLOSES.test(next) || OPENS.test(last)) return NEVER
+  if (CLOSES.test(next) || OPENS.test(last) || CLOCK.test(place)) return NEVER
   if (QUOTES.test(next) && SAYS.test(last)) return BEFORE_WORDS
   if (MARKS.test(last)) return GOES_ON.test(place) ? IN_A_COUNT : FREE
   if (LATIN.test(last) && LATIN.test(next)) return IN_A_NAME

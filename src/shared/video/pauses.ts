@@ -3,20 +3,24 @@ import { glyph } from './subtitle-text.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
 
 const MARK = /[，,、；;：:]/
+const JOINED = /^[a-z\d][-/&'’._][a-z\d]$/i // Wi-Fi
 
 /**
  * Subtitles have no marks. Where the script has one within them, they are drawn with a gap, at which their lines break
- * first; its decimals, which are read as 点, are drawn as figures. What the user has written stays as it is.
+ * first; its decimals, which are read as 点, are drawn as figures, and Latin words keep what joins their parts. What the
+ * user has written stays as it is.
  */
 export function withPauses(cues: SubtitleCue[], spoken: readonly { text: string }[]): SubtitleCue[] {
   const pauses = new Set<number>() // by the letters before them, as are the next ones
   const points = new Set<number>()
+  const joints = new Map<number, string>()
   let said = ''
   const raw = [...spoken.map(({ text }) => text).join('')]
   for (const [i, char] of raw.entries()) {
     const shown = glyph(char, raw[i - 1], raw[i + 1]).trim()
     if (shown === '点' && shown !== char) points.add(said.length)
     said += shown
+    if (!shown && JOINED.test(raw.slice(i - 1, i + 2).join(''))) joints.set(said.length, char)
     if (MARK.test(char) && !/^\d\d$/.test(raw[i - 1] + raw[i + 1]!)) pauses.add(said.length) // 1,299 is one figure
   }
   let from = 0
@@ -29,6 +33,7 @@ export function withPauses(cues: SubtitleCue[], spoken: readonly { text: string 
     let next = at
     for (const char of cue.text) {
       if (char.trim() && text && pauses.has(next)) text = text.trimEnd() + PAUSE
+      if (char.trim() && text) text += joints.get(next) ?? ''
       text += char.trim() && points.has(next) ? '.' : char
       next += char.trim().length
     }

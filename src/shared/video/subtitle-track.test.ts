@@ -109,12 +109,12 @@ test('the style of a cue covers that of the preset', () => {
 test('where the script has a mark, a subtitle is drawn with a gap, and breaks there first', () => {
   const cues = [
     { start: 0, end: 2, text: '磨得像面粉，水走' },
-    { start: 2, end: 5, text: '不动，越泡越涩。要 1,299.5 元，对吗？' },
+    { start: 2, end: 5, text: '不动，越泡越涩。要 1,299.5 元，对吗？Wi-Fi 连 Type-C。' },
   ]
   const drawn = withPauses([...fromCues(cues), { ...fromCues(cues)[0]!, text: '我自己写的' }], cues)
   assert.deepEqual(
     drawn.map(({ text }) => text.replaceAll('\u2002', '_')),
-    ['磨得像面粉_水走不动_越泡越涩', '要 1299.5 元_对吗', '我自己写的'],
+    ['磨得像面粉_水走不动_越泡越涩', '要 1299.5 元_对吗', 'Wi-Fi 连 Type-C', '我自己写的'],
   )
   const { lines } = captionOf({ ...drawn[0]!, x: 25 }, undefined, 1080, 1920)
   assert.deepEqual(lines, ['磨得像面粉', '水走不动 越泡越涩'.replace(' ', '\u2002')])

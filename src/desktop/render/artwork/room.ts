@@ -1,8 +1,9 @@
 import type { Head } from '../../../shared/face/head.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
+import { OPENING } from '../../../shared/video/message.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import { HAIR } from '../composition/grid.ts'
-import { CLOSING, OPENING, PAUSE } from '../composition/scene-plot.ts'
+import { CLOSING, PAUSE } from '../composition/scene-plot.ts'
 import { FACE } from './zones.ts'
 
 const CLOSE = 0.035 // of the frame's height: a chin may come so near

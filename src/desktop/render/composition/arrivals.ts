@@ -48,6 +48,16 @@ export function arrive({ target, at, duration, frame, edge = 'left' }: Moved, mo
   return { target, from, to, at, duration: 1.6 * duration, ease: 'power3.out' }
 }
 
+/** What stands in the very first picture is complete, and on the move all the same. */
+export const settle = (target: string, x: number, pace: number): Step => ({
+  target,
+  from: { x },
+  to: { x: 0 },
+  at: 0,
+  duration: 0.8 * pace,
+  ease: 'power4.out',
+})
+
 /** Out over an edge: at a scene's end, or on the way past while the next one is said. */
 export const leave = ({ target, at, duration, frame, edge = 'left' }: Moved, ease: Ease = 'power2.in'): Step => ({
   target,

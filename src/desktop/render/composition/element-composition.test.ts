@@ -60,8 +60,11 @@ function compose(
   return elementComposition({ plan: plan as unknown as CompositionPlan, ...frame, preset, head })
 }
 const ids = (blocks: Block[]) => blocks.map(({ id }) => id)
+/** When the presenter moves, and whether to fill the frame. */
 const moves = (steps: Step[]) =>
-  steps.filter(({ target, to }) => target === '#main-video' && 'scale' in to).map(({ at, to }) => [at, to.scale === 1])
+  steps
+    .filter(({ target, to, at, duration }) => target === '#main-video' && 'scale' in to && at && duration)
+    .map(({ at, to }) => [at, to.scale === 1])
 
 const FRAMES = [
   [1080, 1920],
@@ -163,7 +166,7 @@ test('each way to show a material looks different', () => {
 })
 
 test('scenes whose material is gone are left out, and files keep the numbers of their inserts', () => {
-  const scenes = [scene(2, { materialId: 'gone' }), scene(9, { materialId: 'kept' }), scene(16)]
+  const scenes = [scene(2, { materialId: 'gone' }), scene(9, { materialId: 'kept' }), scene(14.2)]
   const { blocks } = compose({ scenes, inserts: [insert('other', 30), insert('kept', 9)] })
   const shown = blocks.filter(({ id }) => /^(insert|graphic)/.test(id!))
   assert.deepEqual(ids(shown), ['insert-1', 'graphic-1-lead', 'graphic-1'])
@@ -190,6 +193,20 @@ test('a subtitle stays away while a large text says the same, unless the user ha
   const said = [{ start: 2, end: 6, text: '水温 92.5℃，磨粗一格', sentenceIndex: 0 }]
   const { blocks } = compose({ cues: said, scenes: [two] })
   assert.ok(!blocks.some(({ kind }) => kind === 'caption'), 'each half is read large while it is said')
+})
+
+test('a subtitle is there when the picture shows another text than it says', () => {
+  const text = '茶叶密封放进冰箱'
+  const cues = [{ start: 0, end: 9, text, sentenceIndex: 0 }]
+  const shown = (start: number, planned: StoryboardScene) => {
+    const subtitleCues = [{ id: 'a', text, start, end: start + 1, x: 50, y: 88 }]
+    return compose({ cues, subtitleCues, scenes: [planned] }).blocks.some(({ kind }) => kind === 'caption')
+  }
+  const sides = { type: 'comparison', items: [text, '红茶放在柜子里'], itemStarts: [2, 5] }
+  const [over, beside] = (['full', 'circle'] as const).map(presenter => scene(2, { ...sides, end: 9, presenter }))
+  assert.deepEqual([shown(3, over!), shown(7, over!), shown(7, beside!)], [false, true, false])
+  const short = { presenter: 'full' as const, items: [text], itemStarts: [1.2], end: 2.8 }
+  assert.ok(shown(1.4, scene(0.1, short)), 'a short opening has its title only')
 })
 
 test('the first picture of a video has its title, also when that is all that its scene says', () => {
@@ -227,13 +244,39 @@ test('where nothing new is shown, the picture cuts nearer to the face', () => {
   const cues = [0, 4, 8, 12].map((start, sentenceIndex) => ({ start, end: start + 4, text: '一句话', sentenceIndex }))
   const { steps } = compose({ cues, duration: 16 })
   const cuts = steps
-    .filter(({ target }) => target === '#main-video')
+    .filter(({ target, at }) => target === '#main-video' && at)
     .map(({ at, to, duration }) => [at, to.scale, duration])
   assert.deepEqual(cuts, [
     [4, 1.1, undefined],
     [8, 1, undefined],
     [12, 1.1, undefined],
   ])
+})
+
+test('beside a scene that waits or has said everything, the talk fills the frame again', () => {
+  const waiting = scene(2, { items: ['先跑一圈', '直接关门'], itemStarts: [2, 8], end: 14 })
+  const { blocks, steps } = compose({ scenes: [waiting, scene(14.5)], duration: 24 })
+  const cuts = steps
+    .filter(({ target, to, duration }) => target === '#main-video' && 'clipPath' in to && !duration)
+    .map(({ at, to }) => [at, to.scale === 1])
+  assert.deepEqual(cuts, [
+    [4.5, true],
+    [8, false],
+    [10.5, true],
+  ])
+  const said = blocks.flatMap(({ kind, start, content }) =>
+    kind.startsWith('strips') ? [`${start} ${JSON.stringify(content).match(/[一-龥]{4}/)?.[0] ?? '标题'}`] : [],
+  )
+  assert.deepEqual(said.slice(0, 4), ['4.5 标题', '4.5 先跑一圈', '10.5 标题', '10.5 直接关门'])
+  const fixed = { presenter: 'circle', presenterMode: 'fixed', presenterChoices: ['circle'] }
+  assert.deepEqual(moves(compose({ scenes: [waiting], duration: 24 }, fixed).steps), [])
+})
+
+test('the very first picture is on the move, and its title is whole', () => {
+  const first = scene(0.1, { type: 'statement', presenter: 'full', items: ['标题'], itemStarts: [0.5] })
+  const { steps } = compose({ scenes: [first] })
+  const moved = steps.filter(({ at, from, duration }) => !at && from && duration).map(({ target }) => target)
+  assert.deepEqual(moved, ['#main-video', '#graphic-0-lead>:nth-child(1)'])
 })
 
 test('a figure counts up with the decimals and the unit that it is written with', () => {

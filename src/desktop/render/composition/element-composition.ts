@@ -1,4 +1,5 @@
 import { colorThemes, type Texture, type VisualTheme } from '../../../shared/video/color-themes.ts'
+import { READ } from '../../../shared/video/message.ts'
 import { fontFamily } from '../../../shared/video/subtitle-styles.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { contrast } from '../../../shared/video/visual-theme.ts'
@@ -15,7 +16,7 @@ import * as panels from './material-panel.ts'
 import * as materials from './material-scenes.ts'
 import { chooseMotion } from './option-choice.ts'
 import * as presenter from './presenter-moves.ts'
-import { CLOSING, type PlottedScene, plotScenes, READ, usualPresenter } from './scene-plot.ts'
+import { CLOSING, type PlottedScene, plotScenes, usualPresenter } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
 import * as stages from './stage-scenes.ts'
 import * as strips from './strips.ts'
@@ -113,7 +114,13 @@ function drawScene(scene: PlottedScene, stage: Stage): Drawn {
   const { selection } = stage
   const counts = (selection.motionMode === 'fixed' ? [selection.motion] : selection.motionChoices).includes('number')
   const draw = standing === 'full' ? drawTalkScene : standing === 'opening' ? drawOpening : stages.drawStageScene
-  return draw(entry.message, scene, stage, motion, counts)
+  return join([
+    draw(entry.message, scene, stage, motion, counts),
+    ...scene.asides.map(({ start, end, message }, n) => {
+      const shown = { id: `${scene.id}-aside-${n}`, entry: { ...entry, start, end }, comes: false, leaves: undefined }
+      return drawTalkScene(message, { ...scene, ...shown }, stage, motion, false)
+    }),
+  ])
 }
 
 /** The title makes room for whatever comes next. */

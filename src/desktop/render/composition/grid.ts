@@ -182,7 +182,7 @@ function beside(head: Box, { width, height }: Size, unit: number): Places {
   const face = kept(head, unit)
   const [left, right] = [face.left, width - rightOf(face)]
   const edge: Edge = left >= Math.min(right, 0.28 * width) ? 'left' : 'right'
-  const across = Math.max(0.16 * width, Math.min(0.315 * width, edge === 'left' ? left : right))
+  const across = Math.max(0.16 * width, Math.min(0.37 * width, edge === 'left' ? left : right))
   const place = (top: number, bottom: number): Place => ({
     edge,
     left: edge === 'left' ? 0 : width - across,
@@ -223,7 +223,7 @@ function coverPlace(words: Place, head: Box, frame: Size, unit: number, floor: n
 }
 
 // Hundredths of the shorter side: in a lower or narrower place the first title would be small.
-const LOWEST = 24
+const LOWEST = 28
 const NARROWEST = 50
 
 /** It stands above a face, never over it. */

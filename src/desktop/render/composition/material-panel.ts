@@ -69,6 +69,8 @@ export function animate(panel: Panel): Step[] {
   })
   if (style === 'gallery') return galleryTurns(panel)
   const steps: Step[] = style === 'zoom' ? [drift({ scale: 1 }, { scale: 1.18 })] : []
+  if (!at && style !== 'zoom' && !MOVING.includes(motion))
+    steps.push({ target: asset, from: { scale: 1.1 }, to: { scale: 1 }, at, duration: 0.9, ease: 'power3.out' })
   // A picture that nothing moves comes nearer once, in a cut.
   if (style !== 'zoom' && !MOVING.includes(motion) && insert.kind === 'image' && length > 3.5)
     steps.push({ target: asset, to: { scale: 1.12 }, at: at + 0.55 * length })

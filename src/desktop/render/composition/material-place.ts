@@ -1,9 +1,9 @@
+import type { Message } from '../../../shared/video/message.ts'
 import type { VisualAsset } from '../../../shared/video/render-plan.ts'
 import type { MaterialStyle } from '../../../shared/video/visual-elements.ts'
 import type { Cell } from './cells.ts'
 import { type Box, bottomOf, hug, inset, rightOf, type Size } from './geometry.ts'
 import type { Grid, Place } from './grid.ts'
-import type { Message } from './message.ts'
 import { rowCells } from './row-cells.ts'
 import type { Standing } from './scene-plot.ts'
 

@@ -1,7 +1,9 @@
+import { inTurn } from '../../../shared/video/message.ts'
 import type { Drawn, Step, Style } from './document.ts'
-import { type Box, bottomOf, rightOf } from './geometry.ts'
+import { type Box, bottomOf, inset, rightOf } from './geometry.ts'
 import { HAIR, NEARER } from './grid.ts'
-import { type PlottedScene, type Standing, usualPresenter } from './scene-plot.ts'
+import { quietMoments } from './rhythm.ts'
+import { comesAtOnce, type PlottedScene, type Standing, usualPresenter } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
 
 // The talk fills the frame, closes to a round window while a scene needs the room, or moves aside for a material.
@@ -109,23 +111,28 @@ interface Stay {
   standing: Standing
   from: number
   to: number
+  atOnce?: boolean // without a move
 }
 
 /** Where the presenter stands from when on. */
 function staysOf(scenes: PlottedScene[], { plan, selection, pace }: Stage): Stay[] {
   const usual = usualPresenter(selection)
   const stays: Stay[] = [{ standing: usual, from: 0, to: plan.duration }]
-  const go = (standing: Standing, from: number) => {
+  const go = (standing: Standing, from: number, atOnce?: boolean) => {
     const last = stays.at(-1)!
     if (last.standing === standing) return
     if (last.from < from) {
       last.to = from
-      stays.push({ standing, from, to: plan.duration })
+      stays.push({ standing, from, to: plan.duration, atOnce })
     } else last.standing = standing
   }
-  for (const { entry, standing, moves, returns } of scenes) {
+  for (const { entry, standing, moves, returns, asides } of scenes) {
     if (!moves) continue
-    go(standing, entry.start)
+    go(standing, entry.start, comesAtOnce(entry))
+    for (const { start, end } of asides) {
+      go(usual, start, true)
+      go(standing, end, true)
+    }
     if (returns) go(usual, Math.max(entry.start + pace, entry.end - pace))
   }
   return stays
@@ -133,12 +140,13 @@ function staysOf(scenes: PlottedScene[], { plan, selection, pace }: Stage): Stay
 
 function move(stay: Stay, before: Stay, stage: Stage): Step[] {
   const { pace } = stage
-  const { standing, from: at } = stay
+  const { standing, from: at, atOnce } = stay
   const [isRound, wasRound] = [stay, before].map(({ standing }) => !!windowOf(standing, stage))
   const { radius: _, ...place } = placeOf(standing, stage)
   const duration = Math.min(pace, stay.to - at)
   const moved: Step = { target: TARGET, to: place, at, duration, ease: 'power3.inOut' }
   const clipPath = cut(placeOf(standing, stage), stage)
+  if (atOnce) return [{ target: TARGET, to: { ...place, clipPath }, at }]
   // The picture closes round the face before it goes, and opens after it has come.
   if (isRound) return [{ target: TARGET, to: { clipPath }, at, duration: 0.7 * duration, ease: 'power3.out' }, moved]
   if (!wasRound) return [moved]
@@ -149,9 +157,9 @@ function move(stay: Stay, before: Stay, stage: Stage): Step[] {
 }
 
 /** The ring that cuts the window out of the grounds behind it. */
-function ring({ from, to }: Stay, window: Box, n: number, { unit, pace, plan }: Stage): Drawn {
+function ring({ from, to, atOnce }: Stay, window: Box, n: number, { unit, pace, plan }: Stage): Drawn {
   const width = 1.3 * unit
-  const start = from && from + 0.87 * pace
+  const start = from && from + (atOnce ? 0 : 0.87 * pace)
   const end = to < plan.duration ? to : plan.duration
   if (end - start < 0.3) return { blocks: [], steps: [] }
   const { left, top, width: size } = window
@@ -159,55 +167,53 @@ function ring({ from, to }: Stay, window: Box, n: number, { unit, pace, plan }: 
   const id = `ring-${n}`
   return {
     blocks: [{ id, kind: 'ring', track: 1, start, end, style: box }],
-    steps: start
-      ? [
-          {
-            target: `#${id}`,
-            from: { scale: 0.8 },
-            to: { scale: 1 },
-            at: start,
-            duration: 0.2 * pace,
-            ease: 'power2.out',
-          },
-        ]
-      : [],
+    steps:
+      start && !atOnce
+        ? [
+            {
+              target: `#${id}`,
+              from: { scale: 0.8 },
+              to: { scale: 1 },
+              at: start,
+              duration: 0.2 * pace,
+              ease: 'power2.out',
+            },
+          ]
+        : [],
   }
 }
 
-const RESTS = { calm: 5, balanced: 3, brisk: 1.5 }
-
 /** Where a sentence brings nothing new, the picture cuts nearer to the face, and back with the next. */
 function cuts(stays: Stay[], scenes: PlottedScene[], stage: Stage): Step[] {
-  const { plan, selection, pace } = stage
-  const rest = RESTS[selection.pace]
-  const events = [
-    0,
+  const { plan, pace } = stage
+  const news = [
     ...(plan.title ? [Math.min(3, plan.duration)] : []),
     ...plan.emphasis.map(({ start }) => start),
-    ...scenes.flatMap(({ entry }) => [
+    ...scenes.flatMap(({ entry, until }) => [
       entry.start,
-      entry.end,
-      ...(entry.kind === 'message' ? entry.message.items.map(({ at }) => at) : []),
+      until,
+      ...(entry.kind === 'message' ? inTurn(entry.message.items, entry.end).map(({ start }) => start) : []),
     ]),
   ].sort((a, b) => a - b)
-  const phrases = plan.subtitleCues ?? plan.cues
-  return stays.flatMap(({ standing, from, to }) => {
+  return stays.flatMap(({ standing, from, to, atOnce }) => {
     if (standing !== 'full' || !stage.grid.mayComeNearer) return []
-    const steps: Step[] = []
-    let nearer = false
-    let last = from
-    for (const { start: at } of phrases) {
-      if (at < from + (from && pace) + 0.2 || at > to - 1) continue
-      const news = Math.max(last, ...events.filter(time => time <= at))
-      const next = events.find(time => time > at) ?? Number.POSITIVE_INFINITY
-      if (at - news < rest || next - at < Math.min(1, rest / 2)) continue
-      nearer = !nearer
-      last = at
-      const { radius: _, ...place } = whole(stage, nearer ? NEARER - 1 : 0)
-      steps.push({ target: TARGET, to: place, at })
-    }
-    return steps
+    const start = from && from + (atOnce ? 0 : pace)
+    const times = [start, ...news.filter(time => time > start && time < to), to]
+    const quiet = times.slice(1).flatMap((until, k) => quietMoments(stage, times[k]!, until))
+    return quiet.map((at, k): Step => {
+      const { radius: _, ...place } = whole(stage, k % 2 ? 0 : NEARER - 1)
+      return { target: TARGET, to: place, at }
+    })
   })
+}
+
+/** The very first picture is on the move: it comes from a little nearer, or grows in its window. */
+function opens({ standing, to: end }: Stay, stage: Stage): Step[] {
+  const window = windowOf(standing, stage)
+  if (!window && (standing !== 'full' || !stage.grid.mayComeNearer)) return []
+  const { radius: _, ...from } = window ? round(stage, inset(window, 0.1 * window.width)) : whole(stage, NEARER - 1)
+  const { radius: __, ...to } = placeOf(standing, stage)
+  return [{ target: TARGET, from, to, at: 0, duration: Math.min(end, 1.2 * stage.pace), ease: 'power3.out' }]
 }
 
 export function movePresenter(scenes: PlottedScene[], stage: Stage): Drawn {
@@ -216,7 +222,11 @@ export function movePresenter(scenes: PlottedScene[], stage: Stage): Drawn {
     const window = windowOf(stay.standing, stage)
     return window ? [ring(stay, window, n, stage)] : []
   })
-  const steps = [...stays.slice(1).flatMap((stay, i) => move(stay, stays[i]!, stage)), ...cuts(stays, scenes, stage)]
+  const steps = [
+    ...opens(stays[0]!, stage),
+    ...stays.slice(1).flatMap((stay, i) => move(stay, stays[i]!, stage)),
+    ...cuts(stays, scenes, stage),
+  ]
   return {
     blocks: rings.flatMap(({ blocks }) => blocks),
     steps: [...rings.flatMap(({ steps }) => steps), ...steps.toSorted((a, b) => a.at - b.at)],

@@ -1,8 +1,8 @@
+import { type Message, namedPart } from '../../../shared/video/message.ts'
 import type { Cell, Face } from './cells.ts'
 import { type Box, bottomOf, divide, inset, rightOf } from './geometry.ts'
 import type { Grid } from './grid.ts'
 import { type Content, element } from './markup.ts'
-import { type Message, namedPart } from './message.ts'
 import type { Text } from './set-text.ts'
 
 // The strips of a stage: a heading, rows below it or columns beside each other, and the two sides of a comparison.
@@ -24,6 +24,7 @@ export function headingCell({ frame, title, unit }: Grid, text: string, bottom: 
 
 interface RowsLook {
   mark?: Message['mark']
+  before?: number
   flows?: boolean
   most?: number
 }
@@ -38,7 +39,7 @@ export function rowCells(
   grid: Grid,
   area: Box,
   items: Message['items'],
-  { mark, flows, most = items.length > 2 ? 20 : 24 }: RowsLook,
+  { mark, before = 0, flows, most = items.length > 2 ? 20 : 24 }: RowsLook,
 ): Cell[] {
   const across = grid.shape === 'wide' && area.width > 0.8 * grid.frame.width
   const places = divide(
@@ -48,7 +49,7 @@ export function rowCells(
   )
   return places.map((place, k): Cell => {
     const { text, at } = items[k]!
-    const content = mark && (mark === 'tick' ? tick : String(k + 1))
+    const content = mark && (mark === 'tick' ? tick : String(before + k + 1))
     const rest = { ...place, width: rightOf(area) - place.left, height: bottomOf(area) - place.top }
     const next = items[k + 1]
     return {

@@ -1,5 +1,6 @@
 import { inMilliseconds } from '../../../shared/seconds.ts'
 import { SENTENCE, sentencesAreLarge } from '../../../shared/video/large-texts.ts'
+import { type Message, messageOfGraphic, messageOfScene, OPENING } from '../../../shared/video/message.ts'
 import type { StoryboardScene, VisualAsset } from '../../../shared/video/render-plan.ts'
 import { fromCues } from '../../../shared/video/subtitle-track.ts'
 
@@ -10,28 +11,49 @@ import {
   type VisualElementSelection,
 } from '../../../shared/video/visual-elements.ts'
 import type { CompositionPlan } from './composition-plan.ts'
-import { type Message, messageOfGraphic, messageOfScene } from './message.ts'
 import { chooseMaterialStyle, choosePresenter } from './option-choice.ts'
+import { type Aside, asidesOf, withEnding, withOpening, withTalk } from './rhythm.ts'
 import type { Stage } from './stage.ts'
 
 // What is shown when: the plan's scenes, materials and cards in their order, and where the presenter is meanwhile.
 
-export type Entry = { start: number; end: number } & (
-  | { kind: 'artwork'; scene: StoryboardScene }
-  | { kind: 'message'; message: Message; scene?: StoryboardScene }
-  | { kind: 'material'; insert: number; scene?: StoryboardScene; cueIndex?: number; heading?: string }
-)
+interface Span {
+  start: number
+  end: number
+}
+
+/** Something that is said in large type. */
+export interface Telling extends Span {
+  kind: 'message'
+  message: Message
+  scene?: StoryboardScene
+  standing?: Standing // instead of the scene's
+  atOnce?: true // the presenter stands there without a move
+}
+
+/** A picture or video of the user's own. */
+export interface Showing extends Span {
+  kind: 'material'
+  insert: number
+  scene?: StoryboardScene
+  cueIndex?: number
+  heading?: string
+}
+
+export type Entry = Telling | Showing | (Span & { kind: 'artwork'; scene: StoryboardScene })
 
 /** The talk fills the frame, closes to a round window, opens the video in a large one, or shares the frame with a material. */
 export type Standing = Presenter | 'opening' | 'right' | 'below'
 
 export interface PlottedScene {
+  id: string
   entry: Entry
   position: number
   standing: Standing
   moves: boolean // the presenter makes room for it
   comes: boolean // and is on the way at its start
   returns: boolean // and is back in the usual place at its end
+  asides: Aside[]
   leaves?: number // when its texts go; without it the next scene closes over them
   until: number // when it is gone
   style: MaterialStyle
@@ -39,30 +61,13 @@ export interface PlottedScene {
   heading: string // of a material
 }
 
-/** May the presenter do anything but fill the frame? */
+/** May a presenter who fills the frame do anything else? */
 const mayLeave = (selection: VisualElementSelection): boolean =>
-  selection.presenterMode === 'smart' && selectedVisualOptions(selection, 'presenter').includes('circle')
+  usualPresenter(selection) === 'full' && selectedVisualOptions(selection, 'presenter').includes('circle')
 
 /** After a shorter pause than this the presenter waits where they are, and the scene stays, until the next. */
 export const PAUSE = 2.2
 export const CLOSING = 4 // nobody ends a video alone: what was said last stays
-/** What the presenter says first stands in the very first picture, even when it is said a little later. */
-export const OPENING = 1
-/** Seconds for which a title or an answer stands at least. */
-export const READ = 1.5
-const ALONE = 1 // a heading that stays needs less for a picture of its own
-
-/**
- * A heading fills its scene until there is something to say below it; then both are there. Where that is at once, they
- * come together. A video always begins with its title, which has all of a scene that is too short for both.
- */
-export function aloneUntil({ heading, items }: Message, start: number, end: number): number {
-  if (!items.length) return end
-  if (!heading) return start
-  const told = Math.min(items[0]!.at, end - READ)
-  if (!start) return end < 2 * READ ? end : Math.max(told, READ)
-  return told - start < ALONE ? start : told
-}
 
 export const usualPresenter = ({ presenter, presenterMode }: VisualElementSelection): Presenter =>
   presenterMode === 'fixed' ? presenter : 'full'
@@ -75,13 +80,23 @@ function entriesOf({ scenes = [], artworkLayer, artworkSceneIds, inserts, graphi
         return { start: graphic.start, end: graphic.end, kind: 'message', message: messageOfGraphic(graphic) }
       }),
     ]
-  return scenes.flatMap((scene): Entry[] => {
+  return scenes.flatMap((scene, i): Entry[] => {
     const { start, end, materialId } = scene
     if (artworkLayer && (artworkSceneIds?.includes(scene.id) ?? true)) return [{ start, end, kind: 'artwork', scene }]
-    if (!materialId) return [{ start, end, kind: 'message', message: messageOfScene(scene), scene }]
+    if (!materialId)
+      return [{ start, end, kind: 'message', message: messageOfScene(scene, itemsBefore(scenes, i)), scene }]
     const insert = inserts.findIndex(one => one.materialId === materialId && one.start === start)
     return insert < 0 ? [] : [{ start, end, kind: 'material', insert, scene }]
   })
+}
+
+/** Where a list took too long for one scene: how much of it the scenes before this one have. */
+function itemsBefore(scenes: StoryboardScene[], i: number): number | undefined {
+  const { type, heading } = scenes[i]!
+  const goesOn = (k: number) => scenes[k]?.type === type && scenes[k].heading === heading
+  let count = 0
+  for (let k = i - 1; goesOn(k); k--) count += scenes[k]!.items.length
+  return count || goesOn(i + 1) ? count : undefined
 }
 
 /** Entries in time; what would begin before the last one is over is left out. */
@@ -110,33 +125,52 @@ export function plotScenes(stage: Stage): PlottedScene[] {
     const last = i === all.length - 1 && plan.duration - entry.end < CLOSING
     return last && entry.kind === 'message' ? { ...entry, end: plan.duration } : entry
   })
-  const entries = sentencesAreLarge(plan) ? withWords(planned, stage) : planned
+  const beside = sentencesAreLarge(plan) ? withWords(planned, stage) : planned
+  const entries = usual === 'full' ? inRhythm(planned, stage) : beside
   // Covers are taken from the first second: what begins in it is there from the start.
   const [first] = entries
-  const opening = first && first.start < OPENING ? first : undefined
-  const opensInWindow = opening?.kind === 'message' && opening.scene && stage.grid.opening && mayLeave(selection)
-  if (opening && (usual === 'circle' || opening.kind === 'material' || opensInWindow)) opening.start = 0
+  if (first && first.start < OPENING && (usual === 'circle' || first.kind === 'material')) first.start = 0
   const isCard = (entry: Entry) => entry.kind === 'message' && !entry.scene
   const moves = (entry: Entry) => !isCard(entry) || selection.presenterMode !== 'smart'
   const scenes = entries.map((entry, position) => {
     const turn = planned.indexOf(entry)
     const asset = entry.kind === 'material' ? plan.visualAssets?.[plan.inserts[entry.insert]!.materialId] : undefined
     const style = entry.kind === 'material' ? styleOf(entry, turn, stage, asset) : 'card'
-    const usually = standingOf(entry, Math.max(0, turn), selection, style)
-    const standing = usually === 'full' && opensInWindow && entry === opening ? 'opening' : usually
-    return { entry, position, style, asset, standing, moves: moves(entry), heading: headingOf(entry, plan) }
+    const standing = standingOf(entry, Math.max(0, turn), selection, style)
+    const id = `graphic-${position}`
+    return { id, entry, position, style, asset, standing, moves: moves(entry), heading: headingOf(entry, plan) }
   })
   return scenes.map((scene, position) => {
+    const { entry, standing } = scene
     const next = scenes.slice(position + 1).find(({ moves }) => moves)
     const last = scenes.slice(0, position).findLast(({ moves }) => moves)
     const stood = last && !timingOf(last, scene, stage).returns ? last.standing : usual
+    const waits = standing === 'circle' && usual === 'full' && entry.kind === 'message' && entry.scene
     return {
       ...scene,
-      comes: scene.moves && scene.entry.start > 0 && stood !== scene.standing,
+      comes: scene.moves && entry.start > 0 && stood !== standing && !comesAtOnce(entry),
+      asides: waits ? asidesOf(entry, stage) : [],
       ...timingOf(scene, next, stage),
     }
   })
 }
+
+/** Scenes that would stand still for long go on over the talk. */
+function inRhythm(entries: Entry[], stage: Stage): Entry[] {
+  const { grid, selection } = stage
+  return entries.flatMap((entry, i) => {
+    const next = entries[i + 1]?.start ?? entry.end
+    const end = inMilliseconds(next - entry.end) < PAUSE ? next : entry.end
+    if (entry.kind === 'material') return withTalk(entry, end, stage)
+    if (entry.kind !== 'message' || !entry.scene) return [entry]
+    if (entry.scene.presenter === 'circle') return withEnding(entry, end, stage)
+    // Where the head would leave the first title small, the video opens with the talk in a large window.
+    const opens = grid.opening && !i && entry.start < OPENING && mayLeave(selection)
+    return opens ? withOpening(entry, end, stage) : [entry]
+  })
+}
+
+export const comesAtOnce = (entry: Entry): boolean => entry.kind === 'message' && !!entry.atOnce
 
 type Shown = Pick<PlottedScene, 'entry' | 'standing'>
 
@@ -177,6 +211,7 @@ function headingOf(entry: Entry, { emphasis, cues }: CompositionPlan): string {
 
 /** A material that shares the frame does so with the presenter, unless the presenter never leaves the window. */
 function standingOf(entry: Entry, position: number, selection: VisualElementSelection, style: MaterialStyle): Standing {
+  if (entry.kind === 'message' && entry.standing) return entry.standing
   const presenter = presenterOf(entry, position, selection)
   if (entry.kind !== 'material' || usualPresenter(selection) === 'circle') return presenter
   if (style === 'split') return 'right'

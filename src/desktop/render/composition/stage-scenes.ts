@@ -1,14 +1,14 @@
+import { aloneUntil, fromTheStart, type Message } from '../../../shared/video/message.ts'
 import { LINE_HEIGHT } from '../../../shared/video/typesetting.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
-import { arrive, spells } from './arrivals.ts'
+import { arrive, settle, spells } from './arrivals.ts'
 import { type Cell, type Cells, drawCells } from './cells.ts'
 import { type Drawn, inlineStyle, join } from './document.ts'
 import { drawFigure } from './figure.ts'
 import type { Grid } from './grid.ts'
 import { element } from './markup.ts'
-import { fromTheStart, type Message } from './message.ts'
 import { headingCell, rowCells, sideCells } from './row-cells.ts'
-import { aloneUntil, type PlottedScene } from './scene-plot.ts'
+import type { PlottedScene } from './scene-plot.ts'
 import { setText } from './set-text.ts'
 import type { Stage } from './stage.ts'
 
@@ -22,8 +22,7 @@ export function drawStageScene(
   counts: boolean,
 ): Drawn {
   const { pace } = stage
-  const { position, leaves, until, entry, comes } = scene
-  const id = `graphic-${position}`
+  const { id, position, leaves, until, entry, comes } = scene
   const type = entry.kind === 'message' && entry.scene ? named(entry.scene.type) : message.kind
   // A presenter on the way to the window is first seen to go.
   const start = entry.start && entry.start + (comes ? 0.4 * pace : 0)
@@ -53,16 +52,19 @@ function drawMessage(stage: Stage, message: Message, common: Common & { counts: 
   return drawCells(stage, { ...common, cells: cellsOf(message, stage.grid) })
 }
 
-function cellsOf({ kind, heading, items, mark, flows }: Message, grid: Grid): Cell[] {
+function cellsOf({ kind, heading, items, mark, before, flows }: Message, grid: Grid): Cell[] {
   const { body, floor } = grid
   const title = heading ? [headingCell(grid, heading, body.top, 17)] : []
   if (kind === 'sides') return [...title, ...sideCells(grid, items, !!heading)]
   const area = heading ? body : { ...body, top: 0, height: floor }
-  if (!heading || items.length > 1) return [...title, ...rowCells(grid, area, items, { mark, flows })]
+  if (!heading || items.length > 1) return [...title, ...rowCells(grid, area, items, { mark, before, flows })]
   const top = 0.4 * floor
   return [
     headingCell(grid, heading, top, 34),
-    ...rowCells(grid, { ...body, top, height: floor - top }, items, { most: 40 }),
+    ...rowCells(grid, { ...body, top, height: floor - top }, items, {
+      most: 40,
+      ...(before !== undefined && { mark, before }),
+    }),
   ]
 }
 
@@ -100,14 +102,14 @@ function drawPoster(
         ),
       },
     ],
-    steps: start
-      ? [
-          arrive(
+    steps: [
+      start
+        ? arrive(
             { target: `#${id}>.tile`, at: start, duration: 0.55 * pace, frame },
             spells(motion) || motion === 'line' ? 'slide' : motion,
-          ),
-        ]
-      : [],
+          )
+        : settle(`#${id} .poster`, -4 * grid.unit, pace),
+    ],
   }
 }
 

@@ -1,6 +1,6 @@
 import { LINE_HEIGHT, type Line, poster } from '../../../shared/video/typesetting.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
-import { arrive, leave, lettered, spell, spells } from './arrivals.ts'
+import { arrive, leave, lettered, settle, spell, spells } from './arrivals.ts'
 import type { Drawn, Step } from './document.ts'
 import type { Place } from './grid.ts'
 import { type Content, element } from './markup.ts'
@@ -44,16 +44,8 @@ export function drawStrips(stage: Stage, strips: Strips): Drawn {
     const target = `#${id}>:nth-child(${i + 1})`
     const late = Math.min(0.05 * i, (end - start) / 10)
     const length = Math.min(0.55 * pace, (end - start) / 3)
-    const settles: Step = {
-      target,
-      from: { x: centred ? 0 : (place.edge === 'left' ? -2 : 2) * (i + 1) * unit },
-      to: { x: 0 },
-      at: 0,
-      duration: 0.8 * pace,
-      ease: 'power4.out',
-    }
     const comes = opens
-      ? settles
+      ? settle(target, centred ? 0 : (place.edge === 'left' ? -2 : 2) * (i + 1) * unit, pace)
       : arrive({ ...moved, target, at: start + late, duration: length }, spells(motion) ? 'slide' : motion)
     const goes = leave({ ...moved, target, at: end - gone - late, duration: gone })
     return stays ? [comes] : [comes, goes]

@@ -1,29 +1,15 @@
+import { aloneUntil, fromTheStart, inTurn, type Message, OPENING } from '../../../shared/video/message.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { type Drawn, join } from './document.ts'
 import { countsOf } from './figure.ts'
 import { divide } from './geometry.ts'
 import type { Place } from './grid.ts'
 import { element } from './markup.ts'
-import { fromTheStart, type Message } from './message.ts'
-import { aloneUntil, OPENING, type PlottedScene, READ } from './scene-plot.ts'
+import type { PlottedScene } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
 import { drawStrips, type Strips } from './strips.ts'
 
 // What is said while the presenter fills the frame: a heading, and one thing at a time below the face.
-
-/** Things that are said too quickly after each other are shown together. */
-function inTime(items: Message['items'], end: number): { text: string; start: number; end: number }[] {
-  const shown: { text: string; start: number; end: number }[] = []
-  for (const { text, at } of items) {
-    const last = shown.at(-1)
-    if (last && (at - last.start < READ - 0.01 || end - at < READ - 0.01)) last.text += `，${text}`
-    else {
-      if (last) last.end = at
-      shown.push({ text, start: at, end })
-    }
-  }
-  return shown
-}
 
 /** The same above the large window in which the video of a near head opens. */
 export const drawOpening: typeof drawTalkScene = (message, scene, stage, motion, counts) => {
@@ -40,13 +26,12 @@ export function drawTalkScene(
   motion: Motion,
   counts: boolean,
 ): Drawn {
-  const { grid, pace, plan } = stage
-  const { entry, position, comes, leaves } = scene
+  const { grid, pace } = stage
+  const { id, entry, comes, leaves } = scene
   const end = leaves === undefined ? entry.end : leaves + 0.35 * pace
-  const id = `graphic-${position}`
   const type = entry.kind === 'message' && entry.scene ? entry.scene.type.trim().replace(/\s+/g, '-') : message.kind
   const { heading, figure } = message
-  const stays = end > plan.duration - 0.1
+  const stays = leaves === undefined
   const opens = entry.start < OPENING
   // The first picture of a video is complete; later on the presenter has to be back first.
   const start = opens ? 0 : entry.start + (comes ? 0.75 * pace : 0)
@@ -65,21 +50,20 @@ export function drawTalkScene(
       ? [strip(`${id}-heading`, heading, grid.heading, { start: told, top: true, most: 11 })]
       : []),
   ]
-  /** One thing after the other in the same place. */
-  const inTurn = (said: Message['items'], name: string, place: Place, more: Partial<Strips> = {}) =>
-    inTime(said, end).map((item, k, all) => {
+  const each = (said: Message['items'], name: string, place: Place, more: Partial<Strips> = {}) =>
+    inTurn(said, end).map((item, k, all) => {
       const last = k === all.length - 1
       const span = { start: item.start, end: last ? end : item.end + meets, stays: stays && last }
       return strip(k ? `${name}-${k}` : name, item.text, place, { ...span, ...more })
     })
-  if (!figure) return join([...above, ...inTurn([...unsaid, ...items], id, grid.words)])
+  if (!figure) return join([...above, ...each([...unsaid, ...items], id, grid.words)])
   const about = [...unsaid, ...items.slice(1)]
   const [upper, lower] = divide(grid.words, about.length ? [1.5, 1] : [1, 0]).map(box => ({ ...grid.words, ...box }))
   const at = told + 0.3 * pace
   return join([
     ...above,
     strip(id, figure, upper!, { start: told, most: 40 }),
-    ...inTurn(about, `${id}-about`, lower!, { top: true, quiet: true }),
+    ...each(about, `${id}-about`, lower!, { top: true, quiet: true }),
     { blocks: [], steps: [], counts: counts ? countsOf(message, `#${id}>.line`, at, Math.min(1, end - at)) : [] },
   ])
 }

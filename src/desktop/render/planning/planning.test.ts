@@ -43,6 +43,9 @@ const scene = (at: number) => ({
   ...{ segmentStart: at, segmentEnd: at, type: 'statement', goal: '说明', heading: `标题${at}`, items: ['一点'] },
 })
 
+/** The scenes that do more than write what is said. */
+const planned = ({ plan }: Task<'render'>) => plan!.scenes!.filter(({ type }) => type !== 'presenter')
+
 test('a long narration is planned in parts, none of them asked for twice', async t => {
   const reply = { title: '标题', scenes: [scene(1)], visualTheme: COLOURS }
   const { task, asked, answers, plan } = await open(t, reply, new Error('连接中断'))
@@ -62,11 +65,12 @@ test('a long narration is planned in parts, none of them asked for twice', async
   await plan()
   assert.match(asked[2]!.messages[0]!.content, /沿用视觉主题 .*#B4C9E5/)
   assert.deepEqual(
-    task.plan!.scenes!.map(({ heading, start }) => [heading, Math.floor(start)]),
+    planned(task).map(({ heading, start }) => [heading, Math.floor(start)]),
     [
-      ['标题', 0], // nothing else would be said in the first picture
+      ['标题', 0], // nothing else would be said in the first picture, nor in the last
       ['标题1', 10],
       ['标题0', 50],
+      ['标题', 86],
     ],
   )
   assert.equal(task.plan!.visualTheme!.accent, '#B4C9E5')
@@ -77,7 +81,7 @@ test('a model on this machine is told what was wrong, three times at most', asyn
   const { task, asked, plan } = await open(t, good, { title: '只有标题' }, good, good, '不是JSON', '[]', {})
   task.payload.executionMode = 'local'
   await plan()
-  assert.equal(task.plan!.scenes!.length, 3)
+  assert.equal(planned(task).length, 4)
   const correction = asked[2]!.messages[2]!.content
   assert.match(correction, /分镜缺少有效scenes.*从0到2/)
 

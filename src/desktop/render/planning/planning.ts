@@ -1,17 +1,18 @@
 import type { Material } from '../../../shared/library/library.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import { applyElementPace } from '../../../shared/video/element-pace.ts'
-import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
+import type { RenderPlan } from '../../../shared/video/render-plan.ts'
 import type { ChatReply, ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
 import { fromCues } from '../../../shared/video/subtitle-track.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
-import { selectedVisualOptions, type VisualElementSelection } from '../../../shared/video/visual-elements.ts'
+import type { VisualElementSelection } from '../../../shared/video/visual-elements.ts'
 import { resolveVisualTheme } from '../../../shared/video/visual-theme.ts'
 import { chatRequest, isRefused, parseModelJSON } from '../../models/language-model.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import type { ResumeOptions } from '../../tasks/kinds.ts'
 import { validatePlan } from '../composition/render-composition.ts'
 import { visualAssets } from '../sources.ts'
+import { withoutGaps } from './gaps.ts'
 import * as localStoryboard from './local-storyboard.ts'
 import * as longStoryboard from './long-storyboard.ts'
 import { anchorNamedMaterials } from './material-anchors.ts'
@@ -133,15 +134,6 @@ function validationStyle({ information }: VisualElementSelection): RenderPlan['s
 
 /** Scenes carry what titles, marks and single inserts would say. */
 function withScenes(plan: RenderPlan): RenderPlan {
-  const scenes = [...titleScene(plan), ...plan.scenes!]
+  const scenes = withoutGaps(plan)
   return { ...plan, scenes, title: '', emphasis: [], graphics: [], inserts: insertsOf(scenes) }
-}
-
-/** A video begins with its title, also where the first scene comes later or was too short to be kept. */
-function titleScene({ title, scenes = [], visualElements }: RenderPlan): StoryboardScene[] {
-  const end = Math.min(3, scenes[0]!.start)
-  if (!title || end < 1.5 || !selectedVisualOptions(visualElements!, 'presenter').includes('full')) return []
-  const says = { goal: title, heading: title, items: [title], itemStarts: [0] }
-  const looks = { type: 'statement', presenter: 'full', layout: 'center', animation: 'reveal' } as const
-  return [{ id: 'scene-title', ...says, ...looks, start: 0, end, semanticTimingVersion: 1 }]
 }

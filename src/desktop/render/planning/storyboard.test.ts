@@ -68,6 +68,13 @@ test('a scene that does not hold together is left out, and the others keep their
   assert.deepEqual(validate({ scenes: [reply()] }, { ...context, selection: null }), [])
 })
 
+test('a call to action that is said quickly comes a little earlier, and is not left out', () => {
+  const last = { segmentStart: 2, segmentEnd: 2, triggerText: '要做好' } // 0.6 s
+  const [, closing] = scenesOf(reply(), reply({ ...last, type: 'closing' }))
+  assert.deepEqual([closing!.start, closing!.end], [14.5, 16])
+  assert.equal(scenesOf(reply(), reply(last)).length, 1)
+})
+
 test('the choice of the user and the length of the material bind a scene', () => {
   const wide = {
     ...context,

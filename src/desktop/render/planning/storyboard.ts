@@ -2,6 +2,7 @@ import type { Material } from '../../../shared/library/library.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
 import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
 import type { MaterialInsert, RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
+import { sceneKinds } from '../../../shared/video/scene-kinds.ts'
 import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
 import { fromCues } from '../../../shared/video/subtitle-track.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
@@ -11,18 +12,7 @@ import { GENERATED_MOTION_RULES, storyboardRules } from './prompts/storyboard-ru
 
 // Scenes that explain what is being said, each tied to the moment at which the narration says it.
 
-export const types = [
-  'presenter',
-  'process',
-  'features',
-  'comparison',
-  'price',
-  'statement',
-  'closing',
-  'material',
-  'network',
-  'timeline',
-] as const
+export const types = Object.keys(sceneKinds)
 export const layouts = ['center', 'split', 'stack', 'grid'] as const
 export const animations = ['build', 'flow', 'reveal', 'pulse', 'count', 'drift'] as const
 
@@ -42,7 +32,7 @@ export const messages = ({
   materials,
   selection,
 }: StoryboardRequest): ChatRequest['messages'] => {
-  const rules = storyboardRules({ types, layouts, animations })
+  const rules = storyboardRules(layouts, animations)
   return [
     { role: 'system', content: motionIsGenerated(selection) ? `${rules}\n${GENERATED_MOTION_RULES}` : rules },
     { role: 'user', content: JSON.stringify({ script, duration, segments, materials, selection }) },
@@ -71,7 +61,8 @@ export function validate(raw: { scenes?: unknown }, context: StoryboardContext):
 
 type Reply = Partial<Record<string, unknown>>
 
-const LONGEST = 14 // seconds
+const SHORTEST = 1.5 // seconds
+const LONGEST = 14
 
 /** A list that takes too long to say for one scene goes on in a second one, from an item that begins a segment. */
 function divided(reply: Reply, segments: StoryboardContext['segments']): Reply[] {
@@ -105,14 +96,16 @@ function sceneOf(
   const { segments, duration, materials, selection } = context
   const free = motionIsGenerated(selection)
   const { type, segmentStart: first, segmentEnd: last } = reply
-  const known = typeof type === 'string' && type && (free ? type.length <= 40 : types.some(one => one === type))
+  const known = typeof type === 'string' && type && (free ? type.length <= 40 : types.includes(type))
   if (!known || type === 'presenter') return undefined
   if (!isIndex(first, segments) || !isIndex(last, segments) || last < first) return undefined
 
   const stop = Math.min(duration, segments[last]!.end)
   const trigger = triggerOf(reply, segments, first, last)
-  const start = inMilliseconds(trigger.time + Math.min(0.25, 0.08 * (stop - trigger.time)))
-  if (start < earliest || stop - start < 1.5 || stop - start > LONGEST) return undefined
+  const said = inMilliseconds(trigger.time + Math.min(0.25, 0.08 * (stop - trigger.time)))
+  // A call to action is short: it comes a little earlier.
+  const start = type === 'closing' && said >= earliest ? Math.max(earliest, Math.min(said, stop - SHORTEST)) : said
+  if (start < earliest || stop - start < SHORTEST || stop - start > LONGEST) return undefined
 
   const material = materials.find(({ id }) => id === reply.materialId)
   const [heading, goal] = [shortText(reply.heading), shortText(reply.goal)]
@@ -127,7 +120,7 @@ function sceneOf(
       ? 6
       : (material.duration ?? Number.NaN) - sourceStart
   const end = Math.min(stop, start + available)
-  if (!(end - start >= 1.5)) return undefined
+  if (!(end - start >= SHORTEST)) return undefined
 
   const focus = material && soundFocus(reply.focus)
   const layout = free ? shortText(reply.layout) || 'custom' : oneOf(layouts, reply.layout, 'stack')

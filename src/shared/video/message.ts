@@ -1,7 +1,8 @@
-import type { PlanGraphic, StoryboardScene } from '../../../shared/video/render-plan.ts'
-import { saysTheSame, widthOf } from '../../../shared/video/typesetting.ts'
+import type { PlanGraphic, StoryboardScene } from './render-plan.ts'
+import { kindOf } from './scene-kinds.ts'
+import { saysTheSame, widthOf } from './typesetting.ts'
 
-// What a scene says, whoever planned it: a storyboard, or a card that the narration gave rise to by itself.
+// What a scene says and when, whoever planned it: a storyboard, or a card that the narration gave rise to by itself.
 
 type MessageKind = 'rows' | 'sides' | 'figure' | 'words'
 
@@ -10,20 +11,19 @@ export interface Message {
   heading: string // may be empty
   items: { text: string; at: number }[]
   mark?: 'number' | 'tick'
+  before?: number // items of the same list in the scenes before this one; nothing when it has them all
   flows?: boolean // each item leads to the next
   figure?: string
 }
 
 const LONGEST_FIGURE = 9 // type sizes
 
-const ROWS: Record<string, Pick<Message, 'mark' | 'flows'>> = {
-  process: { mark: 'number', flows: true },
-  timeline: { flows: true },
-  features: { mark: 'tick' },
-}
-
 const APART = 0.45 // seconds between things that are said at once
-const READ = 1.5 // that the last one needs
+/** What the presenter says first stands in the very first picture, even when it is said a little later. */
+export const OPENING = 1
+/** Seconds for which a title or an answer stands at least. */
+export const READ = 1.5
+const ALONE = 1 // a heading that stays needs less for a picture of its own
 
 /** What a scene lists, each with the moment at which it is said; what comes too late to be read comes earlier. */
 export function itemsOf({ items, itemStarts, start, end }: StoryboardScene): Message['items'] {
@@ -41,16 +41,45 @@ export function itemsOf({ items, itemStarts, start, end }: StoryboardScene): Mes
 export const fromTheStart = (items: Message['items'], start: number): Message['items'] =>
   items.map(({ text, at }, k) => ({ text, at: k ? Math.max(at, start + k * APART) : start }))
 
-export function messageOfScene(scene: StoryboardScene): Message {
-  const { type, heading } = scene
+/**
+ * A heading fills its scene until there is something to say below it; then both are there. Where that is at once, they
+ * come together. A video always begins with its title, which has all of a scene that is too short for both.
+ */
+export function aloneUntil({ heading, items }: Pick<Message, 'heading' | 'items'>, start: number, end: number): number {
+  if (!items.length) return end
+  if (!heading) return start
+  const told = Math.min(items[0]!.at, end - READ)
+  if (!start) return end < 2 * READ ? end : Math.max(told, READ)
+  return told - start < ALONE ? start : told
+}
+
+/** One thing after the other in the same place. What is said too quickly after something is shown with it. */
+export function inTurn(items: Message['items'], end: number): { text: string; start: number; end: number }[] {
+  const shown: { text: string; start: number; end: number }[] = []
+  for (const { text, at } of items) {
+    const last = shown.at(-1)
+    if (last && (at - last.start < READ - 0.01 || end - at < READ - 0.01)) last.text += `，${text}`
+    else {
+      if (last) last.end = at
+      shown.push({ text, start: at, end })
+    }
+  }
+  return shown
+}
+
+/** `before`: what the message has of that name. */
+export function messageOfScene(scene: StoryboardScene, before?: number): Message {
+  const { heading } = scene
+  const { drawn, mark, flows } = kindOf(scene.type)
   const said = itemsOf(scene)
   const first = said[0]!.text
-  const repeats = said.length === 1 && saysTheSame(first, heading)
-  if (type === 'price' && widthOf(first) <= LONGEST_FIGURE)
-    return { kind: 'figure', heading: repeats ? '' : heading, figure: first, items: said }
-  if (repeats) return { kind: 'words', heading: first, items: [] }
-  if (type === 'comparison' && said.length === 2) return { kind: 'sides', heading, items: said }
-  return { kind: 'rows', heading, items: said, ...ROWS[type] }
+  const isAll = said.length === 1 && saysTheSame(first, heading)
+  if (drawn === 'figure' && widthOf(first) <= LONGEST_FIGURE)
+    return { kind: 'figure', heading: isAll ? '' : heading, figure: first, items: said }
+  if (isAll) return { kind: 'words', heading: first, items: [] }
+  if (said.length === 1 && heading.includes(first)) return { kind: 'words', heading, items: [] }
+  if (drawn === 'sides' && said.length === 2) return { kind: 'sides', heading, items: said }
+  return { kind: 'rows', heading, items: said, mark, flows, before }
 }
 
 const parts = (text: string) => text.split(/[，,；;]/).filter(part => part.trim())

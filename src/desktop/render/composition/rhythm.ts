@@ -1,0 +1,90 @@
+import { aloneUntil, fromTheStart, type Message, READ } from '../../../shared/video/message.ts'
+import type { Entry, Showing, Telling } from './scene-plot.ts'
+import type { Stage } from './stage.ts'
+
+// Every two or three seconds there is something new to look at. Where what is said brings nothing, the picture changes.
+
+const RESTS = { calm: 3.5, balanced: 2.5, brisk: 2 } // seconds
+
+/** The moments between two news at which something has to change: with a phrase where one begins soon. */
+export function quietMoments({ plan, selection }: Stage, from: number, to: number, least = READ): number[] {
+  const rest = RESTS[selection.pace]
+  const phrases = [...(plan.subtitleCues ?? []), ...plan.cues].map(({ start }) => start).sort((a, b) => a - b)
+  const moments: number[] = []
+  for (let at = from + rest; to - at > least; at += rest) {
+    const latest = Math.min(at + READ, to - least)
+    at = phrases.find(start => start >= at && start <= latest) ?? at
+    moments.push(at)
+  }
+  return moments
+}
+
+type Said = Message['items'][number]
+
+const itemsIn = (message: Message, start: number, end: number): Said[] =>
+  fromTheStart(message.items, aloneUntil(message, start, end))
+
+/** Over the talk there is room for what was said last. */
+const lastOf = ({ heading }: Message, said: Said | undefined, at: number): Message => ({
+  kind: 'rows',
+  heading,
+  items: said ? [{ ...said, at }] : [],
+})
+
+/** While a scene beside the window waits for its next item, the talk fills the frame. */
+export interface Aside {
+  start: number
+  end: number
+  message: Message
+}
+
+export function asidesOf({ start, end, message }: Telling, stage: Stage): Aside[] {
+  const items = itemsIn(message, start, end)
+  return items.flatMap(({ at }, k) => {
+    const last = items[k - 1]
+    const [quiet] = quietMoments(stage, last?.at ?? start, at)
+    return quiet ? [{ start: quiet, end: at, message: lastOf(message, last, quiet) }] : []
+  })
+}
+
+/** A scene beside the window that has said everything ends over the talk. `end`: when the next one follows. */
+export function withEnding(entry: Telling, end: number, stage: Stage): Telling[] {
+  const { start, message } = entry
+  const last = itemsIn(message, start, end).at(-1)
+  const [at] = quietMoments(stage, last?.at ?? start, end)
+  if (!at) return [entry]
+  return [
+    { ...entry, end: at },
+    { ...entry, start: at, standing: 'full', atOnce: true, message: lastOf(message, last, at) },
+  ]
+}
+
+const LOOKED_AT = 2 // seconds more than a text needs
+
+/** A picture that has been looked at gives way to the talk, too; a film goes on by itself. */
+export function withTalk(entry: Showing, end: number, stage: Stage): Entry[] {
+  const { start, scene, insert } = entry
+  if (!scene || stage.plan.inserts[insert]!.kind !== 'image') return [entry]
+  const [at] = quietMoments(stage, start + LOOKED_AT, end)
+  if (!at) return [entry]
+  const message: Message = { kind: 'words', heading: scene.heading, items: [] }
+  return [
+    { ...entry, end: at },
+    { kind: 'message', start: at, end: entry.end, scene, message, standing: 'full', atOnce: true },
+  ]
+}
+
+/** The large window in which a video opens leaves once its title has been read. */
+export function withOpening(entry: Telling, end: number, stage: Stage): Telling[] {
+  const { message } = entry
+  const opening: Telling = { ...entry, start: 0, standing: 'opening' }
+  const least = READ + stage.pace
+  const told = itemsIn(message, 0, end)[0]?.at ?? end
+  const [quiet = told] = quietMoments(stage, 0, end, least)
+  const at = Math.min(quiet, told)
+  if (end - at < least) return [opening]
+  return [
+    { ...opening, end: at, message: { kind: 'words', heading: message.heading, items: [] } },
+    { ...entry, start: at, standing: 'full' },
+  ]
+}

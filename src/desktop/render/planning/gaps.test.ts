@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
+import { createDefaultVisualElements } from '../../../shared/video/visual-elements.ts'
+import { withoutGaps } from './gaps.ts'
+
+test('where the storyboard has nothing for long, the title or the sentence is large', () => {
+  const cues = ['先说一句', '再说一句', '很多人一生气，就走了', '短', '最后一句'].map((text, i) => ({
+    start: i * 4,
+    end: i * 4 + 3,
+    text,
+    sentenceIndex: i,
+  }))
+  const subtitleCues = cues.map(({ start, end, text }, i) => {
+    return {
+      id: `subtitle-${i}`,
+      text: text.replace('，', ''),
+      start,
+      end: text === '短' ? start + 1 : end,
+      x: 50,
+      y: 88,
+    }
+  })
+  const scenes = [
+    { id: 'scene-0', start: 2, end: 7 },
+    { id: 'scene-1', start: 16, end: 19 },
+  ] as StoryboardScene[]
+  const shown = (duration: number, change: object = {}) => {
+    const visualElements = { ...createDefaultVisualElements(), ...change }
+    const plan = { title: '标题', duration, scenes, cues, subtitleCues, visualElements }
+    return withoutGaps(plan as unknown as RenderPlan).map(
+      ({ id, heading = '', start, end }) => `${id} ${heading} ${start}-${end}`,
+    )
+  }
+  const planned = ['scene-0  2-7', 'scene-1  16-19']
+  const said = 'scene-subtitle-2 很多人一生气\u2002就走了 8-11'
+  assert.deepEqual(shown(20), ['scene-title 标题 0-2', planned[0], said, planned[1]])
+  assert.deepEqual(shown(26).at(-1), 'scene-ending 标题 22-26')
+  assert.deepEqual(shown(26, { presenterMode: 'fixed', presenter: 'circle' }), planned)
+})

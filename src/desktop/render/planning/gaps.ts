@@ -1,0 +1,41 @@
+import { inMilliseconds } from '../../../shared/seconds.ts'
+import { drawnSubtitles } from '../../../shared/video/large-texts.ts'
+import { READ } from '../../../shared/video/message.ts'
+import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
+import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
+import { CLOSING } from '../composition/scene-plot.ts'
+
+// What is large in the picture where the storyboard has no scene for long: the title, or the sentence that is said.
+
+const TITLE = 3 // seconds
+const LONG = 3
+
+export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
+  const { title, duration, scenes = [], visualElements } = plan
+  if (!selectedVisualOptions(visualElements!, 'presenter').includes('full')) return scenes
+  const [first, last] = [scenes[0]!, scenes.at(-1)!]
+  const ending = duration - last.end < CLOSING ? duration : inMilliseconds(Math.max(last.end + 0.5, duration - CLOSING))
+  const titled = [
+    ...scene('scene-title', 'statement', title, 0, Math.min(TITLE, first.start)),
+    ...scenes,
+    ...scene('scene-ending', 'statement', title, ending, duration),
+  ]
+  const says = visualElements!.information.includes('subtitles')
+  return titled.flatMap((one, i) => [one, ...(says ? sentences(plan, one.end, titled[i + 1]?.start ?? duration) : [])])
+}
+
+function scene(id: string, type: string, text: string, start: number, end: number): StoryboardScene[] {
+  if (!text || end - start < READ) return []
+  const says = { goal: text, heading: text, items: [text], itemStarts: [start] }
+  const looks = { presenter: 'full', layout: 'center', animation: 'reveal' } as const
+  return [{ id, type, ...says, ...looks, start, end, semanticTimingVersion: 1 }]
+}
+
+const sentences = (plan: RenderPlan, from: number, to: number): StoryboardScene[] =>
+  to - from < LONG
+    ? []
+    : drawnSubtitles(plan).flatMap(({ id, text, start, end }) =>
+        start < from || end > to
+          ? []
+          : scene(`scene-${id}`, 'presenter', text, start, end).map(said => ({ ...said, plain: true })),
+      )

@@ -1,0 +1,26 @@
+// What each kind of scene is, for all who plan, draw and subtitle it.
+
+interface SceneKind {
+  means: string // as the language model is told
+  /** How its items are drawn: below each other, as two sides, or below the first one, which is a figure. */
+  drawn: 'rows' | 'sides' | 'figure'
+  mark?: 'number' | 'tick' // before each row
+  flows?: true // each row leads to the next
+}
+
+export const sceneKinds = {
+  presenter: { means: '只有人物，可以省略', drawn: 'rows' },
+  process: { means: '有先后的步骤', drawn: 'rows', mark: 'number', flows: true },
+  features: { means: '功能或特点', drawn: 'rows', mark: 'tick' },
+  comparison: { means: '真实存在的对比', drawn: 'sides' },
+  price: { means: '价格与包含的内容（第一项是价格，其余是权益）', drawn: 'figure' },
+  statement: { means: '核心观点', drawn: 'rows' },
+  closing: { means: '品牌与行动号召', drawn: 'rows' },
+  material: { means: '展示真实素材', drawn: 'rows' },
+  network: { means: '真实的汇聚、分发或连接关系', drawn: 'rows' },
+  timeline: { means: '有明确先后的阶段', drawn: 'rows', flows: true },
+} satisfies Record<string, SceneKind>
+
+/** A kind that a model named freely is a list. */
+export const kindOf = (type: string): SceneKind =>
+  Object.hasOwn(sceneKinds, type) ? sceneKinds[type as keyof typeof sceneKinds] : { means: type, drawn: 'rows' }
