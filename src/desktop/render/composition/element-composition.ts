@@ -114,11 +114,12 @@ function drawScene(scene: PlottedScene, stage: Stage): Drawn {
   const { selection } = stage
   const counts = (selection.motionMode === 'fixed' ? [selection.motion] : selection.motionChoices).includes('number')
   const draw = standing === 'full' ? drawTalkScene : standing === 'opening' ? drawOpening : stages.drawStageScene
+  const drawAside = usualPresenter(selection) === 'full' ? drawTalkScene : stages.drawStageScene
   return join([
     draw(entry.message, scene, stage, motion, counts),
     ...scene.asides.map(({ start, end, message }, n) => {
-      const shown = { id: `${scene.id}-aside-${n}`, entry: { ...entry, start, end }, comes: false, leaves: undefined }
-      return drawTalkScene(message, { ...scene, ...shown }, stage, motion, false)
+      const span = { entry: { ...entry, start, end }, comes: false, leaves: undefined, until: end }
+      return drawAside(message, { ...scene, ...span, id: `${scene.id}-aside-${n}` }, stage, motion, false)
     }),
   ])
 }

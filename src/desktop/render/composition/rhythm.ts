@@ -47,6 +47,16 @@ export function asidesOf({ start, end, message }: Telling, stage: Stage): Aside[
   })
 }
 
+/** Beside a presenter who never fills the frame, what was said last does. */
+export function postersOf({ start, end, message }: Telling, stage: Stage): Aside[] {
+  const items = itemsIn(message, start, end)
+  return items.flatMap(({ text, at }, k) => {
+    const until = items[k + 1]?.at ?? end
+    const [quiet] = quietMoments(stage, at, until)
+    return quiet ? [{ start: quiet, end: until, message: { kind: 'words', heading: text, items: [] } }] : []
+  })
+}
+
 /** A scene beside the window that has said everything ends over the talk. `end`: when the next one follows. */
 export function withEnding(entry: Telling, end: number, stage: Stage): Telling[] {
   const { start, message } = entry

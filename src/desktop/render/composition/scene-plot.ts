@@ -12,7 +12,7 @@ import {
 } from '../../../shared/video/visual-elements.ts'
 import type { CompositionPlan } from './composition-plan.ts'
 import { chooseMaterialStyle, choosePresenter } from './option-choice.ts'
-import { type Aside, asidesOf, withEnding, withOpening, withTalk } from './rhythm.ts'
+import { type Aside, asidesOf, postersOf, withEnding, withOpening, withTalk } from './rhythm.ts'
 import type { Stage } from './stage.ts'
 
 // What is shown when: the plan's scenes, materials and cards in their order, and where the presenter is meanwhile.
@@ -145,11 +145,11 @@ export function plotScenes(stage: Stage): PlottedScene[] {
     const next = scenes.slice(position + 1).find(({ moves }) => moves)
     const last = scenes.slice(0, position).findLast(({ moves }) => moves)
     const stood = last && !timingOf(last, scene, stage).returns ? last.standing : usual
-    const waits = standing === 'circle' && usual === 'full' && entry.kind === 'message' && entry.scene
+    const waits = standing === 'circle' && entry.kind === 'message' && entry.scene
     return {
       ...scene,
       comes: scene.moves && entry.start > 0 && stood !== standing && !comesAtOnce(entry),
-      asides: waits ? asidesOf(entry, stage) : [],
+      asides: waits ? (usual === 'full' ? asidesOf : postersOf)(entry, stage) : [],
       ...timingOf(scene, next, stage),
     }
   })
