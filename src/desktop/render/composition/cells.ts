@@ -106,7 +106,8 @@ export function drawCells(stage: Stage, drawn: Cells): Drawn {
     const loud = `${target}>.loud`
     const first = at > start ? Math.max(at - 0.06, start + 0.05 * i + 0.25 * pace) : start
     const length = Math.min(0.55 * pace, (until - first) / 2)
-    const next = cells.slice(i + 1).find(other => other.at !== undefined)?.at
+    const following = cells.slice(i + 1).find(other => other.at !== undefined)?.at ?? until
+    const next = Math.max(following, first + length + 0.1) // it has come before it goes
     const said: Step[] = [
       arrive(
         { target: loud, at: first, duration: length, frame, edge },
@@ -114,7 +115,7 @@ export function drawCells(stage: Stage, drawn: Cells): Drawn {
       ),
     ]
     if (spells(motion)) said.push(spell({ target: loud, frame, at: first + 0.2 * pace, duration: 0.5 }, motion))
-    if (next !== undefined && next > first + length && next < until) {
+    if (next < until) {
       said.push({ target: `${target}>.calm>.later`, to: { opacity: 1 }, at: first + length })
       if (cell.waits) said.push({ target: `${target}>.calm>.waits`, to: { opacity: 0 }, at: first + length })
       const gone = next - 0.1 + 0.55 * pace

@@ -4,7 +4,7 @@ import type { Stage } from './stage.ts'
 
 // Every two or three seconds there is something new to look at. Where what is said brings nothing, the picture changes.
 
-const RESTS = { calm: 3.5, balanced: 2.5, brisk: 2 } // seconds
+const RESTS = { calm: 3, balanced: 2.5, brisk: 2 } // seconds
 
 /** The moments between two news at which something has to change: with a phrase where one begins soon. */
 export function quietMoments({ plan, selection }: Stage, from: number, to: number, least = READ): number[] {
