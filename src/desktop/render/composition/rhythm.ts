@@ -25,8 +25,8 @@ const itemsIn = (message: Message, start: number, end: number): Said[] =>
   fromTheStart(message.items, aloneUntil(message, start, end))
 
 /** Over the talk there is room for what was said last. */
-const lastOf = ({ heading }: Message, said: Said | undefined, at: number): Message => ({
-  kind: 'rows',
+const lastOf = ({ kind, heading }: Message, said: Said | undefined, at: number): Message => ({
+  kind: kind === 'claim' ? kind : 'rows',
   heading,
   items: said ? [{ ...said, at }] : [],
 })
