@@ -1,5 +1,5 @@
 // Breaks the paid roads at as many points as the time allows, and tells what was paid twice, lost or left behind.
-//   npm run faults -- [--minutes 10] [--workers 3] [--steps write,speech,talk] [--kinds kill,answer,disk] [--local]
+//   npm run faults -- [--minutes 10] [--workers 3] [--steps write,speech,talk] [--kinds kill,answer,answers,disk] [--local]
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { openBackEnd } from '../../src/desktop/application.ts'
 import { isFinal, type Ledger } from '../../src/desktop/publishing/credits/ledger.ts'
+import { chargedRecords } from '../../src/desktop/tasks/recovery-rules.ts'
 import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
 import { persistSavedWork } from '../../src/shared/creation/saved-work.ts'
 import type { PublishingOperation } from '../../src/shared/publishing/operations.ts'
@@ -426,7 +427,7 @@ try {
   }
   // Charges that are still open are settled in the background.
   const open = async () =>
-    backEnd.engine.state.tasks.filter(
+    chargedRecords(backEnd.engine.state).filter(
       ({ billing, localBilling }) => billing?.pending || localBilling?.phase === 'completing',
     )
   for (let round = 0; round < 60 && (await open()).length; round++) await setTimeout(200)

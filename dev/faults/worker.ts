@@ -15,6 +15,8 @@ import {
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { lastingPort } from '../../src/desktop/base/ports.ts'
+import { pathOf } from '../../src/desktop/models/routes.ts'
+import type { AnalysisRecord } from '../../src/desktop/tasks/analysis.ts'
 import type { Delivery } from '../../src/shared/publishing/delivery.ts'
 import type { Task } from '../../src/shared/tasks/task.ts'
 import type { Insight } from '../stand-ins/account/control.ts'
@@ -23,7 +25,7 @@ import { askControl } from '../stand-ins/account/workshop.ts'
 import { startPackStore } from '../stand-ins/local-models/store.ts'
 import { pictures } from '../stand-ins/models/talk.ts'
 import { startPlatforms } from '../stand-ins/platforms/server/start.ts'
-import { Between, FAULTS, type FaultName, MOMENTS, type Target } from './proxy.ts'
+import { Between, FAULTS, type FaultName, MOMENTS, type Target, USELESS } from './proxy.ts'
 import { STEPS, type Step } from './steps.ts'
 
 interface Point {
@@ -96,12 +98,16 @@ async function run(until: Step, { write, request }: Partial<Point> = {}): Promis
 }
 
 const kept = (step: Step) => join(home, `before-${step}`)
-function keep(step: Step): void {
+const sessions = new Map<Step, Insight['sessions']>()
+async function keep(step: Step): Promise<void> {
+  sessions.set(step, structuredClone((await insight()).sessions))
   mkdirSync(kept(step), { recursive: true })
   cpSync(profile, join(kept(step), 'profile'), { recursive: true })
   if (existsSync(notes)) cpSync(notes, join(kept(step), 'notes.json'))
 }
-function restore(step: Step): void {
+/** Whoever signed in since has ended the session of the kept profile: it goes on as if they hadn't. */
+async function restore(step: Step): Promise<void> {
+  await askControl(services.origin, 'sessions', { sessions: sessions.get(step) })
   rmSync(profile, { recursive: true, force: true })
   rmSync(notes, { force: true })
   cpSync(join(kept(step), 'profile'), profile, { recursive: true })
@@ -127,7 +133,9 @@ async function record(step: Step): Promise<{ points: Point[]; spent: Spent }> {
     if (kinds!.includes('kill'))
       for (const moment of isNoise ? (['unsent'] as const) : MOMENTS)
         points.push({ step, request: { ...target, moment } })
-    if (kinds!.includes('answer'))
+    if (kinds!.split(',').includes('answers') && key === `POST ${pathOf('chat')}`)
+      for (const words of USELESS) points.push({ step, request: { ...target, words } })
+    if (kinds!.split(',').includes('answer'))
       for (const fault of Object.keys(FAULTS) as FaultName[]) {
         points.push({ step, request: { ...target, fault } })
         if (!isNoise && ['drop done', '500 done'].includes(fault))
@@ -164,6 +172,16 @@ function spentBetween(before: Insight, after: Insight): Spent {
   return spent
 }
 
+/** An answer of no use is paid for, and so is the next. Only graphics of no use cost nothing: simple ones take their place. */
+function withAnother(expected: Spent, spent: Spent): Spent {
+  const { MOTION, ...others } = expected
+  if (MOTION && !spent.MOTION) return others
+  const again = Object.entries(expected).find(([name, { times }]) => spent[name]?.times === times + 1)
+  if (!again) return expected
+  const [name, { times, credits }] = again
+  return { ...expected, [name]: { times: times + 1, credits: credits + credits / times } }
+}
+
 /** What is wrong after the user has gone on to the end. */
 function audit(before: Insight, after: Insight, expected: Spent, until: Step): string[] {
   const wrong: string[] = []
@@ -180,9 +198,11 @@ function audit(before: Insight, after: Insight, expected: Spent, until: Step): s
   wrong.push(...auditPosts(before, after, until))
   const library = join(profile, 'Library')
   let tasks: Task[] = []
+  let others: AnalysisRecord[] = []
   try {
     const state = JSON.parse(readFileSync(join(library, 'media-tasks.json'), 'utf8'))
     tasks = state.tasks
+    others = [...Object.values(state.materialBillings ?? {}), ...Object.values(state.workAnalyses ?? {})] as never
     for (const [id, file] of Object.entries(state.files as Record<string, string>))
       if (!existsSync(file)) wrong.push(`FILE GONE ${id}`)
     if (existsSync(join(library, 'frontend-state.json')))
@@ -197,10 +217,12 @@ function audit(before: Insight, after: Insight, expected: Spent, until: Step): s
     const keys = requests.map(({ request_key }) => request_key)
     if (new Set(keys).size < keys.length) wrong.push(`TOLD TWICE ${admission.capability}`)
   }
-  for (const { operation, status, billing, localBilling } of tasks) {
+  for (const { operation, billing } of others) if (billing?.pending) wrong.push(`charge open ${operation} analysis`)
+  for (const { operation, status, billing, localBilling, retryTaskId } of tasks) {
     if (localBilling && localBilling.phase !== 'settled') wrong.push(`charge ${localBilling.phase} ${operation}`)
     if (billing?.pending) wrong.push(`charge open ${operation}`)
-    if (!['succeeded', 'planned', 'cancelled', 'failed'].includes(status)) wrong.push(`left ${operation} ${status}`)
+    if (!retryTaskId && !['succeeded', 'planned', 'cancelled', 'failed'].includes(status))
+      wrong.push(`left ${operation} ${status}`)
   }
   const outputs = join(library, 'outputs')
   for (const name of existsSync(outputs) ? readdirSync(outputs) : [])
@@ -236,7 +258,7 @@ const share = (point: Point) => {
 
 const plan: { points: Point[]; expected: Spent }[] = []
 for (const step of STEPS) {
-  keep(step)
+  await keep(step)
   const { points, spent } = await record(step)
   say({ worker: index, step, recorded: points.length, spent })
   if (wanted.includes(step)) plan.push({ points, expected: spent })
@@ -262,7 +284,7 @@ say({ worker: index, points: mine.length })
 for (const { point, expected } of mine) {
   if (Date.now() > end) break
   const { step, request, write } = point
-  restore(step)
+  await restore(step)
   platforms.world.posts.length = 0
   await askControl(services.origin, 'balance', { balance: 5000 })
   const before = await insight()
@@ -274,7 +296,9 @@ for (const { point, expected } of mine) {
   const runs = [broken]
   const ended = () => runs.at(-1)!.events.some(({ finished }) => finished)
   if (isKill || !ended()) runs.push(await run(step))
-  const wrong = audit(before, await insight(), expected, step)
+  const after = await insight()
+  const due = request?.words ? withAnother(expected, spentBetween(before, after)) : expected
+  const wrong = audit(before, after, due, step)
   const events = runs.flatMap(({ events }) => events).filter(event => !event.done && !event.finished)
   say({ point, met, wrong, events, seconds: Math.round((Date.now() - started) / 1000) })
 }

@@ -16,7 +16,7 @@ export interface Fault {
   how: 'drop' | 'hold' | { status: number; body?: object } | { delay: number } | { spoil: string }
 }
 
-export interface Insight extends Pick<Store['state'], 'ledger' | 'operations' | 'publishHolds'> {
+export interface Insight extends Pick<Store['state'], 'ledger' | 'operations' | 'publishHolds' | 'sessions'> {
   /** What was sent by e-mail. */
   mails: Mail[]
   orders: Order[]
@@ -39,16 +39,19 @@ export class Control {
   }
 
   answer(path: string, body: Record<string, unknown>): unknown {
-    const { ledger, operations, publishHolds, users, orders } = this.#store.state
+    const { state } = this.#store
+    const { ledger, operations, publishHolds, users, orders } = state
     if (path === '/control/faults') this.faults.push(body as unknown as Fault)
     if (path === '/control/balance') {
       const user = users.find(({ email }) => email === body.email) ?? users[0]!
       this.#store.book(user, Number(body.balance) - user.balance, 'ADJUSTMENT', 'control')
     }
     if (path === '/control/publish-price') Object.assign(this.#store.state.publishPrice, body)
+    if (path === '/control/sessions') Object.assign(state, body) // as they were when a profile was kept
     if (path === '/control/edition') this.#store.edition = String(body.edition)
     if (path === '/control/order-life') this.#store.orderLife = Number(body.milliseconds)
     const { mails } = this.#store
-    return { ledger, operations, publishHolds, calls: this.calls, mails, orders } satisfies Insight
+    const { sessions } = state
+    return { ledger, operations, publishHolds, sessions, calls: this.calls, mails, orders } satisfies Insight
   }
 }

@@ -20,6 +20,8 @@ export const faults = {
   cutShort: false,
   /** In words instead of JSON. */
   prose: false,
+  /** With nothing at all. */
+  silent: false,
   /** With a title that is longer than was asked for. */
   longTitle: false,
 

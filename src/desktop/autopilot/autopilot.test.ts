@@ -9,8 +9,9 @@ import type { AutopilotRequest } from '../../shared/creation/autopilot.ts'
 import type { TaskResult } from '../../shared/tasks/task.ts'
 import { catalog } from '../base/resources.ts'
 import { Engine } from '../tasks/engine.ts'
+import { canRecover } from '../tasks/recovery-rules.ts'
 import { prepare, resumeOne } from './autopilot.ts'
-import { control, counts, resumeBatch, submit, writingAngle } from './batch.ts'
+import { autopilotBatchKind, control, counts, resumeBatch, submit, writingAngle } from './batch.ts'
 import type { Steps } from './steps.ts'
 
 const voiceId = catalog().voices[0]!.id
@@ -159,4 +160,36 @@ test('by itself a batch goes on with what is open, at the user’s word with wha
   await control(engine, { id, action: 'resume' }, steps)
   await engine.inflight.get(id)
   assert.deepEqual([batch.status, words], ['succeeded', [undefined, undefined, true]])
+})
+
+test('what the user has gone on with by hand is theirs, and finished by hand it is done', async t => {
+  const { engine, steps, calls } = open(t, { characters: 99 }) // every script is refused
+  const creationIds = [0, 1, 2, 3].map(creation)
+  const { id } = await submit(
+    engine,
+    { ...CHOICES, duration: 30, batchId: `batch-${'2'.repeat(16)}`, creationIds },
+    steps,
+  )
+  await engine.inflight.get(id)
+  const batch = engine.find('autopilot-batch', id)!
+  const made = (operation: string, creationId: string) =>
+    engine.state.tasks.push({ id: creationId, operation, payload: { creationId }, status: 'succeeded' } as never)
+
+  engine.pageState = async () => ({ creatorDrafts: { [creation(0)]: { script: '我自己写的。' } } }) as never
+  made('talk', creation(1)) // of the script that was refused here
+  made('render', creation(2))
+  Object.assign(engine.state.tasks.at(-1)!, { renderIntent: 'render', outputId: 'film' })
+  engine.kinds['autopilot-batch'] = autopilotBatchKind
+  assert.equal(canRecover(engine, batch as never), true)
+  await resumeBatch(engine, id, {}, steps)
+  assert.deepEqual(
+    batch.jobs!.map(({ status }) => status),
+    ['cancelled', 'cancelled', 'succeeded', 'failed'],
+  )
+  assert.equal(canRecover(engine, batch as never), false)
+  assert.equal(calls.length, 4)
+
+  await control(engine, { id, action: 'resume' }, steps)
+  await engine.inflight.get(id)
+  assert.deepEqual([calls.length, engine.find('autopilot', batch.jobs![2]!.taskId)?.outputId], [5, 'film'])
 })

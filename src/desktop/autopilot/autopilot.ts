@@ -1,5 +1,6 @@
 import type { AutopilotInput, AutopilotRequest, QualityChoice } from '../../shared/creation/autopilot.ts'
 import { writingDurations } from '../../shared/creation/writing-request.ts'
+import { lastAttempt, wasUseless } from '../../shared/tasks/links.ts'
 import { taskRule } from '../../shared/tasks/status.ts'
 import type { Task, TaskResult } from '../../shared/tasks/task.ts'
 import { createDefaultVisualElements } from '../../shared/video/visual-elements.ts'
@@ -131,10 +132,13 @@ const hasOpenStep = ({ state }: Engine, task: Task): boolean =>
       other.id !== task.id &&
       other.payload.creationId === task.payload.creationId &&
       taskRule(other).atService &&
+      !wasUseless(other) &&
       (!!other.submitted || !!other.remoteId),
   )
 
 async function create(engine: Engine, task: Task<'autopilot'>, steps: Steps, options: ResumeOptions): Promise<void> {
+  const film = videoOf(engine.state.tasks, task)
+  if (film) return finish(engine, task, engine.result(film))
   await assertResume(engine, task)
   const announce: Run['announce'] = (phase, progress = phases[phase].progress) =>
     engine.notify(task, 'running', { stage: phase, progress, message: phases[phase].message })
@@ -148,7 +152,22 @@ async function create(engine: Engine, task: Task<'autopilot'>, steps: Steps, opt
     await engine.save()
   }
   await announce('rendering')
-  const { id: renderId, outputId, artifacts, warnings, ...rendered } = await render(run)
+  await finish(engine, task, await render(run))
+}
+
+/** The finished video of its creation, whoever had it made: the user may have gone on by hand. */
+export const videoOf = (tasks: Task[], { payload }: Task): Task<'render'> | undefined =>
+  tasks.find(
+    (task): task is Task<'render'> =>
+      task.operation === 'render' &&
+      task.payload.creationId === payload.creationId &&
+      task.status === 'succeeded' &&
+      task.renderIntent === 'render' &&
+      !task.payload.previewSeconds,
+  )
+
+async function finish(engine: Engine, task: Task<'autopilot'>, film: TaskResult): Promise<void> {
+  const { id: renderId, outputId, artifacts, warnings, ...rendered } = film
   const { duration = 0, width = 0, height = 0, video = true, audio = true, fps, bytes = 0 } = rendered
   const media = { duration, width, height, video, audio, fps, bytes }
   const { complete } = phases
@@ -192,20 +211,22 @@ async function talkRequest({ engine, task, steps }: Run) {
 
 function render({ engine, task, steps, options }: Run): Promise<TaskResult> {
   const { payload, mainId, renderId = '' } = task
-  const refused = payload.executionMode === 'local' && !renderId && refusedRender(engine, task)
+  const refused = renderId ? undefined : refusedRender(engine, task)
+  const isCharged =
+    payload.executionMode !== 'local' && !!refused && wasUseless(lastAttempt(refused, engine.state.tasks))
+  if (isCharged && !options.retryUnsubmitted) throw new Error(refused.message)
   if (refused) return steps.retryPlanning(engine, refused.id)
   return steps.compose(engine, { ...payload, mainId: mainId!, planId: renderId, disabledEffects: [] }, options)
 }
 
-/** A render on this machine whose storyboard came back and failed its checks: the oldest one is planned anew. */
+/** A render whose storyboard came back and was of no use: the oldest one is planned anew, as often as it takes. */
 const refusedRender = ({ state }: Engine, { mainId, payload }: Task<'autopilot'>): Task | undefined =>
   state.tasks.findLast(
     task =>
       task.operation === 'render' &&
       task.payload.creationId === payload.creationId &&
       task.payload.mainId === mainId &&
-      task.payload.executionMode === 'local' &&
-      'modelResponse' in task &&
+      (task.payload.executionMode === 'local' ? 'modelResponse' in task : wasUseless(task)) &&
       !task.plan &&
       !!task.planningAttempt,
   )

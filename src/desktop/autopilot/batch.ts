@@ -1,11 +1,18 @@
-import type { BatchCounts, BatchJob, BatchRequest } from '../../shared/creation/autopilot.ts'
+import {
+  type BatchCounts,
+  type BatchJob,
+  type BatchRequest,
+  isRejected,
+  isUsersOwn,
+} from '../../shared/creation/autopilot.ts'
+import { wholeOf } from '../../shared/tasks/links.ts'
 import type { Task, TaskStatus, TaskView } from '../../shared/tasks/task.ts'
 import { turns } from '../base/turns.ts'
 import { inScope } from '../models/scope.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { once } from '../tasks/execution.ts'
 import type { ResumeOptions, TaskKind } from '../tasks/kinds.ts'
-import { brokenChoice, prepare, resumeOne } from './autopilot.ts'
+import { brokenChoice, prepare, resumeOne, videoOf } from './autopilot.ts'
 import { checkQuality } from './quality.ts'
 import { ownSteps, type Steps } from './steps.ts'
 
@@ -36,13 +43,21 @@ const preparing = new Map<string, Promise<unknown>>()
 export const autopilotBatchKind: TaskKind<'autopilot-batch'> = {
   drivesOthers: true,
   resume: (engine, { id }, options) => resumeBatch(engine, id, options),
-  recoverable: ({ id }, active) => active && !preparing.has(id),
+  recoverable(task, active, tasks) {
+    if (preparing.has(task.id)) return false
+    return active || (task.status === 'failed' && itemsOf(task, tasks).some(item => isMadeByHand(tasks, item)))
+  },
   repair(task, wasRunning) {
     if (wasRunning) Object.assign(task, { status: 'queued', message: '正在继续批量创作' }) // it does so by itself
   },
-  driven: ({ payload }, all) =>
-    all.filter(task => task.operation === 'autopilot' && task.payload.batchId === payload.batchId).map(({ id }) => id),
+  driven: (task, all) => itemsOf(task, all).map(({ id }) => id),
 }
+
+const itemsOf = ({ payload }: Batch, all: Task[]) =>
+  all.filter(task => task.operation === 'autopilot' && task.payload.batchId === payload.batchId)
+
+/** Has the user brought to its end what stopped here? */
+const isMadeByHand = (tasks: Task[], item: Task) => item.status === 'failed' && !!videoOf(tasks, item)
 
 export function counts({ jobs = [] }: Pick<Batch, 'jobs'>): BatchCounts {
   const count = (...statuses: BatchJob['status'][]) => jobs.filter(({ status }) => statuses.includes(status)).length
@@ -164,6 +179,8 @@ async function work(engine: Engine, batch: Batch, options: ResumeOptions, steps:
     const item = engine.find('autopilot', job.taskId)
     if (isDeleted(engine, job.creationId)) job.status = 'cancelled'
     else if (!item) Object.assign(job, { status: 'failed', message: '原创作已删除' })
+    else if (isMadeByHand(engine.state.tasks, item)) await runOne(job, item, () => resumeOne(engine, item.id))
+    else if (await isGoneOnWith(engine, item)) Object.assign(job, { status: 'cancelled', message: '已由你手动创作' })
     else if (job.status !== 'failed' || options.retryUnsubmitted) {
       await freezeContext(engine, jobs.slice(0, position), item)
       job.status = 'running'
@@ -182,6 +199,23 @@ async function work(engine: Engine, batch: Batch, options: ResumeOptions, steps:
   const open = jobs.some(({ status }) => status === 'unknown')
   const status = open ? 'unknown' : failed ? 'failed' : 'succeeded' // what the user has deleted is no failure
   await announce(engine, batch, status, `已完成 ${completed}/${total} 条${failed ? ` · ${failed} 条需处理` : ''}`)
+}
+
+/** Is the user at it themselves? Then nothing is written over it, nor made and charged beside it. */
+async function isGoneOnWith(engine: Engine, item: Task<'autopilot'>): Promise<boolean> {
+  const { creationId } = item.payload
+  const { creatorDrafts = {} } = (await engine.pageState?.().catch(() => null)) ?? {}
+  if (isUsersOwn(creatorDrafts[creationId]?.script, item)) return true
+  // Of a script that was refused nothing more is made here: whatever there is of it, they had made.
+  const { durationValidation } = item
+  const own = durationValidation?.attempts.map(({ speechId }) => speechId)
+  const isByHand = (task: Task) =>
+    ['speech', 'talk'].includes(task.operation) && task.payload.creationId === creationId && !wholeOf(task)
+  return (
+    !!durationValidation &&
+    isRejected(durationValidation) &&
+    engine.state.tasks.some(task => isByHand(task) && task.status !== 'failed' && !own!.includes(task.id))
+  )
 }
 
 /** Tells a script how those before it began. Told once: an item that is continued asks for the same script again. */

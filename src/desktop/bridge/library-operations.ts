@@ -63,7 +63,7 @@ export const libraryOperations = ({ engine, account, dialogs }: Services) =>
 
     analyzeCharacter: {
       gated: true,
-      run: request => analyze(engine, request),
+      run: request => analyze(engine, request, { retryUnsubmitted: true }),
     },
     saveCharacterMetadata: { run: request => saveMetadata(engine, request) },
     openPresenter: { run: async file => openPresenter(located(file)) },

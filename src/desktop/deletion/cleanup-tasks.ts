@@ -1,4 +1,4 @@
-import { creationOf, wholeOf } from '../../shared/tasks/links.ts'
+import { creationOf, wasUseless, wholeOf } from '../../shared/tasks/links.ts'
 import { taskRule } from '../../shared/tasks/status.ts'
 import type { Operation, Task, TaskLinks } from '../../shared/tasks/task.ts'
 import type { DetachedReceipt } from '../tasks/state.ts'
@@ -75,7 +75,7 @@ const canWait = ({ request, around }: Draft, { id, status }: Task): boolean =>
 function assertFree(draft: Draft, affected: Task[]): void {
   const { around, state, resources, titles } = draft
   for (const id of resources) if (around.isRunning(`analyze-${id}`)) throw new Error('素材仍在理解中，请完成后再删除')
-  const busy = (task: Task) => around.isRunning(task.id) || taskRule(task).begun
+  const busy = (task: Task) => around.isRunning(task.id) || (taskRule(task).begun && !wasUseless(task))
   const blocks = (task: Task) => busy(task) && !canWait(draft, task) && !(task.detached && !around.isRunning(task.id))
   const blocking = affected.find(blocks) ?? state.tasks.find(task => !task.detached && busy(task) && uses(draft, task))
   if (!blocking) return

@@ -6,10 +6,11 @@ import {
   type WritingRequest,
   writingMessages,
 } from '../../shared/creation/writing-request.ts'
+import { wasUseless } from '../../shared/tasks/links.ts'
 import { cameToNothing } from '../../shared/tasks/local-billing.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { stable } from '../base/digest.ts'
-import { answerText, askLanguageModel, isRefused } from '../models/language-model.ts'
+import { answerText, askLanguageModel, endsAttempt, UnusableAnswer } from '../models/language-model.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { once } from '../tasks/execution.ts'
 import type { ResumeOptions, TaskKind } from '../tasks/kinds.ts'
@@ -34,14 +35,8 @@ export async function write(engine: Engine, input: WriteInput, options: ResumeOp
   const payload = { ...chosen(input, request), ...(creationId && { creationId }) }
   const task = retryOf
     ? await repeat(engine, openTask(engine, retryOf, fresh && request), payload)
-    : repeated(engine, await engine.task('write', payload, { fresh }))
+    : await engine.task('write', payload, { fresh, ...options })
   return once(engine, task, () => ask(engine, task, request, options))
-}
-
-/** The last repeat of a task, which speaks for it. */
-function repeated(engine: Engine, task: Task<'write'>): Task<'write'> {
-  const next = engine.find('write', task.retryTaskId)
-  return next ? repeated(engine, next) : task
 }
 
 /** A plain description stays the same request, whatever the defaults will be. */
@@ -78,12 +73,14 @@ async function ask(
   { retryUnsubmitted }: ResumeOptions,
 ): Promise<TextResult> {
   if (task.textResult) return task.textResult
-  if (mayHaveBeenSent(task) && !retryUnsubmitted)
-    throw new Error('上次文案调用结果未知，请在任务详情中查询原任务，不会重复扣费')
+  if (mayHaveBeenSent(task) && !retryUnsubmitted) {
+    const wayOn = wasUseless(task) ? '明确选择重新生成' : '查询原任务，不会重复扣费'
+    throw new Error(`上次文案调用结果未知，请在任务详情中${wayOn}`)
+  }
   await engine.notify(task, 'running', { submitted: true })
   const textResult = await compose(engine, task, request).catch(async (error: Error) => {
     const message = `${error.message}；未自动重复调用`
-    await engine.notify(task, 'unknown', { message, needsNewCall: error instanceof NoScript || isRefused(error) })
+    await engine.notify(task, 'unknown', { message, needsNewCall: endsAttempt(error) })
     throw error
   })
   await engine.notify(task, 'succeeded', { textResult })
@@ -94,15 +91,9 @@ async function compose(engine: Engine, { id }: Task, request: WritingRequest): P
   const question = { messages: writingMessages(request), temperature: 0.5, max_tokens: 2048 }
   const answer = await askLanguageModel(engine.gateway, question)
   const text = answerText(answer) ?? ''
-  if (text.length < (request.durationControl ? 1 : 15) || text.length > 2000) throw new NoScript()
+  if (text.length < (request.durationControl ? 1 : 15) || text.length > 2000)
+    throw new UnusableAnswer('文案没有返回完整正文，请重新创作')
   return { text, model: answer.model, usage: answer.usage, taskId: id }
-}
-
-/** The model has answered, and the same call would be answered the same. */
-class NoScript extends Error {
-  constructor() {
-    super('文案没有返回完整正文，请重新创作')
-  }
 }
 
 /** A charged call is on disk as pending before it leaves: where no charge was kept, the process ended before that. */

@@ -1,4 +1,4 @@
-import { creationOf, isReplanned } from '../../shared/tasks/links.ts'
+import { creationOf, isReplanned, wasUseless } from '../../shared/tasks/links.ts'
 import { taskRule } from '../../shared/tasks/status.ts'
 import type { Task, TaskResult } from '../../shared/tasks/task.ts'
 import { motionIsGenerated } from '../../shared/video/generated-motion.ts'
@@ -72,6 +72,7 @@ function activeRender(engine: Engine, config: RenderConfig): Task<'render'> | un
       task.payload.mainId === config.mainId &&
       !task.payload.previewSeconds &&
       taskRule(task).open &&
+      !(wasUseless(task) && !(task as Task<'render'>).plan) &&
       !isReplanned(task, tasks),
   ) as Task<'render'> | undefined
 }

@@ -6,6 +6,7 @@ import test from 'node:test'
 import type { ProgressEvent } from '../../shared/contract.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { stable } from '../base/digest.ts'
+import { musicKind } from '../library/music/music-generation.ts'
 import { renderKind } from '../render/kind.ts'
 import { Engine } from './engine.ts'
 import { fingerprint } from './local-routing.ts'
@@ -48,11 +49,15 @@ test('work that the end of the process cut off is told as such, without an event
       stored('render', { status: 'running', plan: {}, payload: { materials: ['m'] } }),
       stored('render', { status: 'queued', stage: 'planning', updatedAt: 7 }),
       stored('talk', { status: 'succeeded' }),
+      stored('music', { status: 'new' }),
     ],
     materials: [{ id: 'm', analysisStatus: 'running' }],
   })
   const events: ProgressEvent[] = []
-  const { state } = new Engine(root, { kinds: { render: renderKind }, emit: event => events.push(event) })
+  const { state } = new Engine(root, {
+    kinds: { render: renderKind, music: musicKind },
+    emit: event => events.push(event),
+  })
   assert.deepEqual(
     state.tasks.map(({ status, message }) => [status, message]),
     [
@@ -60,6 +65,7 @@ test('work that the end of the process cut off is told as such, without an event
       ['interrupted', '上次合成已中断，可继续原方案'],
       ['unknown', '上次合成已中断，可继续原方案'],
       ['succeeded', undefined],
+      ['unknown', undefined],
     ],
   )
   assert.deepEqual((state.tasks[1] as Task<'render'>).payload.requestedMaterials, ['m'])

@@ -5,7 +5,7 @@ import type { ProgressEvent } from '../../shared/contract.ts'
 import { latest } from '../../shared/latest.ts'
 import type { PreferencesStore } from '../../shared/library/preferences.ts'
 import type { StoredState } from '../../shared/page-state.ts'
-import { creationOf, wholeOf } from '../../shared/tasks/links.ts'
+import { creationOf, wasUseless, wholeOf } from '../../shared/tasks/links.ts'
 import { taskRule } from '../../shared/tasks/status.ts'
 import type {
   Operation,
@@ -25,7 +25,7 @@ import { cloudDevice } from '../models/cloud-device.ts'
 import { createGateway, type Gateway } from '../models/gateway.ts'
 import type { LocalExecution } from '../models/local-execution.ts'
 import { analysisKinds } from './analysis.ts'
-import { kindOf, type TaskKinds } from './kinds.ts'
+import { kindOf, type ResumeOptions, type TaskKinds } from './kinds.ts'
 import { createPayload, fingerprint, reusableTask } from './local-routing.ts'
 import { type EngineState, freshState, repair } from './state.ts'
 import { stateText } from './state-text.ts'
@@ -36,6 +36,10 @@ export interface EngineOptions {
   emit?(event: ProgressEvent): void
   /** The address under which the page finds a media id. */
   url?(mediaId: string): string
+}
+
+interface Wish extends ResumeOptions {
+  fresh?: boolean
 }
 
 /**
@@ -126,13 +130,16 @@ export class Engine {
     return this.state.tasks.find(task => task.id === id && task.operation === operation) as Task<O> | undefined
   }
 
-  /** The task that already answers this request, or a new one. */
-  async task<O extends Operation>(operation: O, payload: TaskInputs[O], { fresh = false } = {}): Promise<Task<O>> {
+  /**
+   * The task that already answers this request, or a new one, and so a new key and price. In place of an answer of no use
+   * there is one only at the user's word: `fresh`, or `retryUnsubmitted`.
+   */
+  async task<O extends Operation>(operation: O, payload: TaskInputs[O], wish: Wish = {}): Promise<Task<O>> {
     await this.localManager.prepareRouting() // where it runs is decided for good
     const { deletedCreationIds = [], deletedProjectIds = [] } = this.state
     if (deletedCreationIds.includes(payload.creationId!) || deletedProjectIds.includes(payload.projectId!))
       throw new Error('该创作或工程已删除，请新建创作')
-    const known = reusableTask(this, operation, payload, { fresh })
+    const known = reusableTask(this, operation, payload, wish)
     if (known) {
       if (known.status === 'failed' && !known.submitted && !this.kinds[operation]?.countsAttempts) {
         startAttempt(known)
@@ -140,10 +147,13 @@ export class Engine {
       }
       return known
     }
+    const before = reusableTask(this, operation, payload)
     const businessFingerprint = fingerprint(operation, payload)
     const routed = createPayload(this, operation, payload as TaskInputs[O] & TaskLinks)
+    const id = randomUUID().replaceAll('-', '')
+    if (before && wasUseless(before)) before.retryTaskId = id // who waits for that one follows this one
     return this.add({
-      id: randomUUID().replaceAll('-', ''),
+      id,
       operation,
       payload: routed,
       fingerprint: hash(stable({ operation, ...routed })),

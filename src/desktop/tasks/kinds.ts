@@ -1,6 +1,6 @@
 import type { BillingCapability } from '../../shared/account/billing.ts'
 import type { MediaInfo } from '../../shared/library/media.ts'
-import type { Operation, ServerResult, Task, TaskResult } from '../../shared/tasks/task.ts'
+import type { Operation, ServerResult, Task, TaskResult, TaskStatus } from '../../shared/tasks/task.ts'
 import type { JobService } from '../models/routes.ts'
 import type { AnalysisKinds } from './analysis.ts'
 import type { Engine } from './engine.ts'
@@ -8,7 +8,10 @@ import type { Engine } from './engine.ts'
 // Everything that differs from operation to operation, one row each. A feature brings its own row.
 
 export interface ResumeOptions {
-  /** The user allows another attempt of a request that may have been handed over without an id coming back. */
+  /**
+   * The user allows another attempt: of a request that may have been handed over without an id coming back, or in place
+   * of an answer that was of no use.
+   */
   retryUnsubmitted?: boolean
 }
 
@@ -26,7 +29,7 @@ export interface TaskKind<O extends Operation = Operation> {
    * May background recovery touch an open task? Without a word from the row, work is asked for that a service knows by
    * an id, and downloads are made good. Recovery has already refused paused and detached tasks.
    */
-  recoverable?(task: Task<O>, active: boolean): boolean | undefined
+  recoverable?(task: Task<O>, active: boolean, all: Task[]): boolean | undefined
   /** Can it go on from what it holds, without another paid request? Without a word, when that is asked for or not sent. */
   holdsEnough?(task: Task<O>): boolean | undefined
   /** Tasks that it carries on itself while it is open. */
@@ -67,6 +70,11 @@ export interface RemoteRequest {
 }
 
 export type TaskKinds = { [O in Operation]?: TaskKind<O> } & AnalysisKinds
+
+/** For work that begins in the background: after a start nobody is at a new one, and the user lets it go on. */
+export function repairUnbegun(task: { status: TaskStatus }): void {
+  if (task.status === 'new') task.status = 'unknown'
+}
 
 /** The row of a task, for those who don't look into it. */
 export const kindOf = <O extends Operation>(kinds: TaskKinds, { operation }: { operation: O }): TaskKind<O> =>

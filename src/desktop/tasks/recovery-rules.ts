@@ -4,7 +4,7 @@ import type { Task } from '../../shared/tasks/task.ts'
 import type { ChargedRecord } from '../models/scope.ts'
 import type { AnalysisRecord } from './analysis.ts'
 import type { Engine } from './engine.ts'
-import { kindOf, type TaskKinds } from './kinds.ts'
+import { kindOf } from './kinds.ts'
 import type { EngineState } from './state.ts'
 
 // What background recovery may touch, and what has to wait for what.
@@ -33,10 +33,10 @@ export function canRecoverLocalBilling(engine: Engine, record: Task | AnalysisRe
 }
 
 /** May a task be resumed without the user asking for it? */
-export function canRecover(kinds: TaskKinds, task: Task): boolean {
+export function canRecover({ kinds, state }: Driver, task: Task): boolean {
   if (task.detached || task.recoveryPaused) return false
   const active = !!taskRule(task).atService
-  const ruled = kindOf(kinds, task).recoverable?.(task, active)
+  const ruled = kindOf(kinds, task).recoverable?.(task, active, state.tasks)
   return ruled ?? (task.status === 'download-lost' || (active && !!task.remoteId))
 }
 

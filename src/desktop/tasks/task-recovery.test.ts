@@ -190,5 +190,5 @@ test('work waits for the charge of what it builds on, and for whoever drives it'
   const part = await store('talk')
   const whole = await store('talk', { talkSegments: [{ taskId: part.id }] as never })
   assert.deepEqual([isDriven(engine, part), isDriven(engine, whole)], [true, false])
-  assert.deepEqual([canRecover(taskKinds, whole), canRecover(taskKinds, part)], [true, false])
+  assert.deepEqual([canRecover(engine, whole), canRecover(engine, part)], [true, false])
 })

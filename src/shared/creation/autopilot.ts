@@ -62,6 +62,10 @@ export interface DurationValidation {
   acceptedAttempt?: number
 }
 
+/** Is the script of a creation none that was written for it here? Then the user has gone on by hand, and it is theirs. */
+export const isUsersOwn = (script = '', { script: last, durationValidation }: AutopilotRecord): boolean =>
+  !!script.trim() && script !== last && !durationValidation?.attempts.some(({ text }) => text === script)
+
 /** Would going on bring the same refusal? Then the next script is a new one. */
 export const isRejected = ({ attempts }: DurationValidation): boolean => attempts.at(-1)?.state === 'rejected'
 

@@ -1,4 +1,4 @@
-import type { Task, TaskLinks } from './task.ts'
+import type { Task, TaskBase, TaskLinks } from './task.ts'
 
 // How a piece of work hangs together with others.
 
@@ -10,9 +10,20 @@ export const creationOf = ({ creationId, projectId }: Pick<TaskLinks, 'creationI
 export const wholeOf = ({ payload }: { payload: TaskLinks }): string | undefined =>
   payload.segmentOf || payload.localSegmentOf || payload.alignmentParent
 
-/** Did the user have the same written again? */
-export const isRewritten = ({ operation, retryTaskId }: Task, tasks: Task[]): boolean =>
-  operation === 'write' && tasks.some(next => next.id === retryTaskId)
+/** Has a call been answered without bringing anything? Asked again, it would bring the same: only a new one can help. */
+export const wasUseless = ({ needsNewCall, status }: Pick<TaskBase, 'needsNewCall' | 'status'>): boolean =>
+  !!needsNewCall && status !== 'succeeded' && status !== 'planned'
+
+/** The attempt that speaks for a task: itself, or what the user had tried in its place after it had brought nothing. */
+export function lastAttempt<T extends TaskBase>(task: T, tasks: TaskBase[]): T {
+  const isFinished = task.status === 'succeeded' || task.status === 'planned'
+  const next = isFinished ? undefined : tasks.find(({ id }) => id === task.retryTaskId)
+  return next ? lastAttempt(next as T, tasks) : task
+}
+
+/** Did the user have the same written or spoken again? */
+export const isRepeated = ({ operation, retryTaskId }: Task, tasks: Task[]): boolean =>
+  operation !== 'render' && !!retryTaskId && tasks.some(next => next.id === retryTaskId)
 
 /** Was the planning of this render tried again by a newer one? */
 export const isReplanned = ({ id, retryTaskId }: Task, tasks: Task[]): boolean =>

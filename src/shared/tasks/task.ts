@@ -134,7 +134,7 @@ export interface TaskBase {
   detachedShared?: boolean
   detachedOutcome?: string
   artifactOnly?: boolean // what is left for a saved work whose creation was deleted
-  needsNewCall?: boolean // asking for the first call's answer brings nothing
+  needsNewCall?: boolean // its call has been answered, and asking for that answer again brings nothing
   retryTaskId?: string // the task that repeated this one at the user's wish
 }
 

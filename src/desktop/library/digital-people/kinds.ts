@@ -1,8 +1,12 @@
-import type { TaskKind, TaskKinds } from '../../tasks/kinds.ts'
+import { repairUnbegun, type TaskKind, type TaskKinds } from '../../tasks/kinds.ts'
 import { FOREIGN } from './ownership.ts'
 import { resumeAvatar } from './resume.ts'
 
-const made = { refusal: FOREIGN, resume: (engine, { id }) => resumeAvatar(engine, id) } satisfies TaskKind
+const made = {
+  refusal: FOREIGN,
+  resume: (engine, { id }) => resumeAvatar(engine, id),
+  repair: repairUnbegun,
+} satisfies TaskKind
 
 export const avatarKinds = {
   'avatar-image': { ...made, capability: () => 'AVATAR_IMAGE', accountRoute: '/api/vocaret/avatar/tasks/' },

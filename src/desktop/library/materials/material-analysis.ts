@@ -6,8 +6,15 @@ import { cameToNothing } from '../../../shared/tasks/local-billing.ts'
 import { rm } from '../../base/files.ts'
 import { command, ffmpeg } from '../../base/media.ts'
 import { turns } from '../../base/turns.ts'
-import { momentsOf, parseModelJSON, pictureQuestion, VISION_MODEL } from '../../models/language-model.ts'
-import { inScope } from '../../models/scope.ts'
+import {
+  endsAttempt,
+  momentsOf,
+  parseModelJSON,
+  pictureQuestion,
+  readAnswer,
+  VISION_MODEL,
+} from '../../models/language-model.ts'
+import { inScope, mode } from '../../models/scope.ts'
 import type { AnalysisRecord } from '../../tasks/analysis.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { createPayload } from '../../tasks/local-routing.ts'
@@ -152,15 +159,22 @@ async function analyze(engine: Engine, material: Material): Promise<void> {
       max_tokens: 2048,
     })
     const reply = await engine.gateway.call('chat', question)
-    const read = readAnalysis(parseModelJSON(reply), material)
+    const read = readAnswer(() => readAnalysis(parseModelJSON(reply), material))
     const analysis = { ...read.analysis, sampledFrames: frames.length, frameTimes: times, model: reply.model }
     Object.assign(material, { ...read, analysis, analysisStatus: 'success' })
   } catch (error) {
     fail(material, error as Error)
+    if (endsAttempt(error as Error) && mode() !== 'local') leaveBatch(material)
     throw error
   } finally {
     await changed(engine).catch(() => {}) // what can't be written now is with the next change
   }
+}
+
+/** What its batch has paid for brought nothing: when the user wants another answer, that is charged by itself. */
+function leaveBatch(material: Material): void {
+  delete material.billingId
+  delete material.billingPayload
 }
 
 export const frameTimes = ({ kind, duration = 0 }: Pick<Material, 'kind' | 'duration'>): number[] =>

@@ -5,7 +5,7 @@ import type { JobAnswer } from '../../models/routes.ts'
 import { hasMedia, keepDownload } from '../../narration/outputs.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { acceptOutput, once, outputFile } from '../../tasks/execution.ts'
-import type { ResumeOptions, TaskKind } from '../../tasks/kinds.ts'
+import { type ResumeOptions, repairUnbegun, type TaskKind } from '../../tasks/kinds.ts'
 import { succeeded } from '../../tasks/service-job.ts'
 import { materials } from '../materials/material-analysis.ts'
 import { importMusic } from './music.ts'
@@ -19,6 +19,7 @@ const ASK_FOR = 15 * 60_000
 export const musicKind: TaskKind<'music'> = {
   capability: () => 'MUSIC',
   resume: (engine, task, options) => resumeMusic(engine, task.id, options),
+  repair: repairUnbegun,
   complete: hasMedia,
   service: 'music',
   output: '.wav',

@@ -4,20 +4,22 @@ import { join } from 'node:path'
 import { FACE_METHOD } from '../../../shared/face/method.ts'
 import type { FaceDetection } from '../../../shared/library/catalog.ts'
 import type { Character, CharacterView, PresenterAnalysis } from '../../../shared/library/library.ts'
-import type { Task } from '../../../shared/tasks/task.ts'
+import type { Task, TaskStatus } from '../../../shared/tasks/task.ts'
 import { replaceFile, rm } from '../../base/files.ts'
 import { command, ffmpeg } from '../../base/media.ts'
 import { callContext } from '../../models/call-context.ts'
 import {
   type ChatQuestion,
+  endsAttempt,
   type ModelAnswer,
   momentsOf,
   parseModelJSON,
   pictureQuestion,
+  UnusableAnswer,
 } from '../../models/language-model.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { once } from '../../tasks/execution.ts'
-import type { TaskKind } from '../../tasks/kinds.ts'
+import type { ResumeOptions, TaskKind } from '../../tasks/kinds.ts'
 import { readPageState } from '../page-state.ts'
 import { presenterQuestion } from './analysis-prompt.ts'
 import { characters } from './presenter-import.ts'
@@ -28,7 +30,8 @@ const FRAMES = 5
 
 export const characterAnalysisKind: TaskKind<'character-analysis'> = {
   capability: () => 'VIDEO_UNDERSTAND',
-  resume: (engine, { payload }) => analyze(engine, { id: payload.characterId, projectId: payload.projectId }),
+  resume: (engine, { payload }, options) =>
+    analyze(engine, { id: payload.characterId, projectId: payload.projectId }, options),
   recoverable: ({ analysisAttempt, artifacts }, active) => active && !!analysisAttempt && !!artifacts?.analysisRequest,
   complete: ({ state }, { id }) =>
     state.characters.some(({ analysis }) => analysis?.taskId === id && analysis.status === 'succeeded'),
@@ -50,7 +53,11 @@ function answer(engine: Engine, id: string): Answer {
   return { character: all.find(one => one.id === id)!, characters: all }
 }
 
-export async function analyze(engine: Engine, { id, projectId }: { id: string; projectId?: string }): Promise<Answer> {
+export async function analyze(
+  engine: Engine,
+  { id, projectId }: { id: string; projectId?: string },
+  options: ResumeOptions = {},
+): Promise<Answer> {
   const character = find(engine, id)
   const { analysis, description } = character
   if (analysis?.status === 'succeeded' && description) {
@@ -60,7 +67,8 @@ export async function analyze(engine: Engine, { id, projectId }: { id: string; p
   }
   const key = `material-character-${id.replace('person-', '')}`
   const assetUnits = { [key]: Number(character.duration.toFixed(6)) }
-  const task = await engine.task('character-analysis', { characterId: id, projectId, assetUnits, analysisVersion: 1 })
+  const input = { characterId: id, projectId, assetUnits, analysisVersion: 1 } as const
+  const task = await engine.task('character-analysis', input, options)
   const known = callContext(task, (await readPageState(engine)) ?? {})
   task.callContext ??= { ...known, character_name: character.name.slice(0, 160) }
   return once(engine, task, async () => {
@@ -71,7 +79,8 @@ export async function analyze(engine: Engine, { id, projectId }: { id: string; p
       const { message } = error as Error
       const asked = engine.state.characters.find(one => one.id === id)
       if (asked) asked.analysis = { status: 'unknown', taskId: task.id, message }
-      await engine.notify(task, 'unknown', { message })
+      if (endsAttempt(error as Error)) await end(engine, task, 'unknown', { message, needsNewCall: true })
+      else await engine.notify(task, 'unknown', { message })
       throw error
     }
     return answer(engine, id)
@@ -132,8 +141,15 @@ async function ask(
     ...seen,
   } as const
   Object.assign(find(engine, characterId, '出镜形象已移除'), { description, analysis })
+  await end(engine, task, 'succeeded', { stage: 'complete' })
+}
+
+type Analysis = Task<'character-analysis'>
+
+/** Once it has been answered, nobody asks its question again. */
+async function end(engine: Engine, task: Analysis, status: TaskStatus, extra: Partial<Analysis>): Promise<void> {
   delete engine.state.files[task.artifacts!.analysisRequest!]
-  await engine.notify(task, 'succeeded', { stage: 'complete', artifacts: {} })
+  await engine.notify(task, status, { artifacts: {}, ...extra })
   await rm(folderOf(engine, task), { recursive: true, force: true })
 }
 
@@ -155,7 +171,7 @@ export function readPresenter(
   }
 }
 
-const incomplete = () => new Error('形象理解返回内容不完整，请核对原请求')
+const incomplete = () => new UnusableAnswer('形象理解返回内容不完整，请核对原请求')
 
 function parsed(reply: ModelAnswer): Record<string, unknown> {
   try {

@@ -1,7 +1,14 @@
 import type { SpeechRequest } from '../../../shared/narration/speech-request.ts'
 import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
 import { command, ffmpeg } from '../../base/media.ts'
-import { answerText, askLanguageModel, parseModelJSON } from '../../models/language-model.ts'
+import {
+  answerText,
+  askLanguageModel,
+  endsAttempt,
+  parseModelJSON,
+  readAnswer,
+  UnusableAnswer,
+} from '../../models/language-model.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { makeOutputFolder, outputFile } from '../../tasks/execution.ts'
 import { acceptPart, sounds } from '../outputs.ts'
@@ -56,12 +63,13 @@ async function plan(engine: Engine, task: Task<'speech'>): Promise<void> {
     const units = plannedUnits(payload)
     const question = { messages: planMessages(units, payload), temperature: 0.2, max_tokens: 4096 }
     const answer = await askLanguageModel(engine.gateway, question)
-    if (answerText(answer) === undefined) throw new Error('配音分段方案不完整')
-    task.segments = validatePlan(parseModelJSON<SpeechPlanReply>(answer), units, payload)
+    if (answerText(answer) === undefined) throw new UnusableAnswer('配音分段方案不完整')
+    task.segments = readAnswer(() => validatePlan(parseModelJSON<SpeechPlanReply>(answer), units, payload))
     task.planningAttempt = { startedAt, state: 'succeeded' }
     await engine.save()
   } catch (error) {
-    await engine.notify(task, 'unknown', { message: `情绪分析未完成，未重复调用。${(error as Error).message}` })
+    const message = `情绪分析未完成，未重复调用。${(error as Error).message}`
+    await engine.notify(task, 'unknown', { message, needsNewCall: endsAttempt(error as Error) })
     throw error
   }
 }

@@ -206,7 +206,8 @@ test('segments are planned once, spoken one by one, and joined; a restart goes o
   }
   await assert.rejects(speech(engine, { ...script, retryAnalysis: true }), { message: 'connection lost' })
   const again = reopen()
-  const whole = again.find('speech', again.state.tasks.at(-1)!.id)!
+  const useless = again.state.tasks.at(-1)!
+  const whole = again.find('speech', useless.retryTaskId)!
   assert.equal(whole.status, 'unknown')
   const { duration } = (await resume(again, whole.id)) as { duration: number }
   assert.deepEqual([duration, whole.segments!.every(({ taskId }) => taskId)], [6, true])

@@ -18,9 +18,10 @@ import { findVoice, isReference, type Voice } from './voices.ts'
 export async function speech(engine: Engine, request: SpeechRequest): Promise<TaskResult> {
   const voice = findVoice(engine, request.voiceId)
   const input = speechInput(request, !!voice)
-  const isNew = !input.segmentOf && !reusableTask(engine, 'speech', input, request)
+  const wish = { fresh: request.fresh, retryUnsubmitted: request.retryAnalysis }
+  const isNew = !input.segmentOf && !reusableTask(engine, 'speech', input, wish)
   if (isNew && expectedSeconds(engine, input) > MAX_DURATION) throw new Error(WRONG_LENGTH)
-  const task = await engine.task('speech', input, { fresh: request.fresh })
+  const task = await engine.task('speech', input, wish)
   if (request.name) task.name = request.name
   return once(engine, task, async () => {
     if (task.status === 'succeeded') engine.file(task.outputId)
@@ -77,7 +78,7 @@ export const speechKind: TaskKind<'speech'> = {
         await poll(engine, task)
         return engine.result(task)
       },
-      restart: () => speech(engine, { ...task.payload, retryAnalysis: options.retryUnsubmitted }),
+      restart: () => speech(engine, { ...task.payload, name: task.name, retryAnalysis: options.retryUnsubmitted }),
     }),
   holdsEnough: ({ payload, segments, planningAttempt }) =>
     payload.segmentation ? !!segments || !planningAttempt : undefined,

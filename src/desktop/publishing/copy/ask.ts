@@ -1,4 +1,4 @@
-import type { ChatMessage } from '../../models/language-model.ts'
+import { type ChatMessage, readAnswer } from '../../models/language-model.ts'
 import type { CopySuggestion, GenerationRequest, PublicationContext } from '../records/generation-request.ts'
 import { firstFormCopy } from './first-form.ts'
 import { normalizePublishCopy } from './normalise.ts'
@@ -13,9 +13,6 @@ export interface PaidQuestion {
 
 export type TextQuestion = PaidQuestion & { messages: ChatMessage[] }
 
-/** The model has answered, and what it said is of no use. The same question would bring the same answer. */
-export class UnusableAnswer extends Error {}
-
 /** Has the words of a work written, in the form that its request was made with. */
 export async function generatePublishDraft(
   context: PublicationContext,
@@ -25,7 +22,10 @@ export async function generatePublishDraft(
     { role: 'system', content: publishPrompt(context) },
     { role: 'user', content: JSON.stringify(context) },
   ]
-  if (!context.contentOnly) return readFirstForm(await ask(messages), context)
+  if (!context.contentOnly) {
+    const answer = await ask(messages)
+    return readAnswer(() => firstFormCopy(answer, context))
+  }
   try {
     return normalizePublishCopy(await ask(messages), context)
   } catch (error) {
@@ -36,11 +36,3 @@ export async function generatePublishDraft(
 }
 
 const NEEDS_USER = /401|403|账号|登录|余额|积分|权限/
-
-function readFirstForm(answer: unknown, context: PublicationContext): CopySuggestion {
-  try {
-    return firstFormCopy(answer, context)
-  } catch (error) {
-    throw new UnusableAnswer((error as Error).message, { cause: error })
-  }
-}

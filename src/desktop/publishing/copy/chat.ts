@@ -1,12 +1,12 @@
 import { openId } from '../../../shared/tasks/local-billing.ts'
 import type { ExecutionRoute, Task } from '../../../shared/tasks/task.ts'
 import { hash } from '../../base/digest.ts'
-import { answerText, askLanguageModel, parseJSON } from '../../models/language-model.ts'
+import { answerText, askLanguageModel, parseJSON, UnusableAnswer } from '../../models/language-model.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { once } from '../../tasks/execution.ts'
 import type { TaskKind } from '../../tasks/kinds.ts'
 import { fingerprint } from '../../tasks/local-routing.ts'
-import { type PaidQuestion, type TextQuestion, UnusableAnswer } from './ask.ts'
+import type { PaidQuestion, TextQuestion } from './ask.ts'
 
 // Questions to the language model for the words of a publication. The same question under the same key is one task,
 // charged once: however often it is asked, after whatever went wrong, its one answer comes back.

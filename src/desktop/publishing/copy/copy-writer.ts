@@ -4,6 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { CoverAspect, GeneratedDraft } from '../../../shared/publishing/draft.ts'
 import { isRequestId } from '../../../shared/publishing/draft-fields.ts'
 import { isRecord, publicationPreferences } from '../../../shared/publishing/platform-settings.ts'
+import { UnusableAnswer } from '../../models/language-model.ts'
 import type {
   CopySuggestion,
   GenerationRequest,
@@ -12,7 +13,7 @@ import type {
 } from '../records/generation-request.ts'
 import type { Publishing } from '../records/publishing.ts'
 import type { Work } from '../records/works.ts'
-import { generatePublishDraft, type PaidQuestion, type TextQuestion, UnusableAnswer } from './ask.ts'
+import { generatePublishDraft, type PaidQuestion, type TextQuestion } from './ask.ts'
 import { generatedDraft, knownDraft } from './generated-draft.ts'
 import { type GenerationSource, generationSource, matchesGenerationSource } from './source.ts'
 import type { VideoQuestion } from './watch.ts'

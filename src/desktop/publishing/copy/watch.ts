@@ -5,12 +5,19 @@ import { hash } from '../../base/digest.ts'
 import { fileStamp } from '../../base/file-stamp.ts'
 import { rm } from '../../base/files.ts'
 import { command, ffmpeg, probe } from '../../base/media.ts'
-import { answerText, type ModelAnswer, momentsOf, parseJSON, pictureQuestion } from '../../models/language-model.ts'
+import {
+  answerText,
+  type ModelAnswer,
+  momentsOf,
+  parseJSON,
+  pictureQuestion,
+  UnusableAnswer,
+} from '../../models/language-model.ts'
 import { inScope } from '../../models/scope.ts'
 import type { AnalysisRecord, WorkAnalysis } from '../../tasks/analysis.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import type { WorkFile } from '../records/generation-request.ts'
-import { type PaidQuestion, UnusableAnswer } from './ask.ts'
+import type { PaidQuestion } from './ask.ts'
 import { routeOf } from './chat.ts'
 
 // Has a vision model look at a few frames of a work of which nothing else says what it shows. Watched and paid once for

@@ -1,4 +1,4 @@
-import { creationOf } from '../../../shared/tasks/links.ts'
+import { creationOf, wasUseless } from '../../../shared/tasks/links.ts'
 import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
 import { mayRemakeArtwork } from '../../../shared/video/generated-artwork.ts'
 import { sentencesAreLarge } from '../../../shared/video/large-texts.ts'
@@ -44,6 +44,8 @@ export async function retryPlanning(engine: Engine, id: string): Promise<TaskRes
   const needed = source && (source.plan ? mayRemakeArtwork(source) : source.planningAttempt)
   if (!needed) throw new Error('该任务无需重新编排')
   if (engine.inflight.has(id)) throw new Error('原任务仍在处理，请稍后查询')
+  const next = engine.find('render', source.retryTaskId)
+  if (next && wasUseless(next)) return retryPlanning(engine, next.id)
   if (source.retryTaskId) return resume(engine, source.retryTaskId) as Promise<TaskResult>
   const task = await derive(engine, source, { revision: `retry-${id}`, planningRetryOf: id })
   source.retryTaskId = task.id

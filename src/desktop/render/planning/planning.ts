@@ -1,4 +1,5 @@
 import type { Material } from '../../../shared/library/library.ts'
+import { wasUseless } from '../../../shared/tasks/links.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import { applyElementPace } from '../../../shared/video/element-pace.ts'
 import type { RenderPlan } from '../../../shared/video/render-plan.ts'
@@ -7,7 +8,7 @@ import { fromCues } from '../../../shared/video/subtitle-track.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import type { VisualElementSelection } from '../../../shared/video/visual-elements.ts'
 import { resolveVisualTheme } from '../../../shared/video/visual-theme.ts'
-import { chatRequest, isRefused, parseModelJSON } from '../../models/language-model.ts'
+import { chatRequest, endsAttempt, parseModelJSON } from '../../models/language-model.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import type { ResumeOptions } from '../../tasks/kinds.ts'
 import { validatePlan } from '../composition/render-composition.ts'
@@ -39,8 +40,10 @@ export async function planRender(
 ): Promise<void> {
   const { payload, storyboardChunks } = task
   if (retryUnsubmitted) for (const chunk of storyboardChunks ?? []) if (chunk.state !== 'succeeded') chunk.state = 'new'
-  if (task.planningAttempt && !storyboardChunks && payload.executionMode !== 'local' && !retryUnsubmitted)
-    throw new Error('上次画面编排的响应未知，不能自动重复调用；请在任务详情中查看原结果')
+  if (task.planningAttempt && !storyboardChunks && payload.executionMode !== 'local' && !retryUnsubmitted) {
+    const wayOn = wasUseless(task) ? '明确选择重新生成' : '查看原结果'
+    throw new Error(`上次画面编排的响应未知，不能自动重复调用；请在任务详情中${wayOn}`)
+  }
   await engine.gateway.admit() // a refusal must come before the question counts as sent
   task.planningAttempt = { startedAt: Date.now(), state: 'submitted' }
   await engine.notify(task, 'running', { stage: 'planning' })
@@ -59,7 +62,7 @@ export async function planRender(
     task.plan = planOf(parseModelJSON(reply), payload, narration, segments)
   } catch (error) {
     const isUseless = !!task.modelResponse || task.storyboardChunks?.some(({ state }) => state === 'invalid')
-    task.needsNewCall = isUseless || isRefused(error as Error)
+    task.needsNewCall = isUseless || endsAttempt(error as Error)
     throw error
   }
   task.planningAttempt.state = 'succeeded'

@@ -11,8 +11,9 @@ import type { WriterState } from '../../../state/types.ts'
 import { choose, draft, saveSoon } from '../draft.ts'
 import { affordable, cost, fee } from '../fees.ts'
 import { operation } from '../making/operation.ts'
+import { inputOf, uselessAttempt } from '../making/records.ts'
 import { session } from '../session.ts'
-import { creator, projectOf, whileOpen } from '../state.ts'
+import { creator, liveTasks, projectOf, whileOpen } from '../state.ts'
 
 const newWriter = (direction: string): WriterState => ({
   direction,
@@ -78,11 +79,18 @@ export function openWriter(): void {
       tone,
       fresh: !!text,
     }
+    const same = { creationId, direction: direction.trim(), templateId, duration, tone }
+    const useless = uselessAttempt(
+      liveTasks(),
+      task =>
+        task.operation === 'write' &&
+        Object.entries(same).every(([name, value]) => Reflect.get(inputOf(task), name) === value),
+    )
     error = ''
     const work = operation({
       busy: 'write',
       pays: 'write',
-      call: () => host.write(request),
+      call: () => host.write(useless ? { ...request, fresh: true, retryOf: useless.id } : request),
       keep: answer => Object.assign(writer, { text: answer.text, resultOptions: request, view: 'result' }),
       failed: message => (error = message),
       otherwise: '文案创作未完成，请重试',

@@ -9,6 +9,7 @@ import { field } from '../../../kit/ui-components.ts'
 import { working } from '../../../kit/working.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import { draft } from '../draft.ts'
+import { planAnew } from '../making/generate.ts'
 import { operation } from '../making/operation.ts'
 import { snapshot } from '../making/snapshot.ts'
 import { session, take } from '../session.ts'
@@ -28,7 +29,7 @@ async function ensurePlan(): Promise<boolean> {
     busy: 'plan',
     target: 'final',
     pays: 'finish',
-    call: () => host.preparePackaging(config),
+    call: () => planAnew(main.id) ?? host.preparePackaging(config),
     keep: (planned, owner) => take.render(owner, planned, choices),
   })
 }

@@ -1,7 +1,8 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { type AutopilotRecord, isRejected } from '../../../../shared/creation/autopilot.ts'
+import { type AutopilotRecord, isRejected, isUsersOwn } from '../../../../shared/creation/autopilot.ts'
 import { numbered } from '../../../../shared/creation/title.ts'
+import { wasUseless } from '../../../../shared/tasks/links.ts'
 import type { TaskView } from '../../../../shared/tasks/task.ts'
 import type { Presenter } from '../../../frame/product.ts'
 import { render } from '../../../frame/render.ts'
@@ -13,6 +14,7 @@ import { vocaretLocal } from '../../../state/store.ts'
 import type { CreatorDraft } from '../../../state/types.ts'
 import { defaults } from '../draft.ts'
 import { cost, fee } from '../fees.ts'
+import { ownerOf } from '../making/records.ts'
 import { liveTasks, messageOf } from '../state.ts'
 import { effectiveMaterialIds, effectiveSubtitle } from '../style/packaging.ts'
 import { addCreation, showList } from './opening.ts'
@@ -30,12 +32,16 @@ function wayOn({ status, pauseRequested }: TaskView<'autopilot-batch'>) {
 
 const MARKS: Partial<Record<TaskView['status'], string>> = { paused: 'waiting', failed: 'failed', unknown: 'failed' }
 
-/** Scripts that didn't fit are written anew, at the price of a script each. */
+/** Scripts that didn't fit or never came are written anew, at the price of a script each. */
 const newScripts = ({ payload: { batchId } }: TaskView<'autopilot-batch'>) =>
-  liveTasks().filter(
-    ({ operation, payload, durationValidation }: TaskView & AutopilotRecord) =>
-      operation === 'autopilot' && payload.batchId === batchId && durationValidation && isRejected(durationValidation),
-  ).length
+  liveTasks().filter((task: TaskView & AutopilotRecord) => {
+    const { operation, payload, durationValidation } = task
+    if (operation !== 'autopilot' || payload.batchId !== batchId) return false
+    if (isUsersOwn(vocaretLocal.state.creatorDrafts[payload.creationId!]?.script, task)) return false
+    const isMissing = (other: TaskView) =>
+      other.operation === 'write' && ownerOf(other) === payload.creationId && wasUseless(other) && !other.retryTaskId
+    return (durationValidation && isRejected(durationValidation)) || liveTasks().some(isMissing)
+  }).length
 
 /** The batches of the open project that are not done. */
 export function batchCards() {
@@ -55,6 +61,7 @@ function card(batch: TaskView<'autopilot-batch'>) {
 }
 
 async function control(id: string, action: 'pause' | 'resume'): Promise<void> {
+  await vocaretLocal.persist() // what the user has written by hand is left to them
   await host.autopilotBatchControl({ id, action })
   await vocaretLive.refreshTasks()
   render()

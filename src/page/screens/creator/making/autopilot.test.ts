@@ -36,4 +36,13 @@ test('what one-click creation has got done is in the draft, whatever is on the s
   }
   assert.deepEqual(opened({ script: '', planId: '', autopilotTaken: false }), ['先剪根。', 'render'])
   assert.deepEqual(opened({ planId: '' }), ['先剪根。', ''], 'what the user has changed since stays')
+
+  // A script that was refused is written anew; one of the user's own never is.
+  const attempts = [{ text: '先剪根。' }, { text: '先换水。' }]
+  const choices = Object.assign(vocaretLocal.state.creatorDrafts[id]!, { autopilotTaken: false })
+  const anew = { status: 'running', stage: 'speech', script: '先换水。', durationValidation: { attempts } }
+  assert.equal(after(anew)[1], '先换水。')
+  assert.equal(choices.previousScript, '先剪根。')
+  choices.script = '我自己写的。'
+  assert.equal(after({ script: '先剪叶。' })[1], '我自己写的。')
 })

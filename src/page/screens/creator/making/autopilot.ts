@@ -1,3 +1,4 @@
+import { isUsersOwn } from '../../../../shared/creation/autopilot.ts'
 import { taskRule } from '../../../../shared/tasks/status.ts'
 import type { TaskView } from '../../../../shared/tasks/task.ts'
 import { vocaretLocal } from '../../../state/store.ts'
@@ -11,12 +12,19 @@ import { ownerOf } from './records.ts'
 /** Where a creation stands that makes itself. */
 const STEPS: Record<string, CreatorDraft['step']> = { writing: 0, speech: 0, rendering: 2, complete: 2 }
 
-/** Takes into a draft what one-click creation has got done, so that the user can go on from there by hand. */
-function take(choices: Partial<CreatorDraft>, { id, script, renderId, stage = '', status }: TaskView<'autopilot'>) {
+/**
+ * Takes into a draft what one-click creation has got done, so that the user can go on from there by hand. Once they have,
+ * the draft is theirs.
+ */
+function take(choices: Partial<CreatorDraft>, task: TaskView<'autopilot'>) {
+  const { id, script, renderId, stage = '', status } = task
+  if (choices.autopilotTaken || isUsersOwn(choices.script, task)) return
+  const isRewritten = !!script && !!choices.script && choices.script !== script
   Object.assign(choices, {
     autopilotId: id,
     autopilotTaken: status === 'succeeded',
     step: status === 'succeeded' ? 2 : (STEPS[stage] ?? 1),
+    ...(isRewritten && { previousScript: choices.script }),
     ...(script && { script }),
     ...(renderId && { planId: renderId }),
   })
@@ -24,12 +32,11 @@ function take(choices: Partial<CreatorDraft>, { id, script, renderId, stage = ''
 
 const isAutopilot = (task: TaskView): task is TaskView<'autopilot'> => task.operation === 'autopilot'
 
-/** Makes up for events that the page has missed, unless the user has gone on by hand. */
+/** Makes up for events that the page has missed. */
 export function catchUp(owner: string): void {
   const choices = vocaretLocal.state.creatorDrafts[owner]
   const task = liveTasks().find(task => isAutopilot(task) && ownerOf(task) === owner && !task.detached)
-  if (!choices || !task || !isAutopilot(task) || choices.autopilotTaken) return
-  if (!choices.script || choices.script === task.script) take(choices, task)
+  if (choices && task && isAutopilot(task)) take(choices, task)
 }
 
 export function followAutopilot(task: TaskView): void {

@@ -17,8 +17,9 @@ import {
 import { characterOf, chosen, draft } from '../draft.ts'
 import { session, speechMatches, spoken, take } from '../session.ts'
 import { liveTasks, owner } from '../state.ts'
-import { renderConfig, reusablePlan } from '../style/packaging.ts'
+import { packagingMatches, renderConfig, reusablePlan } from '../style/packaging.ts'
 import { operation, refusal } from './operation.ts'
+import { lacksPlan, uselessAttempt } from './records.ts'
 import { snapshot, speechFields } from './snapshot.ts'
 
 // From a script to its narration, to the talking video, to the finished one. The back end knows a request again: asked
@@ -143,6 +144,13 @@ const keepFinal = () => {
   return (video: TaskResult, creationId: string) => take.render(creationId, video, choices)
 }
 
+/** Has the same composition planned again after an answer of no use, if there was one. */
+export function planAnew(mainId: string): Promise<TaskResult> | undefined {
+  const wanted = renderConfig(mainId)
+  const useless = uselessAttempt(liveTasks(), task => lacksPlan(task) && packagingMatches(task, wanted))
+  return useless && host.retryPlanning(useless.id)
+}
+
 export async function generateFinal(): Promise<void> {
   const { main, planTaskId } = session()
   if (!main) return
@@ -155,7 +163,8 @@ export async function generateFinal(): Promise<void> {
       draft().step = 2
     },
     job: { doing: '正在合成成片', done: '成片已生成，待保存' },
-    call: () => host.render({ ...renderConfig(main.id), planId: reusablePlan(main.id, planTaskId) }),
+    call: () =>
+      planAnew(main.id) ?? host.render({ ...renderConfig(main.id), planId: reusablePlan(main.id, planTaskId) }),
     keep: keepFinal(),
     otherwise: '生成未完成，请重试',
   })

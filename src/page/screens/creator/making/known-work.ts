@@ -1,3 +1,4 @@
+import { wasUseless } from '../../../../shared/tasks/links.ts'
 import type { TaskView } from '../../../../shared/tasks/task.ts'
 import { characterOf, draft } from '../draft.ts'
 import { session, speechMatches, spoken } from '../session.ts'
@@ -8,9 +9,10 @@ import { inputOf, isSegment } from './records.ts'
 
 const ENDED = ['succeeded', 'failed', 'cancelled']
 
-/** The task that takes up a request: an open one, else the last. */
+/** The task that takes up a request: an open one, else the last. After an answer of no use it is a new one. */
 function taker(fits: (task: TaskView) => boolean): TaskView | undefined {
   const same = liveTasks().filter(task => !isSegment(task) && fits(task))
+  if (same[0] && wasUseless(same[0])) return undefined
   return same.find(({ status }) => !ENDED.includes(status)) ?? same[0]
 }
 

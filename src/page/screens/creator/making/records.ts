@@ -3,7 +3,7 @@ import type { WritingPayload } from '../../../../shared/creation/writing-request
 import type { SpeechInput } from '../../../../shared/narration/speech-request.ts'
 import type { TalkCapabilities } from '../../../../shared/narration/talk-capabilities.ts'
 import type { TalkInput } from '../../../../shared/narration/talk-request.ts'
-import { creationOf, isReplanned, isRewritten } from '../../../../shared/tasks/links.ts'
+import { creationOf, isRepeated, isReplanned, wasUseless } from '../../../../shared/tasks/links.ts'
 import { taskRule } from '../../../../shared/tasks/status.ts'
 import type { Operation, TaskLinks, TaskView } from '../../../../shared/tasks/task.ts'
 import { mayRemakeArtwork } from '../../../../shared/video/generated-artwork.ts'
@@ -42,7 +42,11 @@ const counts = (task: TaskView) =>
   MAKING.includes(task.operation) && !task.detached && !task.internal && !isSegment(task) && !inputOf(task).alone
 
 /** Has a newer one taken its place? */
-export const isReplaced = (task: TaskView, tasks: TaskView[]) => isReplanned(task, tasks) || isRewritten(task, tasks)
+export const isReplaced = (task: TaskView, tasks: TaskView[]) => isReplanned(task, tasks) || isRepeated(task, tasks)
+
+/** The attempt whose answer was of no use, when the same is wanted again: a press on its button then begins a new one. */
+export const uselessAttempt = (tasks: TaskView[], fits: (task: TaskView) => boolean): TaskView | undefined =>
+  tasks.find(task => wasUseless(task) && !isReplaced(task, tasks) && fits(task))
 
 /** Was its plan asked for, and never came? */
 export const lacksPlan = (task: TaskView) => task.operation === 'render' && !task.plan && !!task.planningAttempt
@@ -52,7 +56,7 @@ export const mayCallAnew = (task: TaskView) =>
   (task.status === 'failed' && !!task.remoteId) ||
   (task.operation === 'render' && mayRemakeArtwork(task)) ||
   (lacksPlan(task) && (task as TaskView<'render'>).localPlanningExhausted) ||
-  ((lacksPlan(task) || (task.operation === 'write' && task.status === 'unknown')) && !!task.needsNewCall)
+  ((lacksPlan(task) || task.operation === 'write' || task.operation === 'speech') && wasUseless(task))
 
 interface RenderOf {
   creationId: string

@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { WriteInput } from '../../../../shared/creation/writing-request.ts'
+import { wasUseless } from '../../../../shared/tasks/links.ts'
 import type { Operation, TaskView } from '../../../../shared/tasks/task.ts'
 import { render } from '../../../frame/render.ts'
 import { host } from '../../../host/bridge.ts'
@@ -102,11 +103,11 @@ export async function recoverTasks(): Promise<void> {
     const said = inputOf(task).text
     const button = (anew: boolean, label: string) =>
       html`<button type="button" ?disabled=${!!work.now} aria-busy=${work.now === `${id} ${anew}` || nothing} @click=${() => settle(task, anew)}>${label}</button>`
-    return html`<li><div><h3>${NAMES[operation]} · ${STATUSES[task.status] ?? '进行中'}</h3>
+    return html`<li><div><h3>${NAMES[operation]} · ${wasUseless(task) ? '未完成' : (STATUSES[task.status] ?? '进行中')}</h3>
       <p>${messageOf(task, '继续处理原任务，不重复提交')}</p><small>${said ? `“${said.slice(0, 60)}” · ` : ''}任务 ${remoteId ?? id}</small></div>${
         executing
           ? nothing
-          : html`${button(false, wayOn(task))}${mayCallAnew(task) ? button(true, '重新生成（新调用）') : nothing}`
+          : html`${wasUseless(task) ? nothing : button(false, wayOn(task))}${mayCallAnew(task) ? button(true, '重新生成（新调用）') : nothing}`
       }</li>`
   }
   const dialog = vcModal(

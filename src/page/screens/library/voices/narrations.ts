@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { kestoErrors } from '../../../../shared/errors/error-texts.ts'
+import { wasUseless } from '../../../../shared/tasks/links.ts'
 import { taskRule } from '../../../../shared/tasks/status.ts'
 import type { TaskView } from '../../../../shared/tasks/task.ts'
 import { host } from '../../../host/bridge.ts'
@@ -12,14 +13,20 @@ import { soundRow } from '../../../kit/voice-player.ts'
 import { exportSound } from '../../../player/exports.ts'
 import { dropMedia } from '../../../player/video-stage.ts'
 import { shell } from '../../../state/shell-state.ts'
+import { cost, speechFee } from '../../creator/fees.ts'
 
 type Narration = TaskView<'speech'>
 
 /** What was spoken in this project without a creation around it, the newest first. */
 const narrations = (): Narration[] =>
   (vocaretLive.resources.tasks as Narration[]).filter(
-    ({ operation, payload, internal, detached }) =>
-      operation === 'speech' && payload.alone && payload.projectId === shell.projectId && !internal && !detached,
+    ({ operation, payload, internal, detached, retryTaskId }) =>
+      operation === 'speech' &&
+      !retryTaskId &&
+      payload.alone &&
+      payload.projectId === shell.projectId &&
+      !internal &&
+      !detached,
   )
 
 /** What the dialog around the list does, one thing at a time. */
@@ -50,10 +57,13 @@ function unfinished(task: Narration, work: Work): TemplateResult {
   const name = nameOf(task)
   const about = executing ? payload.text : kestoErrors.message(message) || '配音还没有完成'
   const goOn = () => work.run(() => host.resumeTask(id))
+  const isAnew = wasUseless(task)
+  const { text: script, durationFactor = 1 } = payload
+  const label = isAnew ? html`重新生成${cost(speechFee({ script, durationFactor }))}` : '继续'
   return html`<li><span><b title=${name}>${name}</b><small title=${about}>${about}</small></span>${
     executing
       ? html`<span class="status" role="status" data-status="running">生成中…</span>`
-      : html`<button type="button" ?disabled=${!!work.now} @click=${goOn}>继续</button>${taskRule(task).begun ? nothing : bin(task, work)}`
+      : html`<button type="button" ?disabled=${!!work.now} @click=${goOn}>${label}</button>${taskRule(task).begun && !isAnew ? nothing : bin(task, work)}`
   }</li>`
 }
 
