@@ -128,7 +128,11 @@ function costAfter(words: string[], roles: Role[], n: number, length: number): n
   }
   if (last === '的') return following === 'm' || following === 'd' ? 1.3 : 1.6
   if (/^[地得]$/.test(last)) return BETWEEN.d[following]
-  const isShort = last.length === 1 && (role === 'v' || (following === 'm' && (role || length < 3))) && before !== '一' && !/[dp]/.test(following) // 买 二手
+  const isShort =
+    last.length === 1 &&
+    (role === 'v' || (following === 'm' && (role || length < 3))) &&
+    before !== '一' &&
+    !/[dp]/.test(following) // 买 二手
   const price = BETWEEN[/\d$/.test(last) ? 'a' : role][following]
   return price + (isShort ? (following === 'm' ? 2 : 3) : length === 1 ? 0.8 : 0)
 }

@@ -9,6 +9,7 @@ import type { Block, Step } from './document.ts'
 import { elementComposition } from './element-composition.ts'
 import { type Box, bottomOf, overlap, rightOf } from './geometry.ts'
 import { gridOf } from './grid.ts'
+import { toHTML } from './markup.ts'
 import { focusWindow } from './material-focus.ts'
 import { chooseMaterialStyle, chooseMotion } from './option-choice.ts'
 
@@ -207,6 +208,17 @@ test('a subtitle is there when the picture shows another text than it says', () 
   assert.deepEqual([shown(3, over!), shown(7, over!), shown(7, beside!)], [false, true, false])
   const short = { presenter: 'full' as const, items: [text], itemStarts: [1.2], end: 2.8 }
   assert.ok(shown(1.4, scene(0.1, short)), 'a short opening has its title only')
+})
+
+test('what a statement claims stays larger than what adds to it', () => {
+  const claim = { type: 'statement', heading: '下次等 6 个月后', items: ['给身体时间恢复'], itemStarts: [3] }
+  for (const [width, height] of FRAMES)
+    for (const presenter of ['full', 'circle'] as const) {
+      const { blocks } = compose({ scenes: [scene(3, { ...claim, presenter })] }, {}, presets[0], { width, height })
+      const written = toHTML(blocks.map(({ content }) => content))
+      const sizeOf = (word: string) => Number(new RegExp(`font-size:([\\d.]+)px">[^<]*${word}`).exec(written)![1])
+      assert.ok(sizeOf('6 个月') > 1.1 * sizeOf('恢复'), `${width}×${height}, ${presenter}`)
+    }
 })
 
 test('the first picture of a video has its title, also when that is all that its scene says', () => {

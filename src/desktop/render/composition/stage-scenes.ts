@@ -62,7 +62,7 @@ function cellsOf({ kind, heading, items, mark, before, flows }: Message, grid: G
   return [
     headingCell(grid, heading, top, kind === 'claim' ? 44 : 34),
     ...rowCells(grid, { ...body, top, height: floor - top }, items, {
-      most: kind === 'claim' ? 24 : 40,
+      most: kind === 'claim' ? 14 : 40,
       ...(before !== undefined && { mark, before }),
     }),
   ]
