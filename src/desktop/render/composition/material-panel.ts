@@ -4,6 +4,7 @@ import { type Step, silentVideo, timing } from './document.ts'
 import type { Box } from './geometry.ts'
 import { type Content, drawing, type Element, element } from './markup.ts'
 import * as focus from './material-focus.ts'
+import { isRead } from './material-place.ts'
 
 // A picture or video of the user's own, shown whole, with the motion that was chosen for it.
 
@@ -72,7 +73,7 @@ export function animate(panel: Panel): Step[] {
   if (!at && style !== 'zoom' && !MOVING.includes(motion))
     steps.push({ target: asset, from: { scale: 1.1 }, to: { scale: 1 }, at, duration: 0.9, ease: 'power3.out' })
   // A picture that nothing moves comes nearer once, in a cut.
-  if (style !== 'zoom' && !MOVING.includes(motion) && insert.kind === 'image' && length > 3.5)
+  if (style !== 'zoom' && !MOVING.includes(motion) && insert.kind === 'image' && length > 3.5 && !isRead(panel.asset))
     steps.push({ target: asset, to: { scale: 1.12 }, at: at + 0.55 * length })
   if (style !== 'zoom' && motion === 'pan')
     steps.push(drift({ xPercent: -1.5, scale: 1.04 }, { xPercent: 1.5, scale: 1.04 }))

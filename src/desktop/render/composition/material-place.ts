@@ -30,8 +30,13 @@ const NOTE = 13 // hundredths of the shorter side, for a line that is read at a 
 
 /** So much of a picture must be left for it to fill its place. */
 const LEFT = 0.74
-/** What these show is read to its edges. */
-const IS_READ = /截图|截屏|录屏|界面|网页|表格|报名表|申请表|文件|文档|合同|证书|报告|单据|账单|聊天记录/
+const SHEET = '(?:[账清菜订保]|验光|体检|化验|检查|成绩|报销|快递|价目|课程|时刻|排班|申请|报名|登记|统计|对照)'
+const IS_READ = new RegExp(
+  `截图|截屏|录屏|界面|网页|表格|文件|文档|合同|证书|报告|单据|聊天记录|说明书|处方|病历|发票|${SHEET}[单表]`,
+)
+/** Is a picture read to its edges? */
+export const isRead = (picture?: Partial<VisualAsset>): boolean =>
+  IS_READ.test(`${picture?.name} ${picture?.description}`)
 
 const textCell = (grid: Grid, tile: Box, text: string, most: number, at?: number): Cell => {
   const { unit, side, frame, shape, floor } = grid
@@ -60,8 +65,7 @@ function fill(
 ): MaterialPlace {
   const shape = picture?.width && picture.height ? picture.height / picture.width : whole.height / whole.width
   const ratio = whole.height / whole.width
-  const isRead = IS_READ.test(`${picture?.name} ${picture?.description}`)
-  if (isRead && heading && shape > 1 && shape < 0.95 * ratio) {
+  if (isRead(picture) && heading && shape > 1 && shape < 0.95 * ratio) {
     const above = { ...area, height: 0.15 * grid.frame.height }
     const room = hug({ ...area, top: above.height, height: area.height - above.height }, picture)
     return { room, crop: false, cells: [ground(whole), textCell(grid, above, heading, 17)] }
@@ -185,7 +189,8 @@ export function placeMaterial(
   }
   if (style === 'card' && standing === 'full') return panel(asset, grid)
   const isTall = asset?.width && asset.height && asset.height > 1.3 * asset.width // as a print it would be a stamp
-  if (style === 'card' && !isTall) return card(asset, texts, grid)
+  // Nothing lies over what is read.
+  if ((style === 'card' || isRead(asset)) && !isTall) return card(asset, texts, grid)
   if (standing === 'circle' && style === 'split') {
     const left = { ...whole, width: 0.5 * frame.width }
     const right = { left: left.width, top: 0, width: frame.width - left.width, height: floor }
