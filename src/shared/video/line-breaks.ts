@@ -128,7 +128,8 @@ function costAfter(words: string[], roles: Role[], n: number, length: number): n
   }
   if (last === '的') return following === 'm' || following === 'd' ? 1.3 : 1.6
   if (/^[地得]$/.test(last)) return BETWEEN.d[following]
-  const isShort = !TENSE.test(last) &&
+  const isShort =
+    !TENSE.test(last) &&
     last.length === 1 &&
     (role === 'v' || (following === 'm' && (role || length < 3))) &&
     before !== '一' &&

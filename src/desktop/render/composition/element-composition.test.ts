@@ -166,6 +166,20 @@ test('each way to show a material looks different', () => {
     }
 })
 
+test('nothing lies over a sheet that is read, and one that is longer than the frame scrolls', () => {
+  const shown = (width: number, height: number, page: VisualAsset) => {
+    const picture = { type: 'material', materialId: 'a', heading: '先看这一栏', items: ['度数'] }
+    const plan = { scenes: [scene(5, picture)], inserts: [insert('a', 5)], visualAssets: { a: page } }
+    const { blocks, steps } = compose(plan, {}, presets[0], { width, height })
+    const over = blocks.some(({ kind }) => kind.includes('scene-headline'))
+    return [over, steps.some(({ target, to }) => target === '#insert-0 .asset' && Number(to.y) < 0)]
+  }
+  const [sheet, phone] = [asset(1600, 1130, '一张验光单'), asset(1080, 2340, '手机截图')]
+  assert.deepEqual(shown(1920, 1080, sheet), [false, false])
+  assert.deepEqual(shown(1080, 1920, phone), [false, true])
+  assert.deepEqual(shown(1080, 1920, { ...phone, description: '高楼' }), [true, false])
+})
+
 test('scenes whose material is gone are left out, and files keep the numbers of their inserts', () => {
   const scenes = [scene(2, { materialId: 'gone' }), scene(9, { materialId: 'kept' }), scene(14.2)]
   const { blocks } = compose({ scenes, inserts: [insert('other', 30), insert('kept', 9)] })

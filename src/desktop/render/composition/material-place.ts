@@ -32,7 +32,8 @@ const NOTE = 13 // hundredths of the shorter side, for a line that is read at a 
 const LEFT = 0.74
 const SHEET = '(?:[账清菜订保]|验光|体检|化验|检查|成绩|报销|快递|价目|课程|时刻|排班|申请|报名|登记|统计|对照)'
 const IS_READ = new RegExp(
-  `截图|截屏|录屏|界面|网页|表格|文件|文档|合同|证书|报告|单据|聊天记录|说明书|处方|病历|发票|${SHEET}[单表]`,
+  `screen ?shot|截图|截屏|录屏|界面|网页|表格|文件|文档|合同|证书|报告|单据|聊天记录|说明书|处方|病历|发票|${SHEET}[单表]`,
+  'i',
 )
 /** Is a picture read to its edges? */
 export const isRead = (picture?: Partial<VisualAsset>): boolean =>
@@ -65,10 +66,12 @@ function fill(
 ): MaterialPlace {
   const shape = picture?.width && picture.height ? picture.height / picture.width : whole.height / whole.width
   const ratio = whole.height / whole.width
-  if (isRead(picture) && heading && shape > 1 && shape < 0.95 * ratio) {
+  if (isRead(picture) && heading && shape > 1 && ratio > 1) {
     const above = { ...area, height: 0.15 * grid.frame.height }
-    const room = hug({ ...area, top: above.height, height: area.height - above.height }, picture)
-    return { room, crop: false, cells: [ground(whole), textCell(grid, above, heading, 17)] }
+    const below = (box: Box) => ({ ...box, top: above.height, height: box.height - above.height })
+    const cells = [ground(whole), textCell(grid, above, heading, 17)]
+    if (shape < 0.95 * ratio) return { room: hug(below(area), picture), crop: false, cells }
+    if (picture?.kind === '图片') return { room: below(whole), crop: true, cells }
   }
   if (Math.min(shape / ratio, ratio / shape) > LEFT) return { room: whole, crop: true, cells: [] }
   if (!heading) return { room: whole, crop: Math.min(shape / ratio, ratio / shape) > 0.5, cells: [] }
@@ -225,4 +228,11 @@ function overlaid(placed: MaterialPlace, { heading }: MaterialTexts, { floor, un
     ...placed,
     words: { edge: 'left', left: room.left, width: room.width, top: 0.6 * floor, height: 0.4 * floor - unit },
   }
+}
+
+/** How much of a page that is read is below its room, or behind the subtitles there. */
+export function hiddenBelow(room: Box, asset: VisualAsset | undefined, { floor, unit }: Grid): number {
+  if (asset?.kind !== '图片' || !asset.width || !asset.height || !isRead(asset)) return 0
+  const hidden = (room.width * asset.height) / asset.width - (Math.min(bottomOf(room), floor) - room.top)
+  return hidden > 4 * unit ? hidden : 0
 }
