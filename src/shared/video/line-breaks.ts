@@ -138,7 +138,7 @@ function costAfter(words: string[], roles: Role[], n: number, length: number): n
   return price + (isShort ? (following === 'm' ? 2 : 3) : length === 1 ? 0.8 : 0)
 }
 
-const DENIAL = /^(?:千万|最好|一定|永远|从来|并|先)?(?:别|没|不|不[要能是会用得准许该敢想]|没有)(?:再|急着|着急)?$/
+const DENIAL = /^(?:千万|最好|一定|永远|从来|并|先)?(?:别|没|不|不[要能是会用得准许该敢想算]|没有)(?:再|急着|着急)?$/
 const NEW_THOUGHT = /^(?:[先再才又却]|还是|而是|但是?|所以|因为|怎么.*|为什么|可以|谁)$/
 
 /** Is this a place within a short quote? */
