@@ -28,6 +28,7 @@ export interface Voice {
   url?: string // none when its recording is gone
   referencePreset?: boolean
   custom?: boolean // the user's own
+  avatarTaskId?: string // the digital person that speaks with it
 }
 
 /** One presenter video of a person. */
@@ -118,6 +119,7 @@ export interface CreatorDraft {
   openSection: string
   retainedMainId?: string
   appearanceChangedAt?: number
+  voiceChangedAt?: number
   previousScript?: string
   writer?: WriterState
   autopilotId?: string

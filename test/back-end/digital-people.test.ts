@@ -37,7 +37,7 @@ test('a suggested person is drawn, speaks, and becomes a presenter with their ow
 
   const detection = { hits: 5, samples: 5, confidence: 0.9, method: '', verifiedAt: 0 }
   const { character } = await host.avatarSave({ taskId: video.id, name: '小林', detection })
-  assert.deepEqual([character.name, character.voiceId], ['小林', voice!.id])
+  assert.deepEqual([character.name, character.voiceId, voice!.name], ['小林', voice!.id, '小林'])
   const { ledger } = await insight()
   const charges = [video, picture].map(({ id }) => ledger.filter(row => row.reference === id).map(row => row.delta))
   assert.deepEqual(charges, [[-30], [-10]])

@@ -57,6 +57,15 @@ test('a plan is tried out, corrected, rendered, finished and exported', async t 
   assert.equal((await host.finalizePackaging({ ...own, planId: final.id })).id, final.id)
   assert.equal((await insight()).calls.filter(({ model }) => model === '/v1/chat/completions').length, 3)
 
+  // Corrections belong to the talk: they are there with other music too, and in a video from before the last of them.
+  const subtitlesOf = ({ plan }: typeof final) => plan!.subtitleCues!.map(({ text, y }) => [text, y])
+  const louder = await host.render({ ...config, volume: 30 })
+  assert.deepEqual(subtitlesOf(louder), subtitlesOf(edited))
+  const moved = corrected.map(cue => ({ ...cue, y: 20 }))
+  const last = await host.editPackaging({ ...own, planId: first.id, edits: { kind: 'subtitles', cues: moved } })
+  const later = await host.render({ ...config, volume: 30 })
+  assert.deepEqual([subtitlesOf(later), later.outputId], [subtitlesOf(last), louder.outputId])
+
   target = join(folder, '导出')
   mkdirSync(target)
   writeFileSync(join(target, '咖啡.vtt'), '')

@@ -56,7 +56,7 @@ test('the page is read by chapters, and found again where it was left', async ()
 test('a paid button says what it costs before it is pressed', async () => {
   await page.click('[data-route=tasks]')
   await page.hover('[data-action=publish-ai-current]')
-  assert.match((await hint())!, /文案单价待同步.*积分按实际调用结算/s)
+  assert.match((await hint())!, /文案每次 \d+ 积分.*积分按实际调用结算/s)
   await page.keyboard.press('Escape')
   assert.equal(await page.locator('[role=tooltip]').count(), 0)
 })

@@ -39,7 +39,11 @@ test('a presenter is named, given a voice and taken into a creation', async () =
 
 test('a video that the back end refuses can be imported again', async () => {
   await page.click('[data-vc=appearance-import]')
-  await page.setInputFiles('dialog input[type=file]', shipped('characters', 'ruoxi.mp4'))
+  const [chooser] = await Promise.all([
+    page.waitForEvent('filechooser'),
+    page.click('dialog .drop-zone', { position: { x: 9, y: 9 } }), // not only its button
+  ])
+  await chooser.setFiles(shipped('characters', 'ruoxi.mp4'))
   await page.evaluate(() => fake.next('importCharacter', { refuse: { message: '磁盘空间不足' } }))
   await page.click('dialog footer .primary:enabled')
   await page.waitForSelector('dialog .error:has-text("磁盘空间不足")')

@@ -101,12 +101,14 @@ export async function openRig(t: TestContext, platform: Platform = 'douyin', { p
   const deliveries = async () => (await runtime.snapshot('p')).publishing.deliveries as Delivery[]
   const delivery = async (id: string) => (await deliveries()).find(one => one.id === id)!
 
-  /** Waits until nothing happens by itself any more. While the delivery says `hurry`, time flies. */
+  /** Waits until nothing happens by itself any more. While the delivery says `hurry`, time flies, and ever faster. */
   function rest(id: string, hurry?: DeliveryStatus): Promise<Delivery> {
+    let flies: number | undefined
     return until('the delivery rests', async () => {
       const now = await delivery(id)
       const rests = !runtime.publisher.active.has(id) && now.status !== 'queued'
-      clock.run(now.status === hurry && !rests ? 30 : 1)
+      flies = now.status === hurry && !rests ? (flies ?? Date.now()) : undefined
+      clock.run(flies === undefined ? 1 : 30 * 2 ** ((Date.now() - flies) / 5000))
       return rests ? now : undefined
     })
   }
@@ -143,6 +145,7 @@ export async function openRig(t: TestContext, platform: Platform = 'douyin', { p
   }
 
   const scenario = world.scenario[platform]
+  scenario.uploadTime = 200
   const calm = { ...scenario }
   const set = (changes: Partial<Scenario>) => Object.assign(scenario, calm, changes)
   /** Whether posts may go through the services of the platform's page. */
@@ -150,7 +153,21 @@ export async function openRig(t: TestContext, platform: Platform = 'douyin', { p
     settings.publishing[`${platformMetadata[platform].records.prefix}ApiEnabled`] = on
   }
   return {
-    ...{ world, set, useServices, settings, folder, engine, runtime, call, clock, windows, insight, accountId },
+    ...{
+      world,
+      platform,
+      set,
+      useServices,
+      settings,
+      folder,
+      engine,
+      runtime,
+      call,
+      clock,
+      windows,
+      insight,
+      accountId,
+    },
     addWork,
     addCover,
     settle,

@@ -86,7 +86,7 @@ export function fakeHost(rows: Partial<Delivery>[], publish: PublishHost['publis
       windows.push(window)
       return window as unknown as PlatformWindow
     },
-    addresses: () => ({ login: 'https://login', home: 'https://home' }),
+    addresses: () => ({ login: 'https://login', home: 'https://home', posted: [] }),
     inspect: async () => ({ loggedIn: state.loggedIn, loggedOut: !state.loggedIn, name: '小岚' }),
     choices: () => undefined,
     async refreshChoices() {},

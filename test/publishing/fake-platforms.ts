@@ -29,7 +29,7 @@ export function fakePlatforms(account: Account, ids: string[], Window = FakeWind
       windows.add(window)
       return window as unknown as PlatformWindow
     },
-    addresses: () => ({ login: 'https://login', home: 'https://home' }),
+    addresses: () => ({ login: 'https://login', home: 'https://home', posted: [] }),
     inspect: async id => ({ loggedIn: true, loggedOut: false, name: id }),
     choices: () => undefined,
     async refreshChoices() {},

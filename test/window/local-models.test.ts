@@ -19,13 +19,14 @@ import { told } from './drive.ts'
 pictures.small = true
 
 /** The application on such a machine; nobody has signed in yet. */
-async function open(t: TestContext) {
+async function open(t: TestContext, disk?: number) {
   const folder = dataFolder(t)
   const packs = await startPackStore(join(folder, 'store'))
   t.after(() => packs.stop())
   const { origin, stop } = await startServices({ faults: true, packages: packs.packages })
   t.after(stop)
   const machine = simulatedMachine(packs, await lastingPort())
+  machine.system.disk = disk ?? machine.system.disk
   const elsewhere = join(folder, '别处')
   const dialogs = { openFolder: async () => elsewhere }
   const start = async () => (await startApplication({ folder, server: origin, machine, dialogs }))!
@@ -67,6 +68,13 @@ test('a suitable machine gets its models, whatever comes in between', async t =>
   packs.pace = 0
   await stands(again, '已就绪')
   assert.deepEqual(readFileSync(model), whole)
+})
+
+test('where there is no room for the models, the cloud creates, and the user reads what they need', async t => {
+  const { page } = await open(t, 2 ** 30)
+  await signIn(page)
+  await told(page, '创作暂由云端完成。目标磁盘空间不足')
+  await page.click('[data-creator=creation-new]:enabled >> nth=-1')
 })
 
 test('it writes, speaks and listens itself, and leaves the rest to the cloud; each step is paid once', async t => {

@@ -95,9 +95,19 @@ test("a video of the user's own becomes a presenter, and the presenter speaks in
 })
 
 test('a digital person goes from suggested settings to a presenter with their own voice', async t => {
-  const { page, made } = await openLibrary(t)
+  const { folder, page, made } = await openLibrary(t)
   const next = (action: string) => page.click(`[data-avatar-action=${action}]:enabled`)
   await page.click('[data-avatar-new]')
+
+  // A vase would cost as much as a person.
+  const vase = join(folder, 'vase.png')
+  await command(ffmpeg, ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=s=540x960', '-frames:v', '1', vase])
+  await page.click('dialog button:has-text("上传人物图片")')
+  await pickFiles(page, 'dialog input[type=file]', vase)
+  await next('confirm')
+  await page.waitForSelector('dialog .error:has-text("没有检测到清晰的人物面部")')
+  await page.click('dialog button:has-text("文字创建形象")')
+
   await page.click('[data-avatar-suggest]:enabled')
   await page.waitForSelector('.named .cut:not(:text-is("未命名形象"))')
   const name = (await page.textContent('.named .cut'))!

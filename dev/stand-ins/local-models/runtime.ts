@@ -12,6 +12,6 @@ export const modelsIn = (folder: string): InstalledModels => ({
   asr: { name: 'small-ear', folder: join(folder, 'ear'), files: [] },
 })
 
-/** A runtime for the small models, calculated by the processor. */
-export const smallRuntime = (folder: string, port: number): LocalRuntime =>
-  new LocalRuntime({ models: () => modelsIn(folder), card: () => undefined, logs: join(folder, 'logs'), port })
+/** A runtime for the small models, calculated by the processor unless a card is named. */
+export const smallRuntime = (folder: string, port: number, card?: string): LocalRuntime =>
+  new LocalRuntime({ models: () => modelsIn(folder), card: () => card, logs: join(folder, 'logs'), port })

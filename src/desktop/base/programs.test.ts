@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { until } from '../../../test/until.ts'
+import { runProgram } from './programs.ts'
 
 test('a program ends with the application', { skip: process.platform === 'win32' }, async t => {
   const folder = mkdtempSync(join(tmpdir(), 'programs-'))
@@ -23,4 +24,14 @@ test('a program ends with the application', { skip: process.platform === 'win32'
   const { stderr } = spawnSync(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', application])
   assert.equal(String(stderr), '')
   await until('the end of the program', () => readFileSync(log, 'utf8') === 'runs ended')
+})
+
+test('a program is over at its limit, though what it started keeps its output open', async () => {
+  const other = `spawn(process.execPath, ['-e', 'setTimeout(() => {}, 5000)'], { detached: true, stdio: 'inherit' })`
+  const run = (rest: string) =>
+    runProgram(process.execPath, ['-e', `console.log('said'); child_process.${other}.unref(); ${rest}`], {
+      timeout: 800,
+    })
+  const [ended] = await Promise.all([run(''), assert.rejects(run('setTimeout(() => {}, 5000)'), { definitive: false })])
+  assert.equal(ended.stdout, 'said\n')
 })

@@ -71,6 +71,9 @@ export function runProgram(
     const kill = () => {
       killed = true
       terminate(child)
+      // What it started may live on and hold these open.
+      child.stdout.destroy()
+      child.stderr.destroy()
     }
     const stopClock = timeout ? whenAwakeFor(timeout, kill) : () => {}
     signal?.addEventListener('abort', kill)

@@ -7,9 +7,10 @@ import { taskViews } from '../library/resources.ts'
 import { speech } from '../narration/speech/speech.ts'
 import { talk, talkPlan } from '../narration/talk/talk.ts'
 import { write } from '../narration/write.ts'
-import { compose, preparePackaging } from '../render/compose.ts'
+import { preparePackaging } from '../render/compose.ts'
 import { exportBundle } from '../render/export-bundle.ts'
 import {
+  composeVideo,
   editablePreview,
   editPackaging,
   finalizePackaging,
@@ -27,7 +28,7 @@ export const creationOperations = ({ engine, dialogs }: Services) =>
     speech: { gated: true, run: request => speech(engine, request) },
     talkPlan: { run: request => talkPlan(engine, request) },
     talk: { gated: true, run: request => talk(engine, request, { retryUnsubmitted: true }) },
-    render: { gated: true, run: config => compose(engine, config) },
+    render: { gated: true, run: config => composeVideo(engine, config) },
     preparePackaging: { gated: true, run: config => preparePackaging(engine, config) },
     recompose: { gated: true, run: request => recompose(engine, request) },
     editPackaging: { run: request => editPackaging(engine, request) },

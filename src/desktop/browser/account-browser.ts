@@ -12,6 +12,7 @@ export interface AccountBrowserOptions extends Pick<BrowserOptions, 'profile' | 
   /** An expression whose value holds the scripts for pages by name. */
   scripts(): string
   mirrors?: Mirrors
+  posting?: string[]
 }
 
 export interface OpenOptions extends Pick<WindowOptions, 'trusts'> {
@@ -50,9 +51,9 @@ export class AccountBrowser {
   async open(url: string, { shown, trusts }: OpenOptions): Promise<PlatformWindow> {
     return this.#use(async ({ browser, setSound }) => {
       let window!: PlatformWindow
-      const { scripts, mirrors } = this.#options
+      const { scripts, mirrors, posting } = this.#options
       await this.#create(browser, UNSEEN, page => {
-        window = this.#adopt(browser, page, { scripts, trusts, setSound, mirrors })
+        window = this.#adopt(browser, page, { scripts, trusts, setSound, mirrors, posting })
         return window.prepare()
       })
       if (shown) await window.show()

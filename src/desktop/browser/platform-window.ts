@@ -17,6 +17,8 @@ interface WindowEvents {
   /** A line that the page itself logged as information, not one of its frames. */
   info: [line: string]
   popup: [window: PlatformWindow]
+  /** A post leaves, from this window or a popup of it. It waits until everybody who listens has returned. */
+  posting: []
   /** The user closed the window while it was held: it works on unseen. */
   hidden: []
   closed: []
@@ -32,6 +34,8 @@ export interface WindowOptions {
   trusts(url: string): boolean
   setSound(page: Session, on: boolean): Promise<unknown>
   mirrors?: Mirrors
+  /** Where the site takes posts: how the paths begin. */
+  posting?: string[]
 }
 
 /** Other hosts that have the static files of one of a site's hosts. They are asked in its place, and no page notices. */
@@ -123,22 +127,23 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
   }
 
   #paused(): Protocol.Fetch.RequestPattern[] {
-    const { mirrors } = this.options
+    const { mirrors, posting = [] } = this.options
     const addresses = [
       ...(mirrors ? [`https://${mirrors.host}/*`] : []),
-      ...(this.#withheld ? [`*${this.#withheld}*`] : []),
+      ...[...posting, this.#withheld].filter(path => path).map(path => `*${path}*`),
     ]
     return [{ resourceType: 'Document' }, ...addresses.map(urlPattern => ({ urlPattern }))]
   }
 
-  /** Until the answer is called no request to this path leaves the page, whichever host it is for. */
+  /** Until the answer is called no request to this path leaves the document, whichever host it is for. */
   async withhold(path: string): Promise<() => Promise<unknown>> {
-    const pause = (withheld?: string) => {
-      this.#withheld = withheld
-      return this.#page.send('Fetch.enable', { patterns: this.#paused() })
-    }
-    await pause(path)
-    return () => pause()
+    await this.#pause(path)
+    return () => this.#pause()
+  }
+
+  #pause(withheld?: string): Promise<unknown> {
+    this.#withheld = withheld
+    return this.#page.send('Fetch.enable', { patterns: this.#paused() })
   }
 
   #follow(): void {
@@ -169,6 +174,7 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
     page.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return
       this.url = frame.url + (frame.urlFragment ?? '')
+      if (this.#withheld) this.#pause().catch(() => {}) // it may be closing
       if (frame.unreachableUrl) this.emit('failed')
     })
     page.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
@@ -199,8 +205,11 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
   async #admit(paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId, frameId, request, redirectedRequestId, resourceType } = paused
     const page = this.#page
-    if (this.#withheld && new URL(request.url).pathname.startsWith(this.#withheld))
+    const { pathname } = new URL(request.url)
+    if (this.#withheld && pathname.startsWith(this.#withheld))
       return void page.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+    if (request.method === 'POST' && this.options.posting?.some(path => pathname.startsWith(path)))
+      this.root.emit('posting')
     if (resourceType !== 'Document') {
       const url = this.options.mirrors?.addressOf(request.url)
       return void page.send('Fetch.continueRequest', { requestId, ...(url && { url }) })
@@ -392,6 +401,9 @@ export const SCRIPT_FAILED = 'PAGE_SCRIPT_FAILED'
 /** The code of a call whose document went away under it: the page has gone on, and can be asked again. */
 export const PAGE_WENT_ON = 'PAGE_WENT_ON'
 
+/** The code of a call that the page has not answered in time. It may still run. */
+export const NO_ANSWER = 'PLATFORM_ACCOUNT_PROBE_TIMEOUT'
+
 const DOCUMENT_GONE = /^\w+\.\w+: .*(context|navigated or closed|was collected|object id|with given id)/i
 const WINDOW_GONE = /: the (page is gone|browser has ended)$/
 
@@ -402,8 +414,7 @@ function leftBehind(cause: Error): Error | undefined {
   return Object.assign(new Error('平台页面已重新加载', { cause }), { code: PAGE_WENT_ON })
 }
 
-const noAnswer = () =>
-  Object.assign(new Error('平台页面资料检查超时，请检查网络后继续'), { code: 'PLATFORM_ACCOUNT_PROBE_TIMEOUT' })
+const noAnswer = () => Object.assign(new Error('平台页面资料检查超时，请检查网络后继续'), { code: NO_ANSWER })
 
 function resultOf({ result, exceptionDetails: failure }: Protocol.Runtime.EvaluateResponse) {
   if (!failure) return result

@@ -3,10 +3,16 @@ import { dirname, join } from 'node:path'
 import type { Character } from '../../shared/library/library.ts'
 import { rename, rm } from '../base/files.ts'
 import type { Engine } from '../tasks/engine.ts'
+import { playedClip } from './materials/played-clip.ts'
 import { POSTER_VERSION, renderPoster } from './presenters/character-posters.ts'
 
-/** The file that the page is given for a media id. Old posters of presenters are made anew when first asked for. */
+/**
+ * The file that the page is given for a media id. Old posters of presenters are made anew when first asked for, and clips
+ * that no page can play are given as a copy.
+ */
 export async function mediaFile(engine: Engine, id: string): Promise<string> {
+  const clip = engine.state.materials.find(({ videoId, kind }) => videoId === id && kind === '视频')
+  if (clip) return playedClip(engine, clip)
   const character = engine.state.characters.find(({ posterId }) => posterId === id)
   if (character && character.posterVersion !== POSTER_VERSION) await renewPoster(engine, character).catch(() => {}) // the old one is still a poster
   return engine.file(id)

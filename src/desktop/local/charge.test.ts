@@ -37,7 +37,8 @@ async function open(t: test.TestContext) {
   const engine = use(workshop.engine)
   const write = async (answer: () => Promise<object>, on = engine) => {
     const task = await on.task('write', WISH)
-    const ask = () => (on.localManager.metering as ReturnType<typeof charging>).inference('question', 'small', answer)
+    const ask = () =>
+      (on.localManager.metering as ReturnType<typeof charging>).inference(task, 'question', 'small', answer)
     await once(on, task, async () => {
       await ask()
       await on.notify(task, 'succeeded', { textResult: { text: '好' } as never })

@@ -51,8 +51,14 @@ export interface Usage {
 }
 
 export interface LocalCharging extends LocalMetering {
-  /** One call of a model. Its key names it among the calls of the task, so that a repeated one counts once. */
-  inference<T extends { usage?: Usage }>(key: string, model: string, call: () => Promise<T>): Promise<T>
+  /** One call of a model. Its key names it among the calls of its task, so that a repeated one counts once. The task may
+   * be a part of the one that is charged. */
+  inference<T extends { usage?: Usage }>(
+    task: Pick<Task, 'id'>,
+    key: string,
+    model: string,
+    call: () => Promise<T>,
+  ): Promise<T>
 }
 
 export const localCharging = (owner: ChargeOwner): LocalCharging => ({
@@ -73,17 +79,18 @@ export const localCharging = (owner: ChargeOwner): LocalCharging => ({
   current: () => charges.getStore(),
   inScope: () => !!charges.getStore(),
 
-  async inference(key, model, call) {
+  async inference({ id }, key, model, call) {
     const charge = charges.getStore()
     if (!charge) throw new Error('缺少本机创作计费上下文，已阻止模型调用')
     charge.assertCurrent()
     await charge.begin()
-    charge.ends.set(key, 'UNKNOWN')
+    const request_key = hash(stable({ task: id, key }))
+    charge.ends.set(request_key, 'UNKNOWN')
     const started = Date.now()
     const note = async (state: InferenceRecord['state'], usage?: Usage) => {
-      charge.ends.set(key, state)
+      charge.ends.set(request_key, state)
       const row = { model: model.slice(0, 160), ...tokens(usage), elapsed_ms: Date.now() - started, state }
-      keep(charge.task.localBilling!, { request_key: hash(stable({ task: charge.task.id, key })), ...row })
+      keep(charge.task.localBilling!, { request_key, ...row })
       await owner.save()
     }
     try {
@@ -276,7 +283,7 @@ async function describe(
     capability,
     price_version: version,
     source_key: sourceKey,
-    duration: payload.duration,
+    duration: payload.duration ?? task.sourceSeconds,
     asset_units: payload.assetUnits,
     ...(speech && { speech_text: speech.speechText, pronunciation_version: speech.pronunciationVersion }),
     input_hash: inputHash(task),

@@ -6,6 +6,7 @@ import { http } from '../base/http.ts'
 import type { ChatQuestion, ModelAnswer } from '../models/language-model.ts'
 import type { ChargedRecord } from '../models/scope.ts'
 import { definitive, type LocalCharging, type Usage } from './charge.ts'
+import { byEngine } from './local-failure.ts'
 import { answerTokens, countTokens, limits, promptBound } from './token-budget.ts'
 import type { InstalledModel, Runtime } from './types.ts'
 
@@ -17,6 +18,9 @@ const LONGEST = 900_000 // milliseconds of an answer
 
 export interface ChatOptions {
   runtime: Runtime
+  run: Runtime['run']
+  /** Fails, with the reason, while this machine can't answer. */
+  prepare(task: ChargedRecord): Promise<void>
   charging: LocalCharging
   context: number // tokens that the model sees at once
   model(): InstalledModel
@@ -26,32 +30,34 @@ export interface ChatOptions {
 
 export type Chat = (task: ChargedRecord, question: ChatQuestion) => Promise<ModelAnswer>
 
-export function localChat({ runtime, charging, context, model, folderOf }: ChatOptions): Chat {
+export function localChat({ runtime, run, prepare, charging, context, model, folderOf }: ChatOptions): Chat {
   const pending = new Map<string, Promise<ModelAnswer>>()
   const given = new Set<string>()
 
   async function ask(task: ChargedRecord, question: ChatQuestion, key: string, file: string): Promise<ModelAnswer> {
     const known = given.has(file) ? undefined : await stored(file)
     if (known) return known
+    await prepare(task)
     const identity = await identityOf(model())
-    return runtime.run('qwen', async signal => {
+    return run('qwen', async signal => {
       if ((await identityOf(model())) !== identity) throw new Error('本地模型配置已变化，请继续原任务')
       const { baseUrl, apiKey } = runtime.server
       const post = async (url: string, body: object, timeout: number) => {
         const headers = { 'Content-Type': 'application/json', Authorization: `Bearer ${apiKey}` }
         const call = { method: 'POST', headers, body: JSON.stringify(body), timeout, signal }
         const response = await http(url, call).catch(cause => {
-          throw new Error('本地智能模型没有答完，请重试', { cause })
+          throw byEngine(new Error('本地智能模型没有答完，请重试', { cause }))
         })
         if (response.ok) return (await response.json()) as never
         await response.body?.cancel()
-        throw definitive(`本地智能模型返回 HTTP ${response.status}`)
+        const refusal = definitive(`本地智能模型返回 HTTP ${response.status}`)
+        throw response.status < 500 ? refusal : byEngine(refusal)
       }
       const counted = countTokens((path, body) => post(new URL(path, baseUrl).href, body, 10_000), question)
       const prompt = await counted.catch(() => promptBound(question))
       signal.throwIfAborted()
       const max_tokens = answerTokens(limits(task, question, context), prompt)
-      const answer = await charging.inference<ModelAnswer & { usage?: Usage }>(key, model().name, () =>
+      const answer = await charging.inference<ModelAnswer & { usage?: Usage }>(task, key, model().name, () =>
         post(`${baseUrl}/chat/completions`, { ...question, model: model().name, stream: false, max_tokens }, LONGEST),
       )
       await mkdir(folderOf(task), { recursive: true })
@@ -87,9 +93,11 @@ async function stored(file: string): Promise<ModelAnswer | undefined> {
 
 /** Tells whether it is still the same model: a repair or another version makes other answers. */
 async function identityOf({ files }: InstalledModel): Promise<string> {
-  const facts = files.map(async file => {
-    const { size, mtimeMs } = await stat(file)
-    return `${size} ${mtimeMs}`
-  })
+  const facts = files.map(file =>
+    stat(file).then(
+      ({ size, mtimeMs }) => `${size} ${mtimeMs}`,
+      () => 'missing',
+    ),
+  )
   return (await Promise.all(facts)).join()
 }

@@ -39,6 +39,13 @@ test('a machine is measured, and a check that fails is no missing card', async (
   await Promise.all(wrong.map(told => assert.rejects(look(told), { code: 'LOCAL_HARDWARE_CHECK_FAILED' })))
 })
 
+test('a check that never ends is given up, and nobody waits longer', async t => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const looking = lookAtMachine({ ...WINDOWS, fetch: undefined as never, run: () => new Promise(() => {}) }, 'nowhere')
+  for (let second = 0; second < 30; second++) t.mock.timers.tick(1000)
+  await assert.rejects(looking, { code: 'LOCAL_HARDWARE_CHECK_FAILED' })
+})
+
 test('cards and memory may tell a little less than is printed on them', () => {
   const report = (vramMB: number, memory = 16, free = 25): HardwareReport => ({
     ...{ platform: 'win32', arch: 'x64', ramBytes: memory * GB, freeBytes: free * GB, gpuError: '', maxVramMB: vramMB },

@@ -1,9 +1,11 @@
+import { once } from 'node:events'
 import { statfs } from 'node:fs/promises'
 import { totalmem } from 'node:os'
 import { dirname } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { type BillingCapability, paidWork } from '../../shared/account/billing.ts'
 import { cloud, type HardwareReport, type RoutingSnapshot, routesOf } from '../../shared/tasks/routing.ts'
+import { awakeLimit } from '../base/awake.ts'
 import { openDownload } from '../base/http.ts'
 import { ProgramError, runProgram } from '../base/programs.ts'
 import type { PackReadiness, System } from './types.ts'
@@ -22,7 +24,7 @@ export const thisMachine: System = {
 
 const CARD_QUERY = ['--query-gpu=name,memory.total,memory.free,driver_version', '--format=csv,noheader,nounits']
 const NO_CARD = /^(no devices were found|no supported devices (were )?found)\.?$/i
-const [LIMIT, TRIES, PAUSE] = [30_000, 2, 2000]
+const [LIMIT, TRIES, PAUSE] = [30_000, 2, 2000] // milliseconds of all tries together, and between them
 
 export const isWindows = ({ platform, arch }: { platform: string; arch: string }): boolean =>
   platform === 'win32' && arch === 'x64'
@@ -38,23 +40,37 @@ export async function lookAtMachine(system: System, folder: string): Promise<Har
   return { platform, arch, ramBytes: memory, ...cards, freeBytes, maxVramMB }
 }
 
-async function lookForCards(system: System): Promise<{ gpus: GpuInfo[]; gpuError: string }> {
+interface Cards {
+  gpus: GpuInfo[]
+  gpuError: string
+}
+
+/** New work waits for this: it ends at its limit, even if the driver lets nobody end the program. */
+function lookForCards(system: System): Promise<Cards> {
+  const limit = awakeLimit(LIMIT)
+  const late = once(limit, 'abort').then(() => Promise.reject(notChecked(limit.reason)))
+  return Promise.race([askForCards(system, limit), late])
+}
+
+async function askForCards(system: System, signal: AbortSignal): Promise<Cards> {
   for (let tries = 1; ; tries++)
     try {
-      const { stdout } = await system.run('nvidia-smi', CARD_QUERY, { timeout: LIMIT })
+      const { stdout } = await system.run('nvidia-smi', CARD_QUERY, { signal })
       const output = stdout.trim()
       if (NO_CARD.test(output)) return { gpus: [], gpuError: '当前设备没有 NVIDIA 显卡' }
       return { gpus: cardsOf(output), gpuError: '' }
     } catch (error) {
       if (error instanceof ProgramError && (!error.started || NO_CARD.test(error.output.trim())))
         return { gpus: [], gpuError: '当前设备未安装 NVIDIA 检查工具或没有 NVIDIA 显卡' }
-      if (tries === TRIES)
-        throw Object.assign(new Error('显卡检查暂未完成，请检查 NVIDIA 驱动后重新检测', { cause: error }), {
-          code: 'LOCAL_HARDWARE_CHECK_FAILED',
-        })
+      if (tries === TRIES) throw notChecked(error)
       await pause(PAUSE) // the driver may just have been waking up
     }
 }
+
+const notChecked = (cause: unknown) =>
+  Object.assign(new Error('显卡检查暂未完成，请检查 NVIDIA 驱动后重新检测', { cause }), {
+    code: 'LOCAL_HARDWARE_CHECK_FAILED',
+  })
 
 function cardsOf(output: string): GpuInfo[] {
   const cards = output

@@ -5,8 +5,10 @@ import { DISK_FULL, isDiskFull } from '../../shared/errors/disk-full.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { rename, replaceFile } from '../base/files.ts'
 import type { Answer } from '../models/routes.ts'
+import { isUnasked } from '../models/scope.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { definitive, type LocalCharging } from './charge.ts'
+import { byEngine } from './local-failure.ts'
 import { finishers } from './results.ts'
 import type { InstalledModels, Runtime, TalkJobRequest, WorkerKind, WorkerProgress } from './types.ts'
 import { markedResult, outputOf } from './workers/mark.ts'
@@ -24,6 +26,7 @@ interface Receipt {
 export interface JobOptions {
   engine: Engine
   runtime: Runtime
+  run: Runtime['run']
   charging: LocalCharging
   models(): InstalledModels
   logs: string // folder
@@ -44,7 +47,7 @@ export async function keepInput(folder: string, name: string, bytes: Uint8Array)
 export class LocalJobs {
   readonly running = new Map<string, Promise<void>>()
   readonly #options: JobOptions
-  /** Failures that nobody has heard of. Each is told once: whoever asks again wants another try. */
+  /** Failures that nobody has heard of. Each is told once: a user who asks again wants another try. */
   readonly #untold = new Set<string>()
 
   constructor(options: JobOptions) {
@@ -77,19 +80,25 @@ export class LocalJobs {
   async #run(task: Task): Promise<void> {
     const { engine } = this.#options
     const job = task.localJob!
+    let hasBegun = true
     try {
       if (!(await this.#finish(task))) {
+        if (job.status === 'failed' && isUnasked()) throw new Error(job.message) // the user hasn't asked for another try
         await this.#clear(task)
         Object.assign(job, { status: 'running', message: undefined, anew: undefined })
         await engine.save()
-        await this.#work(task)
+        hasBegun = false
+        await this.#work(task, () => {
+          hasBegun = true
+        })
         if (!(await this.#finish(task))) throw unconfirmed()
       }
       Object.assign(job, { status: 'succeeded', message: undefined })
     } catch (error) {
       const { message, localDefinitive } = error as Error & { localDefinitive?: boolean }
       const told = isDiskFull(message) ? DISK_FULL : message
-      Object.assign(job, { status: 'failed', message: told, impossible: localDefinitive || undefined })
+      const status = hasBegun ? 'failed' : 'queued' // nothing has failed that never began
+      Object.assign(job, { status, message: told, impossible: localDefinitive || undefined })
       this.#untold.add(task.id)
       throw error
     } finally {
@@ -98,16 +107,17 @@ export class LocalJobs {
   }
 
   /** Has the worker do it, as one call of a model. */
-  async #work(task: Task): Promise<void> {
-    const { engine, runtime, charging, models, logs } = this.#options
+  async #work(task: Task, begins: () => void): Promise<void> {
+    const { engine, runtime, run, charging, models, logs } = this.#options
     const { kind } = task.localJob!
-    await charging.inference(`${kind}-worker`, models()[kind]?.name ?? 'local', () =>
-      runtime.run(kind, async signal => {
+    await charging.inference(task, `${kind}-worker`, models()[kind]?.name ?? 'local', () =>
+      run(kind, async signal => {
+        begins()
         const answer = await runtime.work(kind, requestFile(folderOf(engine, task)), signal)
         if (answer.outcome === 'done') return {}
         await mkdir(logs, { recursive: true })
         await writeFile(join(logs, `worker-${task.id}.log`), answer.log, { mode: 0o600 })
-        throw answer.outcome === 'impossible' ? definitive(answer.reason) : new Error(answer.reason)
+        throw answer.outcome === 'impossible' ? definitive(answer.reason) : byEngine(new Error(answer.reason))
       }),
     )
   }
@@ -143,8 +153,8 @@ export class LocalJobs {
       const { bytes, seconds } = receipt
       return { status: 'succeeded', download_available: true, result: { bytes, seconds } }
     }
-    if (!this.running.has(id) && job.status === 'failed') {
-      const { message: reason, impossible } = job
+    const { message: reason, impossible } = job
+    if (reason && !this.running.has(id)) {
       if (impossible) return { status: 'failed', reason }
       if (this.#untold.delete(id)) return { status: 'unknown', reason }
     }

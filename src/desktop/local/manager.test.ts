@@ -10,8 +10,11 @@ import type { Task } from '../../shared/tasks/task.ts'
 import { align } from '../narration/alignment/align.ts'
 import { narrationKinds } from '../narration/kinds.ts'
 import { speech } from '../narration/speech/speech.ts'
+import { write, writeKind } from '../narration/write.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { resume } from '../tasks/execution.ts'
+import { TaskRecovery } from '../tasks/task-recovery.ts'
+import { engineError } from './local-failure.ts'
 import { LocalManager } from './manager.ts'
 import type { AsrJobRequest, Pack, PackReadiness, Runtime, System, TtsJobRequest, WorkerAnswer } from './types.ts'
 import { markOf } from './workers/mark.ts'
@@ -30,9 +33,17 @@ function make(requestFile: string, kind: string, file: string, bytes: Buffer | s
 
 /** A suitable machine whose pack and engines the test plays. */
 async function open(t: test.TestContext, machine: Partial<System> = {}) {
-  const workshop = await openWorkshop(t, narrationKinds)
+  const workshop = await openWorkshop(t, { ...narrationKinds, write: writeKind })
   const played = {
-    ...{ card: CARD, looks: 0, readiness: 'ready' as PackReadiness, paused: false, begun: 0, lips: false },
+    ...{
+      card: CARD,
+      looks: 0,
+      readiness: 'ready' as PackReadiness,
+      begun: 0,
+      rechecked: 0,
+      lips: false,
+      isBroken: false,
+    },
     /** How the next workers end; afterwards they do their work. */
     ends: [] as (WorkerAnswer | (() => void))[],
     works: 0,
@@ -47,7 +58,10 @@ async function open(t: test.TestContext, machine: Partial<System> = {}) {
   }
   const runtime: Runtime = {
     server: { baseUrl: 'http://127.0.0.1:1/v1', apiKey: '' },
-    run: (_kind, work) => work(new AbortController().signal),
+    run: async (kind, work) => {
+      if (kind === 'qwen') throw engineError('', 'LOCAL_PORT_TAKEN')
+      return work(new AbortController().signal)
+    },
     async work(kind, file) {
       played.works++
       const end = played.ends.shift()
@@ -70,13 +84,13 @@ async function open(t: test.TestContext, machine: Partial<System> = {}) {
   const pack = {
     readiness: () => played.readiness,
     capabilities: () => new Set([...able, ...(played.lips ? (['TALK_720', 'TALK_1080'] as const) : [])]),
-    models: () => ({ tts: { name: 'voice', folder: '', files: [] } }),
+    models: () => ({ tts: { name: 'voice', folder: '', files: [] }, qwen: { name: 'chat', folder: '', files: [] } }),
     snapshot: () => ({ root: workshop.folder, operation: null, bundle: {} }),
-    get paused() {
-      return played.paused
-    },
     prepare: () => void played.begun++,
-    recheck() {},
+    recheck({ doubted = false } = {}) {
+      played.rechecked++
+      if (doubted && played.isBroken) played.readiness = 'unusable'
+    },
     close: async () => {},
   } as unknown as Pack
   const catalogue = {
@@ -108,6 +122,11 @@ test('a narration is spoken and timed on this machine, at the prices of the clou
   assert.ok((await insight()).calls.every(({ endpoint }) => !endpoint.endsWith('/transport')))
   await speech(engine, WISH)
   assert.equal(played.works, 2)
+
+  const text = '走了很远的路，看见了许多花。'.repeat(8)
+  await speech(engine, { ...WISH, durationFactor: 1, text, segmentation: 'semantic-v1' })
+  const { requests } = Object.values((await insight()).operations).at(-1)!
+  assert.deepEqual([requests.length, played.works], [2, 4], 'each run of the model is told')
 })
 
 test('a text with words that the voice here does not know is spoken in the cloud', async t => {
@@ -181,7 +200,7 @@ test('where work runs follows the device, its pack and the account', async t => 
   await assert.rejects(manager.assertGenerationReady(), { code: 'LOCAL_RESOURCES_NOT_READY' })
   played.readiness = 'unusable'
   await manager.assertGenerationReady()
-  assert.equal(mode('speech'), 'cloud')
+  assert.deepEqual([mode('speech'), mode('talk'), manager.standardTalk().available], ['cloud', 'cloud', true])
 
   const { looks } = played
   played.card = 'NVIDIA GeForce GTX 1050, 4096, 4000, 555.10'
@@ -195,12 +214,41 @@ test('where work runs follows the device, its pack and the account', async t => 
   assert.equal(engine.localManager.jobs.size, 0)
 })
 
-test('preparation begins with the panel, and stays paused when the user paused it', async t => {
-  const { manager, played } = await open(t)
-  await manager.resourceAction({ action: 'begin' })
-  played.paused = true
-  await manager.resourceAction({ action: 'begin' })
-  assert.equal(played.begun, 1)
-  await manager.resourceAction({ action: 'install' })
-  assert.equal(played.begun, 2)
+test('whatever breaks here, the next press is answered by the cloud, and paid once', async t => {
+  const { engine, played, debits, manager } = await open(t)
+  played.isBroken = true
+  played.ends = [{ outcome: 'again', reason: '显卡驱动已变化', log: '' }]
+  await assert.rejects(speech(engine, WISH), { message: '显卡驱动已变化' })
+  const [task] = engine.state.tasks
+  await Promise.all(new TaskRecovery(engine).tick())
+  assert.deepEqual([engine.state.tasks.length, played.works], [1, 1], 'nobody has asked for another')
+  await speech(engine, WISH)
+  const ran = engine.state.tasks.map(({ status, payload }) => `${status} ${payload.executionMode}`)
+  assert.deepEqual(ran, ['succeeded cloud', 'failed local'])
+  await resume(engine, task!.id, { retryUnsubmitted: true })
+  assert.deepEqual([engine.state.tasks.length, played.works, (await debits()).length], [2, 1, 1])
+
+  played.readiness = 'ready'
+  const wish = { direction: '散步', projectId: 'p' }
+  await assert.rejects(write(engine, wish), { code: 'LOCAL_PORT_TAKEN' })
+  assert.ok((await write(engine, wish)).text)
+  assert.equal((await debits()).length, 2)
+
+  const { rechecked } = played
+  await manager.resourceAction({ action: 'check' })
+  assert.equal(played.rechecked, rechecked + 2, 'because it is unusable, and because the user wants it')
+})
+
+test('a worker that failed runs again only when the user wants it', async t => {
+  const { engine, played } = await open(t)
+  played.ends = [{ outcome: 'again', reason: '可用显存不足', log: '' }]
+  await assert.rejects(speech(engine, WISH))
+  const recovery = new TaskRecovery(engine)
+  for (let round = 0; round < 3; round++) {
+    recovery.retries.clear()
+    await Promise.all(recovery.tick())
+  }
+  assert.deepEqual([engine.state.tasks[0]!.message, played.works], ['可用显存不足', 1])
+  await speech(engine, WISH)
+  assert.equal(played.works, 2)
 })

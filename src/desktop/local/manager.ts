@@ -77,10 +77,16 @@ export class LocalManager implements LocalExecution {
       prepareInference: task => this.#prepareInference(task),
       save: () => engine.save(),
     })
-    const parts = { runtime, charging: this.metering }
+    const run: Runtime['run'] = (kind, work, signal) =>
+      runtime.run(kind, work, signal).catch((error: { byEngine?: true }) => {
+        if (error.byEngine) pack.recheck({ doubted: true })
+        throw error
+      })
+    const parts = { runtime, run, charging: this.metering }
     this.#jobs = new LocalJobs({ engine, ...parts, models, logs })
     const folder = (task: ChargedRecord) => folderOf(engine, task)
-    const chat = localChat({ ...parts, context, model: () => models().qwen!, folderOf: folder })
+    const prepare = (task: ChargedRecord) => this.#prepareInference(task)
+    const chat = localChat({ ...parts, prepare, context, model: () => models().qwen!, folderOf: folder })
     const isReady = () => this.#readiness() === 'ready'
     this.#routes = localRoutes({ engine, runtime, jobs: this.#jobs, chat, models, isReady })
   }
@@ -178,8 +184,9 @@ export class LocalManager implements LocalExecution {
   }
 
   standardTalk(): StandardTalk {
-    const resourcesReady = this.#readiness() === 'ready'
-    const inCloud = !this.#hasLips || this.#account.edition === 'CLOUD'
+    const readiness = this.#readiness()
+    const resourcesReady = readiness === 'ready'
+    const inCloud = !this.#hasLips || this.#account.edition === 'CLOUD' || readiness === 'unusable'
     return { available: this.#hardware !== 'checking' && (inCloud || resourcesReady), inCloud, resourcesReady }
   }
 
@@ -266,6 +273,7 @@ export class LocalManager implements LocalExecution {
     if (action === 'pause') return { pausing: this.#pack.pause() }
     if (action === 'check') {
       await this.#look()
+      if (this.#hardware === 'supported') this.#pack.recheck()
       return this.snapshot()
     }
     await this.prepareRouting()
@@ -293,8 +301,7 @@ type Spoken = Pick<ChargedPayload, 'text' | 'pronunciationVersion'>
 const inCloud: ExecutionRoute = { ...cloud, routingVersion: 1 }
 
 const BEGIN: Record<string, (pack: Pack) => void> = {
-  /** With the panel that asks for it. What the user has paused stays paused. */
-  begin: pack => !pack.paused && pack.prepare(),
+  begin: pack => pack.recheck(), // with the panel that asks for it
   install: pack => pack.prepare(),
   repair: pack => pack.repair(),
 }

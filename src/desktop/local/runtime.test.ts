@@ -170,6 +170,31 @@ test('an application that is killed leaves nobody behind, and the next one start
   assert.ok(!existsSync(talk('orphan').output))
 })
 
+test('a model proves itself anew, be it running or not; a card that the engine can not use is told of', async () => {
+  await runtime.run('qwen', isUp)
+  const before = runtime.serverId
+  await runtime.check('qwen')
+  assert.notEqual(runtime.serverId, before)
+  await runtime.check('card')
+  const other = smallRuntime(folder, port, 'NVIDIA GeForce RTX 9090')
+  await assert.rejects(other.check('card'), /创作引擎|本地创作资源/)
+  assert.equal(other.serverId, undefined)
+})
+
+test('work that ends with the application has not failed', async () => {
+  const closing = smallRuntime(folder, port)
+  const file = request('closing.json', talk('closing'))
+  let end = 'open'
+  const told = (how: string) => () => {
+    end = how
+  }
+  closing.run('talk', stop => closing.work('talk', file, stop)).then(told('done'), told('failed'))
+  await until('frames', () => existsSync(talk('closing').progress))
+  closing.close()
+  await pause(500)
+  assert.equal(end, 'open')
+})
+
 test("a port that somebody else holds is told of, and he isn't told the key", async () => {
   await runtime.stop()
   let called = 0

@@ -4,6 +4,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { whenAwakeFor } from '../base/awake.ts'
+import { http } from '../base/http.ts'
 import { terminate } from '../base/programs.ts'
 import { engineError } from './local-failure.ts'
 import { complaintsOf, endOf, start } from './programs.ts'
@@ -20,6 +21,7 @@ const PORT = 18_761
 const IDLE = 60_000 // milliseconds that the model stays loaded for another question
 const LONGEST = 20 * 60_000 // of one worker
 const LONGEST_START = 5 * 60_000 // of the server: gigabytes may come from a slow disk, but a driver may also hang
+const LONGEST_ANSWER = 90_000 // of one word
 
 type Line = 'card' | 'processor'
 const lineOf: Record<SlotKind, Line> = { qwen: 'card', talk: 'card', tts: 'processor', asr: 'processor' }
@@ -34,6 +36,7 @@ export class LocalRuntime implements Runtime {
   #release?: NodeJS.Timeout
   #server?: ChildProcess
   #serverEnded?: Promise<unknown>
+  #closed = false
 
   constructor(options: RuntimeOptions) {
     this.#options = options
@@ -46,29 +49,40 @@ export class LocalRuntime implements Runtime {
   }
 
   run<T>(kind: SlotKind, work: (signal: AbortSignal) => Promise<T>, signal = new AbortController().signal): Promise<T> {
-    if (signal.aborted) return Promise.reject(signal.reason)
-    const line = lineOf[kind]
-    clearTimeout(this.#release)
-    if (line === 'card') this.#waiting++
-    const turn = this.#last[line].then(async () => {
-      signal.throwIfAborted()
+    return this.#inTurn(lineOf[kind], signal, async () => {
       if (kind === 'qwen') await this.#startServer(signal)
-      else if (line === 'card') await this.stop()
+      else if (lineOf[kind] === 'card') await this.stop()
       return work(signal)
     })
+  }
+
+  #inTurn<T>(line: Line, signal: AbortSignal, work: () => Promise<T>): Promise<T> {
+    if (signal.aborted) return Promise.reject(signal.reason)
+    clearTimeout(this.#release)
+    if (line === 'card') this.#waiting++
+    const turn = this.#last[line].then(() => {
+      signal.throwIfAborted()
+      return work()
+    })
     // If the server died of it, the next one in the line has to know.
-    const over = turn.catch(() => kind === 'qwen' && Promise.race([this.#serverEnded, pause(500)]))
+    const over = turn.catch(() => line === 'card' && Promise.race([this.#serverEnded, pause(500)]))
     this.#last[line] = over.then(() => line === 'card' && this.#waiting--)
     const calledOff = new Promise<never>((_, reject) => {
       signal.addEventListener('abort', () => reject(signal.reason), { once: true })
     })
-    return Promise.race([turn, calledOff])
+    // What ends with the application hasn't failed: the next start goes on with it.
+    return Promise.race([turn.finally(() => this.#closed && new Promise(() => {})), calledOff])
   }
 
   async #startServer(signal: AbortSignal): Promise<void> {
     if (this.#server) return
     const [model, projector] = this.#options.models().qwen?.files ?? []
     if (!model) throw engineError('no language model')
+    await this.#startProgram({ model, projector }, signal)
+  }
+
+  /** Starts the language model's program, and waits until it is ready for what it was started for. */
+  async #startProgram(files: Pick<ServerSettings, 'model' | 'projector'>, signal: AbortSignal): Promise<void> {
     const server = start('server')
     this.#server = server
     const complaints = complaintsOf(server)
@@ -81,8 +95,7 @@ export class LocalRuntime implements Runtime {
     signal.addEventListener('abort', callOff)
     const stopWaiting = whenAwakeFor(LONGEST_START, callOff)
     server.send({
-      model,
-      projector,
+      ...files,
       context: CONTEXT,
       card: this.#options.card(),
       port: this.#port,
@@ -100,12 +113,36 @@ export class LocalRuntime implements Runtime {
     throw engineError(log, answer.code)
   }
 
-  async check(kind: SlotKind, signal?: AbortSignal): Promise<void> {
-    if (kind === 'qwen') return this.run(kind, async () => {}, signal)
+  async check(kind: SlotKind | 'card', signal = new AbortController().signal): Promise<void> {
+    if (kind === 'card' && !this.#options.card()) return
+    if (kind === 'qwen' || kind === 'card')
+      return this.#inTurn('card', signal, async () => {
+        await this.stop() // one that has been running for long proves nothing
+        if (kind === 'card') await this.#startProgram({}, signal)
+        else await this.#startServer(signal).then(() => this.#ask(signal))
+        if (kind === 'card') await this.stop()
+        else await this.releaseWhenIdle(() => true)
+      })
     const answer = await this.run(kind, stop => this.work(kind, '--check', stop), signal)
     if (answer.outcome === 'done') return
     await this.#log(`${kind}.log`, answer.log)
     throw engineError(answer.log)
+  }
+
+  /** A card may take a model and then fail at its first word. */
+  async #ask(signal: AbortSignal): Promise<void> {
+    const { baseUrl, apiKey } = this.server
+    const headers = { authorization: `Bearer ${apiKey}` }
+    const body = JSON.stringify({ messages: [{ role: 'user', content: '你好' }], max_tokens: 1 })
+    const question = { method: 'POST', headers, body, timeout: LONGEST_ANSWER, signal }
+    const trouble = await http(`${baseUrl}/chat/completions`, question).then(
+      async answer => (answer.ok ? undefined : answer.text()),
+      String,
+    )
+    signal.throwIfAborted()
+    if (trouble === undefined) return
+    await this.stop()
+    throw engineError(trouble)
   }
 
   async work(kind: WorkerKind, request: string, signal?: AbortSignal): Promise<WorkerAnswer> {
@@ -150,6 +187,7 @@ export class LocalRuntime implements Runtime {
   }
 
   close(): void {
+    this.#closed = true
     clearTimeout(this.#release)
     if (this.#server) terminate(this.#server)
     for (const worker of this.#workers) terminate(worker)

@@ -45,8 +45,9 @@ export interface Runtime {
   run<T>(kind: SlotKind, work: (signal: AbortSignal) => Promise<T>, signal?: AbortSignal): Promise<T>
   /** Starts a worker for a request on the disk and tells how it ended. Belongs inside `run` of the same kind. */
   work(kind: WorkerKind, requestFile: string, signal?: AbortSignal): Promise<WorkerAnswer>
-  /** Starts a model once, to see that it can; fails with a `localFailure` that the user can read. */
-  check(kind: SlotKind, signal?: AbortSignal): Promise<void>
+  /** Starts a model anew, to see that it can; fails with a `localFailure` that the user can read. Whether it can use the
+   * "card" the engine that ships tells before there is any model. */
+  check(kind: SlotKind | 'card', signal?: AbortSignal): Promise<void>
   /** A text as the voice can speak it, with its numbers written out. Fails, with the user's message, when a part of it
    * would be left out. */
   speakable(text: string): string
@@ -116,8 +117,8 @@ export interface WorkerCompletionMarker {
 // ---- the pack of models (pack/)
 
 /**
- * Whether work can run here. "absent": this build brings no pack. "unusable": its engines don't start on this machine.
- * Both leave everything to the cloud; "needed" is prepared first.
+ * Whether work can run here. "absent": this build brings no pack. "needed" is prepared first, and new work waits for it.
+ * "unusable": something is in its way, now or for good. Then the cloud does everything, as without a pack.
  */
 export type PackReadiness = 'absent' | 'needed' | 'ready' | 'unusable'
 
@@ -132,18 +133,17 @@ export interface Pack {
   /** Where each model is now, whether it is ready or not. */
   models(): InstalledModels
   snapshot(): PackSnapshot
-  /** Did the user pause it? That holds until he goes on himself, also after a restart. */
-  readonly paused: boolean
   /** Downloads, installs, checks and enables in the background; goes on where it ended. */
   prepare(): void
   /** The same, but every file is read again. */
   repair(): void
+  /** The same without the user's wish, so that what he has paused stays paused. What is there already starts anew, and
+   * serves meanwhile unless it is doubted. */
+  recheck(options?: { doubted?: boolean }): void
   /** True when there was something to pause. */
   pause(): boolean
   /** Takes another folder. What it holds already is recognised, the present one changes nothing. */
   setRoot(root: string): Promise<void>
-  /** Looks at an unusable pack anew. */
-  recheck(): void
   close(): Promise<void>
 }
 
@@ -203,10 +203,9 @@ export type BundlePackage = { id: string; size: number; sha256: string } & (
     }
 )
 
-/** An interpreter, or whatever else an engine would need that isn't the application's own. */
-export interface PackProgram {
+/** An interpreter, or whatever else an engine would need that isn't the application's own. Its path is below the root. */
+export interface PackProgram extends PackFile {
   name: string // the user's word for it
-  path: string // below the root
   check: string[] // arguments with which it shows that it runs here
 }
 

@@ -32,7 +32,7 @@ export function describeOperation(
   capability: BillingCapability,
   { catalog, access }: Prices,
 ): { admission: OperationAdmission; remembered: BillingContext } {
-  const { id, payload, billingContext: earlier, callContext } = task
+  const { id, payload, billingContext: earlier, callContext, sourceSeconds } = task
   const source = task.operation === 'talk' ? (earlier ? earlier.sourceKey : payload.speechId) : payload.mainId
   const credits = standardTalkCredits(capability, { catalog, access }, earlier)
   const speech = speechText(task, capability, catalog)
@@ -42,7 +42,7 @@ export function describeOperation(
       capability,
       price_version: catalog.version,
       source_key: source,
-      duration: payload.duration,
+      duration: payload.duration ?? sourceSeconds,
       asset_units: payload.assetUnits,
       context: callContext,
       cloud_standard_credits: credits,

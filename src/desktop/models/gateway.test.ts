@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { createHash } from 'node:crypto'
 import test from 'node:test'
 import { openWorkshop } from '../../../dev/stand-ins/account/workshop.ts'
+import type { TaskInputs } from '../../shared/tasks/task.ts'
 import type { TaskKinds } from '../tasks/kinds.ts'
 import { chatRequest } from './language-model.ts'
 import { multipart } from './multipart.ts'
@@ -10,6 +11,7 @@ import { requestKey } from './request-key.ts'
 const kinds: TaskKinds = {
   write: { capability: () => 'SCRIPT' },
   align: { capability: () => 'ASR' },
+  render: { capability: () => 'MOTION' },
   'avatar-image': { capability: () => 'AVATAR_IMAGE' },
 }
 
@@ -55,6 +57,14 @@ test('a paid run is admitted once, pending on disk before it is sent, and settle
   await gateway.run(task, async () => {})
   assert.equal(await calls(''), before, 'a run that sends nothing asks nothing')
   assert.equal(engine.gateway.inScope(), false)
+})
+
+test('a video is charged by its length, also when the account server knows its talk only in parts', async t => {
+  const { engine, gateway, charges } = await open(t)
+  const input = { projectId: 'p', mainId: 'in-parts' } as TaskInputs['render']
+  const task = Object.assign(await engine.task('render', input), { sourceSeconds: 30 })
+  await gateway.run(task, () => gateway.call('chat', question()))
+  assert.deepEqual(await charges(task.id), [-15])
 })
 
 test('no model is called outside a charge', async t => {

@@ -56,6 +56,8 @@ export interface JobAnswer {
   status: string
   /** Why it came to nothing, in the user's words. Only this machine tells. */
   reason?: string
+  /** The same as a service says it. */
+  message?: string
   download_available?: boolean
   result?: ServerResult & { instrumental_processing?: { output_sha256?: string } } // of music without its singer
   [figure: string]: unknown

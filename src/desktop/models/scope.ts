@@ -28,6 +28,8 @@ export type ChargedRecord = Pick<
   operation: string
   payload: ChargedPayload
   plan?: { generatedArtworkFallback?: unknown }
+  /** How long what it is made from lasts: the account server may know that only in parts. */
+  sourceSeconds?: number
 }
 
 export interface ExecutionScope extends Pick<ExecutionRoute, 'executionMode' | 'billingMode'> {
@@ -35,11 +37,15 @@ export interface ExecutionScope extends Pick<ExecutionRoute, 'executionMode' | '
   task: ChargedRecord
 }
 
-const context = new AsyncLocalStorage<{ execution?: ExecutionScope; charge?: Charge }>()
+const context = new AsyncLocalStorage<{ execution?: ExecutionScope; charge?: Charge; unasked?: true }>()
 
 export const current = (): ExecutionScope | undefined => context.getStore()?.execution
 export const mode = (): 'local' | 'cloud' | undefined => current()?.executionMode
 export const currentCharge = (): Charge | undefined => context.getStore()?.charge
+
+/** Runs what the user hasn't asked for: nothing that failed is tried again in it. */
+export const unasked = <T>(body: () => T): T => context.run({ ...context.getStore(), unasked: true }, body)
+export const isUnasked = (): boolean => !!context.getStore()?.unasked
 
 const execute = <T>(execution: ExecutionScope, body: () => T): T =>
   context.run({ ...context.getStore(), execution }, body)

@@ -45,7 +45,7 @@ export async function compose(engine: Engine, config: RenderConfig, options: Res
   }
   const running = engine.inflight.get(task.id)
   if (running) return running as Promise<TaskResult>
-  task.renderIntent = planOnly ? 'plan' : 'render'
+  Object.assign(task, { renderIntent: planOnly ? 'plan' : 'render', sourceSeconds: talk.media!.duration })
   await engine.save()
   return once(engine, task, () => renderBody(engine, task, { talk, planOnly, ...options }))
 }

@@ -2,6 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { MediaInfo } from '../../shared/library/media.ts'
 import type { Task, TaskResult } from '../../shared/tasks/task.ts'
+import { correctedSubtitles } from '../../shared/video/corrected-subtitles.ts'
 import type { RenderPlan } from '../../shared/video/render-plan.ts'
 import { fromCues } from '../../shared/video/subtitle-track.ts'
 import { rename, rm } from '../base/files.ts'
@@ -56,6 +57,9 @@ async function steps(engine: Engine, task: Task<'render'>, { talk, planOnly, ...
     const cues = cuesFromAlignment(await align(engine, speech.id, script), duration)
     if (!cues.length) throw new Error('字幕对齐没有返回有效分句')
     await planRender(engine, task, { cues, script, duration, materials }, options)
+    const corrected = correctedSubtitles(engine.state.tasks, talk.id)
+    if (corrected && !payload.previewSeconds)
+      Object.assign(task.plan!, { subtitleCues: structuredClone(corrected), subtitleEdited: true })
   }
   const { width, height } = payload.outputFrame
   const head = await presenterHead(engine, talk)

@@ -22,6 +22,7 @@ export interface AnalysisRecord extends ChargedRecord {
   operation: 'image' | 'video'
   status?: string
   localBilling?: Task['localBilling']
+  leftToCloud?: boolean
   localPartial?: boolean // some materials of the batch are still to be analysed
   analysisResult?: WorkAnalysis
 }

@@ -12,6 +12,7 @@ import { probe } from '../base/media.ts'
 import { current, frozen, inScope } from '../models/scope.ts'
 import type { Engine } from './engine.ts'
 import { kindOf, type ResumeOptions, type TaskKind } from './kinds.ts'
+import { hasComeToNothing } from './local-routing.ts'
 
 /** Runs a task's work as its one pending run, charged to the task. A second caller joins the first. */
 export function once<T>(engine: Engine, task: Task, work: () => Promise<T>): Promise<T> {
@@ -69,7 +70,9 @@ export async function resume(engine: Engine, id: string, options: ResumeOptions 
     if (options.retryUnsubmitted) await queueAgain(engine, task)
     return kind.resume!(engine, task, options)
   }
-  return current() ? goOn() : inScope(engine, task, goOn)
+  if (options.retryUnsubmitted) await engine.localManager.prepareRouting()
+  const isAnew = options.retryUnsubmitted && hasComeToNothing(engine, task)
+  return current() || isAnew ? goOn() : inScope(engine, task, goOn)
 }
 
 /** Jobs on this machine that failed are done anew when the user asks for it, with those of the task's parts. */

@@ -1,9 +1,10 @@
-import { lastAttempt, wasUseless } from '../../shared/tasks/links.ts'
+import { lastAttempt, wasUseless, wholeOf } from '../../shared/tasks/links.ts'
 import { cameToNothing } from '../../shared/tasks/local-billing.ts'
 import { taskRule } from '../../shared/tasks/status.ts'
 import type { ExecutionRoute, Operation, Task } from '../../shared/tasks/task.ts'
 import { hash, stable } from '../base/digest.ts'
-import { current, frozen } from '../models/scope.ts'
+import { type ChargedRecord, current, frozen, isUnasked } from '../models/scope.ts'
+import type { AnalysisRecord } from './analysis.ts'
 import type { Engine } from './engine.ts'
 import type { TaskKinds } from './kinds.ts'
 
@@ -19,11 +20,55 @@ export const fingerprint = (operation: string, payload: object = {}): string =>
   hash(stable({ operation, payload: businessPayload(payload) }))
 
 /**
+ * Has work ended without a result? So has what this machine began and can't go on with, once the user asks for it again:
+ * it was never paid, and the next try goes where new work goes.
+ */
+export function hasComeToNothing(engine: Engine, record: Task | AnalysisRecord): boolean {
+  if (!cameToNothing(record) && isStranded(engine, record)) {
+    record.leftToCloud = true
+    if (record.status) record.status = 'failed'
+  }
+  return cameToNothing(record)
+}
+
+function isStranded(engine: Engine, record: Task | AnalysisRecord): boolean {
+  const { id, payload, operation, status = '', localBilling } = record
+  const { localManager } = engine
+  if (payload.executionMode !== 'local' || localManager.routingSnapshot().hardwareState === 'checking') return false
+  const isAtWork = engine.inflight.has(id) || localManager.jobs.has(id)
+  if (isUnasked() || isAtWork || wholeOf({ payload })) return false
+  if (localManager.routeFor(operation, payload, undefined).executionMode === 'local') return false
+  const kind = engine.kinds[operation] as AnyKind | undefined
+  const isPaid = localBilling?.phase === 'completing' || localBilling?.phase === 'settled'
+  const hasResult = isPaid || ['succeeded', 'planned'].includes(status) || kind?.complete?.(engine, record)
+  return !!kind?.capability && !hasResult
+}
+
+interface AnyKind {
+  capability?: unknown // what has none only drives other work, and goes on with that
+  complete?(engine: Engine, record: ChargedRecord): boolean
+}
+
+/** For work whose id is calculated from what it is: the first id whose work hasn't come to nothing. */
+export async function openId(
+  engine: Engine,
+  idOf: (tries: number) => string,
+  find: (id: string) => Task | AnalysisRecord | undefined,
+): Promise<string> {
+  await engine.localManager.prepareRouting()
+  for (let tries = 0; ; tries++) {
+    const id = idOf(tries)
+    const known = find(id)
+    if (!known || !hasComeToNothing(engine, known)) return id
+  }
+}
+
+/**
  * An open task of the same request, else its newest finished one unless a fresh run is asked for. An attempt whose answer
  * was of no use isn't open: it stays the answer until the user wants another.
  */
 export function reusableTask<O extends Operation>(
-  engine: Pick<Engine, 'state'>,
+  engine: Engine,
   operation: O,
   payload: object,
   { fresh = false, retryUnsubmitted = false } = {},
@@ -32,7 +77,7 @@ export function reusableTask<O extends Operation>(
   const answering = engine.state.tasks.filter(
     task => task.operation === operation && (task.businessFingerprint ?? fingerprint(operation, task.payload)) === key,
   ) as Task<O>[]
-  const same = answering.filter(task => !cameToNothing(task))
+  const same = answering.filter(task => !hasComeToNothing(engine, task as Task))
   const isOpen = (task: Task) => taskRule(task).reused && !wasUseless(task) && !task.retryTaskId // a repeat took its place
   const open = same.find(isOpen)
   if (open || fresh || !same[0]) return open

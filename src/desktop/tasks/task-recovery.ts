@@ -1,6 +1,6 @@
 import { taskRule } from '../../shared/tasks/status.ts'
 import type { Task } from '../../shared/tasks/task.ts'
-import { inScope } from '../models/scope.ts'
+import { inScope, unasked } from '../models/scope.ts'
 import type { AnalysisRecord } from './analysis.ts'
 import { finishedCreation, type RemoveCreation, reconcile } from './detached-recovery.ts'
 import type { Engine } from './engine.ts'
@@ -143,7 +143,7 @@ export class TaskRecovery {
           await once(engine, task, () => restoreDownload(engine, task))
         } else {
           await engine.notify(task, task.status, { recovering: true, stage: 'reconnecting' })
-          await resume(engine, task.id)
+          await unasked(() => resume(engine, task.id))
           if (task.status === 'unknown') throw new Error(task.message)
         }
       } catch (error) {

@@ -24,10 +24,24 @@ export async function showInFolder(file: string): Promise<string> {
   return selected === 0 ? '' : openOutside(dirname(file))
 }
 
+const PATIENCE = 3000 // ms
+
+/**
+ * A program that finds nothing to open its argument with ends soon and says so. One that is still there shows it itself.
+ * Explorer's end says nothing.
+ */
 function start(program: string, args: string[], options: SpawnOptions = {}): Promise<string> {
   return new Promise(resolve => {
     const child = spawn(program, args, { ...options, stdio: 'ignore', detached: true })
-    child.once('spawn', () => resolve('')).once('error', error => resolve(error.message))
+    child.once('error', error => resolve(error.message))
+    if (process.platform === 'win32') child.once('spawn', () => resolve(''))
+    else {
+      const timer = setTimeout(resolve, PATIENCE, '')
+      child.once('exit', code => {
+        clearTimeout(timer)
+        resolve(code ? `${program} ended with ${code}` : '')
+      })
+    }
     child.unref()
   })
 }

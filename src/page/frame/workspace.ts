@@ -115,7 +115,7 @@ export function rejectLoggedOutSnapshot({
 
 /** The same for a session that the user has not ended, such as one that another device has taken over. */
 export function endSession(account: AccountSnapshot): boolean {
-  shell.sessionEnded = !account.loggedIn
+  shell.sessionEnded = !account.loggedIn && !shell.leaving
   return rejectLoggedOutSnapshot({ account })
 }
 

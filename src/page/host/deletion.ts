@@ -30,7 +30,7 @@ export async function deleteLocal(
   const gone = new Set(deletedCreationIds)
   for (const project of vocaretLocal.state.projects) gone.delete(project.id) // it was emptied once, and lives on
   resources.tasks = resources.tasks.filter(task => !gone.has(creationOf(task.payload)) && task.id !== id)
-  reread().catch(() => {
+  reread().then(vocaretLive.paintLibrary, () => {
     for (const listener of staleListeners) listener()
   })
   return result

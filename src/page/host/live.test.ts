@@ -14,10 +14,15 @@ const { state } = vocaretLocal
 const { resources } = fake
 const saved = () => resources.frontendState!
 const [first] = resources.characters.map(({ id }) => id)
+const isFilmed = (id: string) =>
+  resources.tasks.some(({ operation, payload }) => operation === 'talk' && payload.creationId === id)
+const drafts = Object.keys(saved().creatorDrafts!)
+const planned = drafts.find(id => !isFilmed(id))!
+const filmed = drafts.find(isFilmed)!
 
 before(async () => {
   Object.assign(saved(), { removedAppearances: { spring: [first] }, exampleProjectSelectPending: true })
-  saved().creatorDrafts!['creation-demo-0']!.appearance = 'gone'
+  for (const id of [planned, filmed]) saved().creatorDrafts![id]!.appearance = 'gone'
   saved().creatorDrafts!['creation-demo-1']!.voice = 'user-of-another-session'
   saved().works![0]!.url = 'http://127.0.0.1:1/old'
   vocaretLocal.load()
@@ -32,7 +37,8 @@ test('the start joins what both sides know, and from then on saves reach the bac
   )
   assert.ok(!state.projectPeople.spring!.includes(first!), 'a presenter that was taken out stays out')
   assert.ok(state.projectPeople.tea!.includes(first!))
-  assert.equal(state.creatorDrafts['creation-demo-0']!.appearance, first, 'a lost choice is replaced')
+  assert.equal(state.creatorDrafts[planned]!.appearance, first, 'a lost choice is replaced')
+  assert.equal(state.creatorDrafts[filmed]!.appearance, 'gone', 'whoever is in a video stays in it')
   assert.equal(state.creatorDrafts['creation-demo-1']!.voice, 'user-of-another-session')
   assert.equal(state.works[0]!.url, '/media/finished.mp4', 'addresses are those of this run')
   const music = state.assets.tea!.filter(({ id }) => id.startsWith('bgm-'))

@@ -1,4 +1,5 @@
 import type { LibraryImport, ProgressEvent } from '../../shared/contract.ts'
+import { creationOf } from '../../shared/tasks/links.ts'
 import type { TaskInputs, TaskView } from '../../shared/tasks/task.ts'
 import { shell } from '../state/shell-state.ts'
 import { serialize, vocaretLocal } from '../state/store.ts'
@@ -96,7 +97,6 @@ export const vocaretLive = {
   /** Reads everything again but persons and music; an answer for another user is dropped. */
   async reloadLibrary(): Promise<void> {
     if (!(await reread())) return
-    takeLibrary(vocaretLive.resources)
     takeMaterials(vocaretLive.resources.materials)
     vocaretLive.syncMusic()
     vocaretLocal.persist()
@@ -165,6 +165,7 @@ export async function reread(): Promise<boolean> {
   if (!stillSame()) return false
   const tasks = vocaretTaskState.snapshot(vocaretLive.resources.tasks, answer.tasks, known)
   vocaretLive.resources = { ...answer, tasks, frontendState: null }
+  takeLibrary(vocaretLive.resources)
   return true
 }
 
@@ -172,6 +173,15 @@ function takeLibrary({ library, voices, captions, fonts }: HostResources): void 
   state.preferences.library = library
   state.voices = voices
   state.liveResources = { captions, fonts }
+  nameVoices()
+}
+
+/** The voice of a digital person is called as they are by now. */
+export function nameVoices(): void {
+  const appearances = state.people.flatMap(person => person.appearances)
+  for (const voice of state.voices)
+    voice.name =
+      (voice.avatarTaskId && appearances.find(own => own.avatarTaskId === voice.avatarTaskId)?.name) || voice.name
 }
 
 function takeMaterials(materials: MaterialView[]): void {
@@ -221,15 +231,18 @@ function draftFromLastTalk(tasks: TaskView[]): void {
 }
 
 /**
- * Drafts whose presenter or voice is gone get the first presenter, and no voice. The user's own voices are not in the
- * list while nobody is signed in, so they are left alone.
+ * Drafts whose presenter or voice is gone get the first presenter, and no voice. Those that have their video keep who is
+ * in it. The user's own voices are not in the list while nobody is signed in, so they are left alone.
  */
-function repairChoices({ characters, voices }: HostResources): void {
+function repairChoices({ characters, voices, tasks }: HostResources): void {
   const appearances = new Set(state.people.flatMap(person => person.appearances.map(({ id }) => id)))
   const offered = new Set(voices.map(({ id }) => id))
   const first = characters[0]?.id ?? ''
-  for (const draft of Object.values(state.creatorDrafts)) {
-    if (!appearances.has(draft.appearance!)) draft.person = draft.appearance = first
+  const talks = tasks.filter(({ operation }) => operation === 'talk')
+  for (const [id, draft] of Object.entries(state.creatorDrafts)) {
+    const isFilmed = ({ payload, createdAt }: TaskView) =>
+      creationOf(payload) === id && createdAt >= (draft.appearanceChangedAt ?? 0)
+    if (!appearances.has(draft.appearance!) && !talks.some(isFilmed)) draft.person = draft.appearance = first
     if (!offered.has(draft.voice!) && !draft.voice?.startsWith('user-')) draft.voice = ''
   }
 }

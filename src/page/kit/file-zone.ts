@@ -78,9 +78,13 @@ export function fileZone(options: FileZoneOptions): TemplateResult {
     part(event, '.error').textContent = ''
     if (files.length) take(files)
   }
-  return html`<div class="drop-zone" @dragenter=${over} @dragover=${over} @dragleave=${over} @drop=${drop}>
+  const open = (event: Event) => {
+    const input = part(event, 'input')
+    if (event.target !== input) input.click() // a disabled one stays closed
+  }
+  return html`<div class="drop-zone" @click=${open} @dragenter=${over} @dragover=${over} @dragleave=${over} @drop=${drop}>
     ${icon(picture)}<h2>${held || label}</h2>
-    <button type="button" ?disabled=${disabled} aria-label="${label}，或选择文件" @click=${(event: Event) => part(event, 'input').click()}>${held ? '拖入替换，或点击选择' : '或点击选择文件'}</button>
+    <button type="button" ?disabled=${disabled} aria-label="${label}，或选择文件">${held ? '拖入替换，或点击选择' : '或点击选择文件'}</button>
     <p class="error" role="alert"></p>
     <input type="file" accept=${accept} ?multiple=${several} ?disabled=${disabled} hidden ${data(marks)} @change=${chosen}></div>`
 }

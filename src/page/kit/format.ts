@@ -37,3 +37,11 @@ export const shortTime = (time: number): string => short.format(time)
 
 /** 2025/4/18 14:02:11 */
 export const fullTime = (time: number): string => new Date(time).toLocaleString('zh-CN')
+
+const NAMED = 3
+
+/** What a question is about, line by line: the first few by name, then how many there are. */
+export const listed = (names: string[], unit: string): string[] => [
+  ...names.slice(0, NAMED).map(name => `· ${name}`),
+  ...(names.length > NAMED ? [`等 ${names.length} ${unit}`] : []),
+]

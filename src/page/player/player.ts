@@ -103,6 +103,7 @@ function mount(stage: HTMLElement, video: HTMLVideoElement, bar: Bar): Mounted {
     show()
   }
   everyFrame(video, show, signal)
+  video.addEventListener('ended', show, { signal }) // the last picture was shown before
   if (bar.playing.subtitles) subtitleDrawing().then(() => signal.aborted || show())
   for (const type of ['loadstart', 'loadedmetadata', 'emptied']) video.addEventListener(type, refresh, { signal })
   const goOn = () => {

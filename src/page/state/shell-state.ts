@@ -91,6 +91,8 @@ export const shell = {
   workSelectionProject: '',
   /** The account server has ended the session, which the login page explains. */
   sessionEnded: false,
+  /** The user is signing out: that the session ends is no news. */
+  leaving: false,
   appStartupSequence: 0,
   appStartupPhase: 'loading' as 'loading' | 'ready' | 'error',
   /** Number of the latest change of route; an earlier one that still waits gives way. */

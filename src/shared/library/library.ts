@@ -58,6 +58,7 @@ export interface Material extends Partial<MediaInfo> {
   state?: '可用'
   videoId: string
   posterId?: string
+  copyId?: string // of a clip that the page can't play itself
   metadata?: Partial<MediaInfo> & { image?: boolean }
   fileBytes?: number
   sourceHash?: string

@@ -92,9 +92,11 @@ export interface Delivery {
   projectName: string
   accountId: string
   accountName: string
-  /** Who was logged in there when it was made: it is posted for nobody else. */
+  /** Who was logged in there when it was made, or first seen by their id: it is posted for nobody else. */
   platformUserId?: string
   platformName?: string
+  /** The name of somebody else who was logged in when it was last to be posted. */
+  refusedLogin?: string
   platform: PlatformId
   reviewBeforePublish: boolean
   draft: DraftContent

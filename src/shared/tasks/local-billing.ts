@@ -65,20 +65,14 @@ export interface LocalOperationCompletion {
   error?: string
 }
 
+interface LocalEnd {
+  localBilling?: LocalBilling
+  status?: string
+  leftToCloud?: boolean
+}
+
 /** Did the operation end without a result? Then it can't be gone on with: the next try is a task of its own. */
-export const cameToNothing = ({ localBilling, status }: { localBilling?: LocalBilling; status?: string }): boolean =>
-  (localBilling?.phase === 'terminal' || localBilling?.completion?.status === 'FAILED') &&
+export const cameToNothing = ({ localBilling, status, leftToCloud }: LocalEnd): boolean =>
+  (leftToCloud || localBilling?.phase === 'terminal' || localBilling?.completion?.status === 'FAILED') &&
   status !== 'succeeded' &&
   status !== 'planned'
-
-/** For work whose id is calculated from what it is: the first id whose work hasn't come to nothing. */
-export function openId(
-  idOf: (tries: number) => string,
-  known: (id: string) => { localBilling?: LocalBilling; status?: string } | undefined,
-): string {
-  for (let tries = 0; ; tries++) {
-    const id = idOf(tries)
-    const one = known(id)
-    if (!one || !cameToNothing(one)) return id
-  }
-}

@@ -128,6 +128,7 @@ export interface TaskBase {
   callContext?: CallContext
   localJob?: LocalJob
   localBilling?: LocalBilling
+  leftToCloud?: boolean // begun on this machine, which then couldn't go on with it
 
   detached?: boolean // its creation was deleted while it was open
   detachedAt?: number

@@ -91,6 +91,7 @@ export interface RenderRecord extends ArtworkRecord {
   modelRequest?: ChatRequest
   modelResponse?: { model: string; content?: string; usage?: unknown }
   renderIntent?: 'plan' | 'render'
+  sourceSeconds?: number // of the talking video, by which it is charged
   renderAttemptStartedAt?: number
   renderReceipt?: { bytes: number; sha256: string; completedAt: number }
   previewScriptIds?: string[] // files that its live previews load

@@ -35,7 +35,7 @@ export async function save(engine: Engine, { taskId, name, detection, voiceId }:
       detection,
     })
     const voice = state.userVoices.find(one => one.id === task.voiceId)
-    if (voice) voice.avatarSaved = true
+    if (voice) Object.assign(voice, { avatarSaved: true, name: presenter.name })
     task.savedCharacterId = presenter.id
     await engine.save()
     return saved(engine, task, presenter.id)

@@ -21,7 +21,7 @@ test('the language model of this machine invents a person, at the price that was
   engine.localManager = {
     ...{ ...cloudDevice, metering, authorized: run => run() },
     routeFor: () => ({ executionMode: 'local', billingMode: 'local_metered', routingVersion: 1 }),
-    request: async () => (await metering.inference('question', 'small', answer)) as never,
+    request: async task => (await metering.inference(task, 'question', 'small', answer)) as never,
   }
   const ask = async (content: string, priceVersion = PRICES.version) => {
     says = content

@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Material, MaterialAnalysis, MaterialView } from '../../../shared/library/library.ts'
-import { cameToNothing } from '../../../shared/tasks/local-billing.ts'
 import { rm } from '../../base/files.ts'
 import { command, ffmpeg } from '../../base/media.ts'
 import { turns } from '../../base/turns.ts'
@@ -17,7 +16,7 @@ import {
 import { inScope, mode } from '../../models/scope.ts'
 import type { AnalysisRecord } from '../../tasks/analysis.ts'
 import type { Engine } from '../../tasks/engine.ts'
-import { createPayload } from '../../tasks/local-routing.ts'
+import { createPayload, hasComeToNothing } from '../../tasks/local-routing.ts'
 import { analysisQuestion } from './analysis-prompt.ts'
 
 // Has a vision model describe materials. The pictures of one import are charged as one batch, its clips as another.
@@ -132,15 +131,14 @@ const charged = <T>(engine: Engine, batch: AnalysisRecord, work: () => Promise<T
 export async function analyzeMaterial(engine: Engine, id: string): Promise<MaterialView[]> {
   const material = find(engine, id)
   if (!material) throw new Error('素材不可用')
+  await engine.localManager.prepareRouting()
+  const before = engine.state.materialBillings?.[material.billingId ?? '']
+  if (before && unfinished(material) && hasComeToNothing(engine, before)) leaveBatch(material)
   if (material.billingPayload && material.billingId && !engine.gateway.inScope())
     return resumeMaterialBatch(engine, material.billingId)
   if (!unfinished(material)) return materials(engine)
-  await engine.localManager.prepareRouting()
   return joined(engine, `analyze-${id}`, async () => {
-    const known = engine.state.materialBillings?.[material.billingId ?? '']
-    const isOver = !!known && cameToNothing(known)
-    if (isOver) delete material.billingId
-    const batch = known && !isOver ? known : newBatch(engine, [material])
+    const batch = engine.state.materialBillings?.[material.billingId ?? ''] ?? newBatch(engine, [material])
     const work = () => charged(engine, batch, () => engine.gateway.material(id, () => analyze(engine, material)))
     await (engine.gateway.inScope() ? work() : joined(engine, batch.id, work))
     return materials(engine)

@@ -5,7 +5,10 @@ import { test } from 'node:test'
 import { createCanvas } from '@napi-rs/canvas'
 import { openWorkshop } from '../../../../dev/stand-ins/account/workshop.ts'
 import { until } from '../../../../test/until.ts'
+import { command, ffmpeg, readStreams } from '../../base/media.ts'
+import { Engine } from '../../tasks/engine.ts'
 import { TaskRecovery } from '../../tasks/task-recovery.ts'
+import { mediaFile } from '../media-file.ts'
 import { confirmMaterialImport } from './import-estimate.ts'
 import { analyzeMaterial } from './material-analysis.ts'
 import { importMaterials, removeMaterial, updateMaterial } from './material-import.ts'
@@ -59,4 +62,22 @@ test('corrections are kept within their limits; shipped sounds stay', async t =>
   assert.equal(await updateMaterial(engine, 'unknown', {}), null)
   await assert.rejects(removeMaterial(engine, 'sfx-1'), { message: '内置音效不可删除' })
   assert.equal(await removeMaterial(engine, 'unknown'), true)
+})
+
+test('a clip that no page can play is shown as a copy, made once', async t => {
+  const { engine, folder } = await openWorkshop(t)
+  const film = async (name: string, format: string) => {
+    const file = join(folder, name)
+    const source = ['-f', 'lavfi', '-i', 'testsrc2=s=96x160:d=1']
+    await command(ffmpeg, ['-v', 'error', ...source, '-c:v', 'libx264', '-pix_fmt', format, file])
+    return file
+  }
+  await importMaterials(engine, [await film('plain.mp4', 'yuv420p'), await film('ten-bit.mov', 'yuv420p10le')], 'p')
+  const [plain, other] = engine.state.materials
+  assert.equal(await mediaFile(engine, plain!.videoId), engine.file(plain!.videoId))
+  const [copy, again] = await Promise.all([other, other].map(one => mediaFile(engine, one!.videoId)))
+  assert.equal(copy, again)
+  assert.notEqual(copy, engine.file(other!.videoId))
+  assert.equal((await readStreams(copy!)).picture!.pix_fmt, 'yuv420p')
+  assert.equal(await mediaFile(new Engine(engine.root), other!.videoId), copy, 'also after a restart')
 })

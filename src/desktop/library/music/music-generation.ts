@@ -73,9 +73,10 @@ async function fetchWhenMade(engine: Engine, task: Task<'music'>): Promise<TaskR
   const { result } = await succeeded<JobAnswer>(engine, {
     ask: () => engine.gateway.call('musicJob', task.remoteId!),
     tell: (_, state) => engine.notify(task, state, { stage: 'generating' }),
-    async fail() {
-      await engine.notify(task, 'failed') // the same order can be placed again
-      throw new Error('音乐生成未完成，请查询原任务')
+    async fail(told) {
+      const message = told.message || '音乐生成未完成，请查询原任务'
+      await engine.notify(task, 'failed', { message }) // the same order can be placed again
+      throw new Error(message)
     },
     unclear: () => '原音乐结果待核对，请保留原任务，稍后获取结果',
     ...{ every: ASK_EVERY, limit: ASK_FOR, late: '音乐仍在处理中，请稍后继续查询原任务' },

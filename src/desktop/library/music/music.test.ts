@@ -46,8 +46,8 @@ test('music is never ordered twice, and only taken whole', async t => {
   await assert.rejects(resumeMusic(engine, id), { message: '音乐校验不一致，请保留原任务' })
   assert.deepEqual(engine.state.materials, [])
 
-  answers['/music/tasks/m-1'] = () => ({ status: 'failed' })
-  await assert.rejects(resumeMusic(engine, id), { message: '音乐生成未完成，请查询原任务' })
-  assert.equal(task.status, 'failed')
+  answers['/music/tasks/m-1'] = () => ({ status: 'failed', message: '描述里有歌手的名字，请改写后重试' })
+  await assert.rejects(resumeMusic(engine, id), { message: /^描述里有歌手的名字/ })
+  assert.deepEqual([task.status, task.message], ['failed', '描述里有歌手的名字，请改写后重试'])
   assert.notEqual(await generateMusic(engine, 'p', WISH), id)
 })

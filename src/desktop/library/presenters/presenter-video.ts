@@ -68,7 +68,7 @@ const SMALL = "scale='min(640,iw)':'min(640,ih)':force_original_aspect_ratio=dec
 export async function writePlain(file: string, picture: Stream, target: string, { small = false } = {}): Promise<void> {
   const filters = [SQUARE, small ? SMALL : EVEN, ...usualColours(picture), 'format=yuv420p']
   const quality = small
-    ? ['-preset', 'ultrafast', '-crf', '26', '-r', '15', '-an']
+    ? ['-preset', 'ultrafast', '-crf', '26', '-r', '15', '-c:a', 'aac', '-b:a', '64k']
     : ['-preset', 'veryfast', '-crf', '17', '-maxrate', '24M', '-bufsize', '24M', '-c:a', 'aac']
   const streams = ['-map', '0:v:0', '-map', '0:a:0?', '-vf', filters.join(), '-c:v', 'libx264', ...quality]
   await command(ffmpeg, ['-y', '-v', 'error', '-i', file, ...streams, '-movflags', '+faststart', target])

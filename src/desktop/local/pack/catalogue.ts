@@ -9,12 +9,13 @@ import type { BundlePackage, InstalledModels, PackCatalogue, PackFile, SlotKind 
 
 export const shippedCatalogue = (): PackCatalogue => JSON.parse(readFileSync(shipped('local-bundle.json'), 'utf8'))
 
-/** The files of models that a package brings, by their paths below the root. */
+/** The models and programs that a package brings, by their paths below the root. */
 export function filesOf(catalogue: PackCatalogue, bundled: BundlePackage): PackFile[] {
   if (bundled.type === 'file') return [{ path: bundled.target, size: bundled.size, sha256: bundled.sha256 }]
-  return catalogue.resources
+  const models = catalogue.resources
     .filter(({ id }) => bundled.holds.includes(id))
     .flatMap(({ folder, files }) => files.map(file => ({ ...file, path: `${folder}/${file.path}` })))
+  return [...models, ...(bundled.programs ?? [])]
 }
 
 export const modelsOf = ({ resources }: PackCatalogue, root: string): InstalledModels =>

@@ -93,7 +93,7 @@ interface Range {
   size: number
 }
 
-/** Adds one range to a file; a server that knows none begins the whole file anew. */
+/** Adds one range to a file. A server that knows none sends the whole file, of which only what is missing is taken. */
 async function fetchRange(url: string, file: string, range: Range, { fetch, signal }: DownloadOptions): Promise<void> {
   const silence = new AbortController()
   const limit = setTimeout(() => silence.abort(new Lost('下载连接长时间没有数据')), SILENCE)
@@ -102,20 +102,26 @@ async function fetchRange(url: string, file: string, range: Range, { fetch, sign
     const headers = { Range: `bytes=${range.from}-${range.to - 1}` }
     const answer = await fetch(url, { headers, signal: stop }).catch(lose)
     const to = expected(answer, range)
-    const handle = await open(file, answer.status === 206 ? 'a' : 'w')
+    const isWhole = answer.status === 200
+    const breakOff = (cause?: unknown): never => {
+      // Where all of it comes again at each try, it isn't tried for ever.
+      throw new (isWhole ? Error : Lost)('下载连接中断，已保留断点', { cause })
+    }
+    const handle = await open(file, 'a')
     try {
-      let at = answer.status === 206 ? range.from : 0
+      let at = isWhole ? 0 : range.from
       const pieces = answer.body![Symbol.asyncIterator]()
       for (;;) {
-        const { done, value } = await pieces.next().catch(lose)
+        const { done, value } = await pieces.next().catch(breakOff)
         if (done) break
         limit.refresh()
+        const missing = value.subarray(Math.max(0, range.from - at))
         at += value.length
         if (at > to) throw new Error('下载内容超出清单大小')
-        await handle.appendFile(value)
+        await handle.appendFile(missing)
       }
       if (at === 0 || at === range.from) throw new Error('下载连接未返回数据')
-      if (at < to) throw new Lost('下载连接中断，已保留断点')
+      if (at < to) breakOff()
     } finally {
       await handle.close()
     }
@@ -130,7 +136,10 @@ function expected({ status, url, headers, body }: Download, { from, to, size }: 
   if (!url.startsWith('https://')) throw new Error('下载地址未使用 HTTPS')
   if (status < 200 || status > 299) throw new Error(`下载服务返回 ${status}`)
   if ((status !== 200 && status !== 206) || !body) throw new Error('下载响应无效')
-  if (status === 200) return size
+  if (status === 200) {
+    if (Number(headers.get('content-length')) !== size) throw new Error('下载响应无效') // a page, not the file
+    return size
+  }
   const [, first, last, total] = headers.get('content-range')?.match(/^bytes (\d+)-(\d+)\/(\d+)$/) ?? []
   if (Number(first) !== from || Number(last) >= to || Number(total) !== size) throw new Error('下载断点响应不匹配')
   return Number(last) + 1

@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import { hashFile } from '../../base/digest.ts'
 import type { JsonFile } from '../../base/json-file.ts'
 import type { BundlePackage, PackCatalogue, PackFile } from '../types.ts'
@@ -50,15 +50,43 @@ export class PackFolder {
     return isThere ? bundled.size : this.arrived(bundled)
   }
 
+  get #files(): PackFile[] {
+    return this.#catalogue.packages.flatMap(bundled => this.filesOf(bundled))
+  }
+
   /** Is everything as it was when it was read? */
   isWhole(): boolean {
-    return this.#catalogue.packages.every(bundled => this.filesOf(bundled).every(file => this.#isRead(file)))
+    return this.#files.every(file => this.#isRead(file))
   }
 
   #isRead({ path, sha256 }: PackFile): boolean {
     const read = this.#record.value.read[path]
     const now = facts(path)
     return read?.sha256 === sha256 && read.size === now?.size && read.mtime === now.mtimeMs
+  }
+
+  /** Files of an earlier version that are still as they were read, and no longer wanted where they are. */
+  outdated(): PackFile[] {
+    const { root, read } = this.#record.value
+    const wanted = new Map(this.#files.map(({ path, sha256 }) => [path, sha256]))
+    return Object.entries(read)
+      .map(([path, { size, sha256 }]) => ({ path, size, sha256 }))
+      .filter(file => file.path.startsWith(join(root, sep)) && wanted.get(file.path) !== file.sha256)
+      .filter(file => this.#isRead(file))
+  }
+
+  /** One of them that this version has under another name, which spares a download. */
+  moved(): { from: string; to: PackFile } | undefined {
+    for (const { path: from, sha256 } of this.outdated()) {
+      const to = this.#files.find(file => file.sha256 === sha256 && !this.#isRead(file))
+      if (to) return { from, to }
+    }
+  }
+
+  forget(path: string): void {
+    this.#record.change(({ read }) => {
+      delete read[path]
+    })
   }
 
   async isRight(file: PackFile, stop: AbortSignal): Promise<boolean> {

@@ -1,10 +1,9 @@
-import { existsSync } from 'node:fs'
 import { readdir, rmdir } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { AccountError } from '../../account/account-error.ts'
 import { makeFolder, rename, rm } from '../../base/files.ts'
 import { freeSpace } from '../device.ts'
-import type { BundlePackage, PackOptions, PackProgram, System } from '../types.ts'
+import type { BundlePackage, PackOptions, PackProgram, Runtime, System } from '../types.ts'
 import { assertRoom, roomFor } from './disk-plan.ts'
 import { download, lose } from './download.ts'
 import { extract } from './extract.ts'
@@ -30,15 +29,29 @@ export async function install(
 ): Promise<void> {
   const { catalogue, system, runtime } = options
   progress.tell('checking')
+  await keepMoved(folder, runtime)
   const missing: BundlePackage[] = []
   for (const bundled of catalogue.packages)
     if (!(await isInstalled(folder, system, bundled, thorough, progress.stop))) missing.push(bundled)
+  if (missing.length) await runtime.check('card', progress.stop) // before gigabytes come that are of no use
   const plan = missing.map(bundled => ({ ...bundled, loaded: folder.arrived(bundled) }))
   const isFirst = missing.length === catalogue.packages.length && plan.every(({ loaded }) => !loaded)
   assertRoom(roomFor(plan, isFirst), await freeSpace(system, folder.root))
   if (missing.length) await runtime.stop() // it holds its files
   for (const bundled of missing) await installOne(folder, options, bundled, progress)
+  for (const { path } of folder.outdated()) await rm(path, { force: true })
   await tidy(join(folder.root, 'downloads'))
+}
+
+async function keepMoved(folder: PackFolder, runtime: Runtime): Promise<void> {
+  for (let moved = folder.moved(); moved; moved = folder.moved()) {
+    const { from, to } = moved
+    await runtime.stop()
+    await makeFolder(dirname(to.path))
+    await rename(from, to.path)
+    folder.forget(from)
+    folder.remember(to)
+  }
 }
 
 async function isInstalled(
@@ -49,10 +62,9 @@ async function isInstalled(
   stop: AbortSignal,
 ): Promise<boolean> {
   for (const file of folder.filesOf(bundled)) if (!(await folder.isRight(file, stop))) return false
-  const programs = (bundled.type === 'archive' && bundled.programs) || []
-  if (!thorough) return programs.every(({ path }) => existsSync(placeBelow(folder.root, path)))
+  if (!thorough || bundled.type === 'file') return true
   try {
-    for (const program of programs) await tryProgram(folder.root, system, program, stop)
+    for (const program of bundled.programs ?? []) await tryProgram(folder.root, system, program, stop)
     return true
   } catch {
     stop.throwIfAborted()
@@ -105,9 +117,7 @@ export async function tryProgram(
   { name, path, check }: PackProgram,
   stop: AbortSignal,
 ): Promise<void> {
-  const program = placeBelow(root, path)
-  if (!existsSync(program)) throw new Error(`${name}缺失，请点击修复，自动补齐运行资源`)
-  await system.run(program, check, { timeout: CHECK, signal: stop }).catch(cause => {
+  await system.run(placeBelow(root, path), check, { timeout: CHECK, signal: stop }).catch(cause => {
     throw new Error(`${name}不可用，请点击修复`, { cause })
   })
 }

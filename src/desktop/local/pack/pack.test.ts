@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto'
 import fs, {
   cpSync,
   existsSync,
+  mkdirSync,
   mkdtempSync,
   readFileSync,
   rmSync,
@@ -15,6 +16,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import test, { type TestContext } from 'node:test'
 import { type ZipEntry, zip } from '../../../../dev/stand-ins/local-models/zip.ts'
+import { until } from '../../../../test/until.ts'
 import { hash } from '../../base/digest.ts'
 import { engineError } from '../local-failure.ts'
 import type { BundlePackage, Download, PackCatalogue, PackOptions, Runtime, SlotKind, System } from '../types.ts'
@@ -60,9 +62,9 @@ function openStore(files: Record<string, Buffer>): Store {
   return store
 }
 
-const answerOf = (url: string, status: number, body: AsyncIterable<Uint8Array>, range?: string): Download => ({
+const answerOf = (url: string, status: number, body: AsyncIterable<Uint8Array>, range = '', length = 0): Download => ({
   ...{ url, status, body },
-  headers: { get: name => (name === 'content-range' && range) || null },
+  headers: { get: name => ({ 'content-range': range, 'content-length': `${length}` })[name] || null },
 })
 
 async function* pieces(body: Uint8Array, signal?: AbortSignal, until = body.length) {
@@ -109,11 +111,11 @@ function openPack(t: TestContext) {
   }
   const folder = folderOf(t)
   const checked: SlotKind[] = []
-  const machine = { catalogue, store, folder, checked, broken: undefined as SlotKind | undefined }
+  const machine = { catalogue, store, folder, checked, broken: undefined as SlotKind | 'card' | undefined }
   const runtime = {
-    async check(kind: SlotKind) {
+    async check(kind: SlotKind | 'card') {
       if (kind === machine.broken) throw engineError('', 'LOCAL_NO_CARD')
-      checked.push(kind)
+      if (kind !== 'card') checked.push(kind)
     },
     stop: async () => {},
   } as unknown as Runtime
@@ -123,7 +125,7 @@ function openPack(t: TestContext) {
     ...{ runtime, catalogue, folder, defaultRoot: join(folder, 'models') },
     async resourceDownload(id) {
       const { size, sha256 } = catalogue.packages.find(bundled => bundled.id === id)!
-      return { url: `${STORE}3/${names[id]}`, size, sha256, version: catalogue.version }
+      return { url: `${STORE}${catalogue.version}/${names[id]}`, size, sha256, version: catalogue.version }
     },
     assertMayPrepare() {},
   }
@@ -154,7 +156,8 @@ test('a pack is fetched once, whatever ends in the middle, and enabled when all 
   await first.close()
 
   const next = machine.start()
-  assert.ok(next.paused, 'a pause holds')
+  next.recheck()
+  assert.match(await settled(next), /^paused/, 'a pause holds')
   store.faults = [() => Promise.reject(new Error('no network')), answer => answer()]
   next.prepare()
   next.pause()
@@ -185,7 +188,7 @@ test('only what is damaged is fetched anew, and a folder tells itself what it ho
 
   const decoder = join(pack.models().tts!.folder, 'decoder.onnx')
   utimesSync(decoder, 1, 1)
-  assert.equal(pack.readiness(), 'needed')
+  assert.equal(pack.readiness(), 'unusable')
   await run(() => pack.prepare(), 0)
   writeFileSync(decoder, randomBytes(voice.length))
   utimesSync(decoder, 1, 1) // nothing tells but its content
@@ -198,15 +201,33 @@ test('only what is damaged is fetched anew, and a folder tells itself what it ho
   const moved = join(machine.folder, '另一个')
   cpSync(root, moved, { recursive: true })
   await pack.setRoot(moved)
-  assert.equal(pack.readiness(), 'needed')
+  assert.equal(pack.readiness(), 'unusable')
   await run(() => pack.prepare(), 0)
   assert.ok(pack.models().qwen!.files[0]!.startsWith(moved))
   await assert.rejects(pack.setRoot('models'), /有效目录/)
   symlinkSync(root, join(machine.folder, 'link'), 'junction')
   await assert.rejects(pack.setRoot(join(machine.folder, 'link', 'x')), /符号链接/)
+})
 
-  machine.catalogue.version = '4' // an update of the application
-  assert.equal(machine.start().readiness(), 'needed')
+test('an update takes over what it has under another name, and leaves nothing behind', async t => {
+  const machine = openPack(t)
+  const { catalogue, store } = machine
+  const pack = machine.start()
+  pack.prepare()
+  await settled(pack)
+  const [model] = pack.models().qwen!.files as [string]
+  const ears = join(pack.models().asr!.folder, 'model.onnx')
+  const [base, file] = catalogue.packages as [BundlePackage, Extract<BundlePackage, { type: 'file' }>]
+  catalogue.version = '4'
+  catalogue.packages = [{ ...base, holds: ['tts'] } as BundlePackage, { ...file, target: `${file.target}2` }]
+  catalogue.resources = catalogue.resources.filter(({ kind }) => kind !== 'asr')
+  catalogue.resources[0]!.files[0]!.path += '2'
+  store.sent = 0
+  const next = machine.start()
+  assert.equal(next.readiness(), 'unusable', 'nobody waits for an update')
+  next.recheck()
+  assert.match(await settled(next), /^ready/)
+  assert.deepEqual([store.sent, existsSync(model), existsSync(`${model}2`), existsSync(ears)], [0, false, true, false])
 })
 
 test("a drive's own folder can hold the pack, though Windows refuses to make it", async t => {
@@ -225,39 +246,65 @@ test("a drive's own folder can hold the pack, though Windows refuses to make it"
   assert.match(await settled(pack), /^ready/)
 })
 
-test('where an engine does not start, the cloud serves until the user has it checked again', async t => {
+test('where an engine does not start, the cloud serves until it does, whatever else changes', async t => {
   const machine = openPack(t)
   const pack = machine.start()
+  const noCard = 'error 创作引擎无法使用这台电脑的显卡。请更新 NVIDIA 显卡驱动后重新检查'
+  machine.broken = 'card'
+  pack.prepare()
+  assert.equal(await settled(pack), noCard)
+  assert.equal(machine.store.sent, 0, 'nothing comes that would be of no use')
   machine.broken = 'tts'
   pack.prepare()
-  assert.equal(await settled(pack), 'error 创作引擎无法使用这台电脑的显卡。请更新 NVIDIA 显卡驱动后重新检查')
-  const restarted = machine.start()
-  assert.equal(restarted.readiness(), 'unusable')
+  assert.equal(await settled(pack), noCard)
+  machine.catalogue.version = '4'
+  machine.store.files = Object.fromEntries(
+    Object.entries(machine.store.files).map(([url, bytes]) => [url.replace('/3/', '/4/'), bytes]),
+  )
+  const updated = machine.start()
+  await updated.setRoot(join(machine.folder, 'other'))
+  assert.equal(updated.readiness(), 'unusable')
   machine.broken = undefined
-  restarted.recheck()
-  assert.equal(restarted.readiness(), 'unusable', 'nobody waits for it')
-  assert.match(await settled(restarted), /^ready/)
+  updated.recheck()
+  assert.equal(updated.readiness(), 'unusable', 'nobody waits for it')
+  assert.match(await settled(updated), /^ready/)
+
+  machine.broken = 'qwen'
+  updated.recheck({ doubted: true })
+  assert.equal(updated.readiness(), 'unusable')
+  assert.equal(await settled(updated), noCard)
+  machine.broken = undefined
+  updated.recheck()
+  await settled(updated)
+  assert.equal(updated.readiness(), 'ready')
 })
 
-test('an interpreter that a pack brings is laid out anew when it does not run', async t => {
+test('a program is run when it is the one that the catalogue names, and laid out anew when it does not run', async t => {
   const machine = openPack(t)
   const { options, catalogue, store } = machine
   const [base] = catalogue.packages as [Extract<BundlePackage, { type: 'archive' }>]
-  base.programs = [{ name: '配音运行环境', path: 'Runtime/voice/python.exe', check: ['--version'] }]
+  const path = 'Runtime/voice/python.exe'
+  base.programs = [{ name: '配音运行环境', ...file(path, Buffer.alloc(0)), check: ['--version'] }]
   const pack = machine.start()
-  const place = join(pack.snapshot().root, 'Runtime', 'voice', 'python.exe')
+  let isBroken = false
   options.system.run = async program => {
-    assert.equal(program, place)
-    if (readFileSync(program, 'utf8')) throw new Error('damaged')
+    assert.equal(readFileSync(program, 'utf8'), '')
+    if (isBroken) throw new Error('damaged')
     return { stdout: '3.11' }
+  }
+  const run = async (begin: () => void, sent: number) => {
+    store.sent = 0
+    begin()
+    const ended = await settled(pack)
+    assert.equal(store.sent, sent)
+    return ended
   }
   pack.prepare()
   assert.match(await settled(pack), /^ready/)
-  writeFileSync(place, 'damaged')
-  store.sent = 0
-  pack.repair()
-  assert.match(await settled(pack), /^ready/)
-  assert.equal(store.sent, base.size)
+  writeFileSync(join(pack.snapshot().root, path), 'something else')
+  assert.match(await run(() => pack.recheck(), base.size), /^ready/)
+  isBroken = true
+  assert.equal(await run(() => pack.repair(), base.size), 'error 配音运行环境不可用，请点击修复')
 })
 
 test('what can not be fetched is told of', async t => {
@@ -274,11 +321,25 @@ test('what can not be fetched is told of', async t => {
       const machine = openPack(t)
       change(machine)
       const pack = machine.start()
+      mkdirSync(join(machine.folder, 'model-resources-state.json')) // a full disk keeps no records either
       pack.prepare()
       assert.equal(await settled(pack), `error ${expected}`)
-      assert.equal(pack.readiness(), 'needed')
+      assert.equal(pack.readiness(), 'unusable', 'the cloud serves')
     }),
   )
+})
+
+test('nobody waits for a store that is out of reach', async t => {
+  const machine = openPack(t)
+  machine.store.faults = Array(99).fill(() => Promise.reject(new Error('no route')))
+  const pack = machine.start()
+  pack.prepare()
+  assert.equal(pack.readiness(), 'needed')
+  await until('the cloud serves', () => pack.readiness() === 'unusable')
+  assert.equal(pack.snapshot().bundle.message, '网络连接已断开，恢复后自动继续下载')
+  pack.pause()
+  await settled(pack)
+  assert.equal(pack.readiness(), 'unusable')
 })
 
 function changeAddress(options: PackOptions, wrong: object) {
@@ -288,17 +349,21 @@ function changeAddress(options: PackOptions, wrong: object) {
 
 test('a download survives its network and believes only what it asked for', async t => {
   const url = `${STORE}x`
+  const whole = (until?: number) => () => answerOf(url, 200, pieces(core, undefined, until), '', core.length)
+  const page = answerOf(url, 200, pieces(Buffer.from('<html>维护中</html>')), '', 22)
   const halfway = (answer: Download) => ({ ...answer, body: pieces(core, undefined, 1_000_000) })
   const cases: [faults: Store['faults'], result?: RegExp][] = [
     [Array(7).fill((answer: () => Download) => halfway(answer()))], // connections that end, each with some bytes
     [Array(7).fill(() => Promise.reject(new Error('offline')))],
-    [[() => answerOf(url, 200, pieces(core))]], // a server without ranges
+    [[answer => answer(), () => page, whole()]], // a server that then knows no ranges
+    [[answer => answer(), ...Array(4).fill(whole(8_000_000))], /下载连接中断/],
+    [Array(4).fill(() => page), /下载响应无效/],
     [Array(4).fill(() => answerOf(url, 503, pieces(ear))), /下载服务返回 503/],
     [Array(4).fill((answer: () => Download) => ({ ...answer(), url: 'http://x/' })), /下载地址未使用 HTTPS/],
     [Array(4).fill(() => answerOf(url, 206, pieces(ear), `bytes 0-999/${1e9}`)), /下载断点响应不匹配/],
     [Array(4).fill(() => answerOf(url, 206, pieces(core), 'bytes 0-99/9000000')), /下载内容超出清单大小/],
     [Array(4).fill((answer: () => Download) => ({ ...answer(), body: pieces(Buffer.alloc(0)) })), /未返回数据/],
-    [Array(2).fill(() => answerOf(url, 200, pieces(Buffer.alloc(core.length)))), /校验失败/],
+    [Array(2).fill(() => answerOf(url, 200, pieces(Buffer.alloc(core.length)), '', core.length)), /校验失败/],
   ]
   const folder = folderOf(t)
   for (const [i, [faults, result]] of cases.entries()) {

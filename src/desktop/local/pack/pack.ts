@@ -14,11 +14,11 @@ import { placeBelow } from './places.ts'
 // The models of this machine: fetched, checked, and enabled once each of them has started here.
 
 interface PackRecord extends FolderRecord {
-  paused: boolean
-  /** Whose models have been started here, and how that ended. */
-  version?: string
+  paused: boolean // by the user, until he goes on himself
+  /** Once there was one, nobody waits for the pack any more. */
   proof?: 'ready' | 'unusable'
-  trouble?: string // why they are unusable
+  version?: string // whose models have started here
+  trouble?: string // what was in the way last time
 }
 
 const amount = (bytes: number) =>
@@ -32,13 +32,20 @@ const steps: Record<Step, (loaded: number, size: number) => string> = {
   starting: () => '正在检查资源是否可用…',
 }
 
+function troubleOf({ message }: Error): string {
+  if (isDiskFull(message)) return DISK_FULL
+  return /\p{Script=Han}/u.test(message) ? message : '资源处理失败，请点击“检查修复”后重试'
+}
+
 export class ModelPack implements Pack {
   readonly #options: PackOptions
   readonly #record: JsonFile<PackRecord>
   readonly #folder: PackFolder
   #running: { stop: AbortController; over: Promise<void> } | undefined
   #step: Step = 'checking'
-  #failure: string | undefined
+  // As in the record, which a full disk doesn't take.
+  #isAside: boolean
+  #trouble: string | undefined
 
   constructor(options: PackOptions) {
     this.#options = options
@@ -46,14 +53,16 @@ export class ModelPack implements Pack {
       fresh: () => ({ root: options.defaultRoot, paused: false, read: {} }),
     })
     this.#folder = new PackFolder(options.catalogue, this.#record)
+    this.#isAside = this.#record.value.proof === 'unusable'
+    this.#trouble = this.#record.value.trouble
   }
 
   readiness(): PackReadiness {
     const { catalogue } = this.#options
     const { version, proof } = this.#record.value
     if (!catalogue.packages.length) return 'absent'
-    if (version !== catalogue.version || !proof) return 'needed'
-    return proof === 'unusable' || this.#folder.isWhole() ? proof : 'needed'
+    if (!proof && !this.#isAside) return 'needed'
+    return version === catalogue.version && !this.#isAside && this.#folder.isWhole() ? 'ready' : 'unusable'
   }
 
   capabilities(report: HardwareReport): ReadonlySet<BillingCapability> {
@@ -85,12 +94,10 @@ export class ModelPack implements Pack {
   }
 
   #standing(enabled: boolean, loaded: number, size: number): Pick<PackSnapshot['bundle'], 'status' | 'message'> {
-    const { proof, trouble, paused } = this.#record.value
-    const failure = this.#failure ?? (proof === 'unusable' ? trouble : undefined)
     if (this.#running) return { status: 'running', message: steps[this.#step](loaded, size) }
     if (enabled) return { status: 'ready', message: '资源已就绪，可开始创作' }
-    if (failure) return { status: 'error', message: failure }
-    if (paused) return { status: 'paused', message: `已暂停，继续时从 ${amount(loaded)} 处接着下载` }
+    if (this.#trouble) return { status: 'error', message: this.#trouble }
+    if (this.paused) return { status: 'paused', message: `已暂停，继续时从 ${amount(loaded)} 处接着下载` }
     if (loaded === size) return { status: 'idle', message: '已发现创作资源，一键启用即可使用' }
     return { status: 'idle', message: '首次使用需下载安装，后续自动加载' }
   }
@@ -103,38 +110,38 @@ export class ModelPack implements Pack {
     this.#begin(true)
   }
 
-  recheck(): void {
-    if (this.readiness() === 'unusable') this.#run(progress => this.#prove(progress))
-  }
-
   #begin(thorough: boolean): void {
     if (this.#running?.stop.signal.aborted) {
-      this.#running.over.then(() => this.#begin(thorough)).catch(error => this.#fail(error))
+      this.#running.over.then(() => this.#begin(thorough)).catch(error => this.#tell(error))
       return
     }
     if (this.#running) return
     this.#options.assertMayPrepare()
-    this.#record.change(known => {
-      known.paused = false
-      if (thorough) known.read = {}
-      if (known.proof === 'ready') known.proof = undefined // while they are unusable, the cloud goes on serving
-    })
-    this.#run(async progress => {
-      await install(this.#folder, this.#options, thorough, progress)
-      await this.#prove(progress)
-    })
+    this.#note({ paused: false, ...(thorough && { read: {} }) })
+    this.#run(thorough)
   }
 
-  #run(work: (progress: Progress) => Promise<void>): void {
+  recheck({ doubted = false } = {}): void {
+    if (doubted && this.readiness() !== 'ready') return // that is known
+    if (doubted) this.#stepAside()
+    if (!this.paused || this.#folder.isWhole()) this.#run(false)
+  }
+
+  #run(thorough: boolean): void {
     if (this.#running) return
     const stop = new AbortController()
     const tell = (step: Step) => {
       this.#step = step
+      if (step === 'lost') this.#stepAside() // the store alone may be out of reach
     }
-    this.#failure = undefined
-    const over = work({ stop: stop.signal, tell })
+    this.#tell(undefined)
+    const progress: Progress = { stop: stop.signal, tell }
+    const over = install(this.#folder, this.#options, thorough, progress)
+      .then(() => this.#prove(progress))
       .catch((error: Error) => {
-        if (!stop.signal.aborted) this.#fail(error)
+        if (stop.signal.aborted) return
+        this.#stepAside()
+        this.#tell(error)
       })
       .finally(() => {
         this.#running = undefined
@@ -142,36 +149,38 @@ export class ModelPack implements Pack {
     this.#running = { stop, over }
   }
 
-  #fail({ message }: Error): void {
-    const isTold = /\p{Script=Han}/u.test(message)
-    this.#failure = isDiskFull(message) ? DISK_FULL : isTold ? message : '资源处理失败，请点击“检查修复”后重试'
+  /** Leaves all work to the cloud until everything has started. */
+  #stepAside(): void {
+    this.#isAside = true
+    this.#note({ proof: 'unusable' })
+  }
+
+  #tell(error: Error | undefined): void {
+    this.#trouble = error && troubleOf(error)
+    this.#note({ trouble: this.#trouble })
+  }
+
+  #note(facts: Partial<PackRecord>): void {
+    try {
+      this.#record.change(known => Object.assign(known, facts))
+    } catch {} // a full disk is in nobody's way
   }
 
   /** Starts everything once. Only what has answered here is given work. */
   async #prove({ stop, tell }: Progress): Promise<void> {
     const { catalogue, system, runtime } = this.#options
     const programs = catalogue.packages.flatMap(bundled => (bundled.type === 'archive' && bundled.programs) || [])
-    const end = (proof: PackRecord['proof'], trouble?: string) =>
-      this.#record.change(known => Object.assign(known, { version: catalogue.version, proof, trouble }))
     tell('starting')
-    try {
-      for (const program of programs) await tryProgram(this.#folder.root, system, program, stop)
-      for (const { kind } of catalogue.resources) await runtime.check(kind, stop)
-      end('ready')
-    } catch (error) {
-      stop.throwIfAborted()
-      end('unusable', (error as Error).message)
-    } finally {
-      await runtime.stop()
-    }
+    for (const program of programs) await tryProgram(this.#folder.root, system, program, stop)
+    for (const { kind } of catalogue.resources) await runtime.check(kind, stop)
+    this.#record.change(known => Object.assign(known, { version: catalogue.version, proof: 'ready' }))
+    this.#isAside = false
   }
 
   pause(): boolean {
     if (!this.#running) return false
     this.#running.stop.abort(new Error('已暂停'))
-    this.#record.change(known => {
-      known.paused = true
-    })
+    this.#note({ paused: true })
     return true
   }
 
@@ -192,7 +201,7 @@ export class ModelPack implements Pack {
     } catch (cause) {
       throw new Error('无法写入该目录，请选择其它目录', { cause })
     }
-    this.#record.change(known => Object.assign(known, { root: resolve(root), proof: undefined }))
-    this.#failure = undefined
+    this.#record.change(known => Object.assign(known, { root: resolve(root) }))
+    this.#tell(undefined)
   }
 }

@@ -88,10 +88,19 @@ async function deviceOf(engine: LlamaContext, card: string): Promise<string> {
   return `Vulkan${number}`
 }
 
+function engineFor(card: string | undefined): LlamaContext {
+  const name = `@fugood/node-llama-${process.platform}-${process.arch}${card ? '-vulkan' : ''}`
+  return createRequire(import.meta.url)(name).LlamaContext
+}
+
+/** Fails where the engine can't use a card. */
+export async function findCard(card: string): Promise<void> {
+  await deviceOf(engineFor(card), card)
+}
+
 /** Loads a model. Nothing else happens in this process meanwhile. */
 export async function loadModel(model: string, { card, context, threads }: ModelOptions): Promise<Model> {
-  const name = `@fugood/node-llama-${process.platform}-${process.arch}${card ? '-vulkan' : ''}`
-  const { LlamaContext } = createRequire(import.meta.url)(name) as { LlamaContext: LlamaContext }
+  const LlamaContext = engineFor(card)
   const loaded = new LlamaContext({
     model,
     n_ctx: context,

@@ -4,13 +4,14 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { availableParallelism } from 'node:os'
 import { setTimeout as pause } from 'node:timers/promises'
 import { endWithParent } from '../programs.ts'
-import { type Answer, type ChatMessage, loadModel, type Model, type Reading } from './language-engine.ts'
+import { type Answer, type ChatMessage, findCard, loadModel, type Model, type Reading } from './language-engine.ts'
 
 // The language model as a program of its own: it holds the graphics card's memory and can be ended to give it back.
 // Its settings come as its first message, which no list of processes shows.
 
 export interface ServerSettings {
-  model: string
+  /** Without one it only looks whether it can use the card. */
+  model?: string
   /** What turns pictures into something that the model reads. */
   projector?: string
   context: number
@@ -162,6 +163,7 @@ function serve({ key, context }: ServerSettings, loaded: () => Model) {
 
 async function start(settings: ServerSettings): Promise<void> {
   const { model: file, projector, context, card, port } = settings
+  if (!file) return findCard(card!)
   let model: Model
   const server = createServer(serve(settings, () => model))
   // The port first: it costs nothing to find it taken, and a model takes long to load.

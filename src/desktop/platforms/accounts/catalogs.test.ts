@@ -72,7 +72,7 @@ test('what a platform offers an account is kept until it offers something else t
   assert.deepEqual([catalogs.of('2'), catalogs.snapshot().bilibiliCatalogs['2']!.partitions], [undefined, []])
   assert.throws(() => catalogs.assertOffered('2', { partitionId: '1020' }), /请刷新当前B站账号的分区目录/)
   catalogs.assertOffered('1', { partitionId: '1020', creationStatementId: '-1' })
-  told = answers({ white: { code: -500 } })
+  told = answers({ white: { code: 0, data: null } })
   await catalogs.refreshAll()
   assert.deepEqual([catalogs.of('1')!.permissions, catalogs.of('2')!.partitions], [{}, partitions])
   rows[0]!.platformUserId = '3'

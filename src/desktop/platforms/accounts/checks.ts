@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { AccountCheckProgress } from '../../../shared/publishing/account.ts'
 import type { PlatformId } from '../../../shared/publishing/platforms.ts'
+import { elapsed } from '../../base/elapsed.ts'
 import { type AccountDeliveries, assertIdle, hasOpen } from './deliveries.ts'
 import type { AccountHub } from './hub.ts'
 import type { StoredAccount } from './store.ts'
@@ -20,9 +21,9 @@ interface Batch extends Required<Pick<AccountCheckProgress, 'total' | 'completed
 /** Whether an account without a window should be looked at again. */
 export function isDue(account: StoredAccount, now: number): boolean {
   const { loginStatus, checkedAt = 0, lastCheckAttemptAt = 0, fansUpdatedAt } = account
-  if (now - lastCheckAttemptAt < AGAIN) return false
-  const known = fansUpdatedAt === undefined ? lastCheckAttemptAt > 0 : now - fansUpdatedAt < FRESH
-  return !(loginStatus === 'logged_in' && now - checkedAt < FRESH && known)
+  if (elapsed(lastCheckAttemptAt, now) < AGAIN) return false
+  const known = fansUpdatedAt === undefined ? lastCheckAttemptAt > 0 : elapsed(fansUpdatedAt, now) < FRESH
+  return !(loginStatus === 'logged_in' && elapsed(checkedAt, now) < FRESH && known)
 }
 
 /** Looks from time to time, unseen, whether the accounts are still logged in; or at all of them when the user asks. */
@@ -58,7 +59,7 @@ export class AccountChecks {
       if (watches.of(id) || hasOpen(deliveries.of(id))) return false
       if (loginStatus === 'not_logged_in' || loginStatus === 'logging_in') return false
       const window = windows.own(id)
-      if (window) return window.purpose === 'backend' && now - lastCheckAttemptAt >= MINUTE
+      if (window) return window.purpose === 'backend' && elapsed(lastCheckAttemptAt, now) >= MINUTE
       return isDue(account, now)
     })
     if (next) await this.check(next.id)
@@ -68,7 +69,8 @@ export class AccountChecks {
   async check(id: string): Promise<void> {
     const { accounts, windows, watches, places, deliveries } = this.#hub
     const { platform } = accounts.enabled(id)
-    assertIdle(deliveries.of(id))
+    // Only a check tells a delivery that waits for the login what the account is called now.
+    assertIdle(deliveries.of(id), { toLogIn: true })
     if (watches.of(id)) return
     const { check } = places[platform]
     const window = await windows.openOwn(id, check, { show: false, purpose: 'check' })
@@ -149,7 +151,7 @@ export class AccountChecks {
 
 function isBusy(deliveries: AccountDeliveries, id: string): boolean {
   try {
-    assertIdle(deliveries.of(id))
+    assertIdle(deliveries.of(id), { toLogIn: true })
     return false
   } catch {
     return true

@@ -1,4 +1,5 @@
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
+import { ISSUES } from '../engine/person.ts'
 import type { AccountIdentity } from '../engine/platform.ts'
 import { platforms } from '../platforms.ts'
 import type { StoredAccount } from './store.ts'
@@ -15,25 +16,21 @@ export type Decision =
   /** The user has to do something in the window, and gets the time for it. */
   | { next: 'ask'; about: 'verification' | 'person'; message: string }
 
-const ISSUES = {
-  rate_limited: '平台提示访问频繁，请稍后再试，避免反复刷新',
-  scan_failed: '扫码未完成或二维码已过期，请在平台页面重新扫码',
-  network_error: '平台提示网络异常，请检查网络后重试',
-}
-
 export const signature = ({ loggedIn, name, platformUserId = '' }: AccountIdentity): string =>
   loggedIn ? `${name}\0${platformUserId}` : ''
 
+type Known = Pick<StoredAccount, 'platform' | 'platformUserId'>
+
+/** The id that any page of the account has to show; other platforms tell theirs only on the page for posts. */
+export const boundId = ({ platform, platformUserId }: Known): string | undefined =>
+  platforms[platform].login.bound ? platformUserId : undefined
+
 /** `last` is the signature of the look before. */
-export function decide(
-  mode: WatchMode,
-  { platform, platformUserId }: Pick<StoredAccount, 'platform' | 'platformUserId'>,
-  identity: AccountIdentity,
-  last: string,
-): Decision {
-  const { bound, looks } = platforms[platform].login
+export function decide(mode: WatchMode, account: Known, identity: AccountIdentity, last: string): Decision {
+  const { platform } = account
+  const { looks } = platforms[platform].login
   const name = platformMetadata[platform].fullName
-  const own = bound ? platformUserId : undefined
+  const own = boundId(account)
   if (identity.loggedIn) {
     if (own && !identity.platformUserId) return { next: 'wait' }
     if (own && identity.platformUserId !== own) {

@@ -8,6 +8,7 @@ import type { PlatformSettings } from '../engine/settings.ts'
 import { platforms } from '../platforms.ts'
 import { Avatars } from './avatars.ts'
 import { Catalogs } from './catalogs.ts'
+import { boundId } from './decide.ts'
 import { type AccountDeliveries, noDeliveries } from './deliveries.ts'
 import { inspect, isCurrent } from './inspect.ts'
 import { PlatformAccounts } from './store.ts'
@@ -80,9 +81,9 @@ export class AccountHub {
 
   /** Writes down who is logged in, while what that was read from still holds. */
   remember(id: string, identity: AccountIdentity): void {
-    const { platform, platformUserId } = this.accounts.row(id)
-    const stranger = platforms[platform].login.bound && platformUserId && identity.platformUserId !== platformUserId
-    if (!identity.loggedIn || !isCurrent(identity) || stranger) return
+    const row = this.accounts.row(id)
+    const own = boundId(row)
+    if (!identity.loggedIn || !isCurrent(identity) || (own && identity.platformUserId !== own)) return
     const { fansCount, fansDisplay, worksCount, worksDisplay } = identity
     const now = Date.now()
     this.accounts.updateSession(id, {
@@ -92,7 +93,8 @@ export class AccountHub {
       loginMessage: '登录有效',
       checkedAt: now,
       platformName: identity.name,
-      platformUserId: identity.platformUserId,
+      // Somebody else may have the new name.
+      platformUserId: identity.platformUserId ?? (identity.name === row.platformName ? undefined : ''),
       ...(fansCount !== undefined && { fansCount, fansDisplay, fansUpdatedAt: now }),
       ...(worksCount !== undefined && { worksCount, worksDisplay, worksUpdatedAt: now }),
     })

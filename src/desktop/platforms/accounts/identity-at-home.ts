@@ -4,7 +4,7 @@ import { stillTrue } from '../../base/still-true.ts'
 import { within } from '../../base/within.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
 import type { AccountIdentity } from '../engine/platform.ts'
-import { signature } from './decide.ts'
+import { boundId, signature } from './decide.ts'
 import type { AccountHub } from './hub.ts'
 import { NOBODY } from './identity.ts'
 
@@ -18,7 +18,9 @@ const EVERY = 500
  */
 export async function identityAtHome(hub: AccountHub, id: string, posts: PlatformWindow): Promise<AccountIdentity> {
   const { accounts, windows, places } = hub
-  const { platform, platformUserId: own, platformName } = accounts.row(id)
+  const account = accounts.row(id)
+  const { platform, platformName } = account
+  const own = boundId(account)
   const { name } = platformMetadata[platform]
   if (!own && !platformName) throw new Error(`请先扫码绑定${name}账号`)
   const same = stillTrue(() => [posts.closed, accounts.row(id).platformUserId])
@@ -31,7 +33,6 @@ export async function identityAtHome(hub: AccountHub, id: string, posts: Platfor
       identity = await hub.look(id, window)
       if (!same()) throw new Error(`${name}投稿账号或内容已变化`)
       if (identity.loggedOut || identity.verificationRequired) return identity
-      if (identity.loggedIn && own && identity.platformUserId !== own) throw new Error(`当前登录的不是所选${name}账号`)
       if (identity.loggedIn && signature(identity) === last) return identity
       last = signature(identity)
       await pause(EVERY)

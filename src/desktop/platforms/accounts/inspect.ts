@@ -4,6 +4,7 @@ import type { AccountProbeState } from '../engine/in-page/account-state.ts'
 import type { Totals } from '../engine/in-page/totals.ts'
 import type { AccountIdentity } from '../engine/platform.ts'
 import { platforms } from '../platforms.ts'
+import { boundId } from './decide.ts'
 import { identityIn, NOBODY, type SeenDocument } from './identity.ts'
 import type { StoredAccount } from './store.ts'
 
@@ -59,5 +60,7 @@ export async function inspect(window: PlatformWindow, inspection: Inspection): P
 }
 
 /** The followers of somebody else are never written down for an account. */
-const isSamePerson = ({ platformUserId, platformName }: StoredAccount, seen: AccountIdentity): boolean =>
-  (!platformUserId || platformUserId === seen.platformUserId) && (!platformName || platformName === seen.name)
+const isSamePerson = (account: StoredAccount, seen: AccountIdentity): boolean => {
+  const own = boundId(account)
+  return (!own || own === seen.platformUserId) && (!account.platformName || account.platformName === seen.name)
+}

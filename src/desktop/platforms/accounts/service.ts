@@ -6,6 +6,7 @@ import { siteOf } from '../engine/settings.ts'
 import { platforms } from '../platforms.ts'
 import { aiDeclaration } from './ai-declaration.ts'
 import { AccountChecks } from './checks.ts'
+import { boundId } from './decide.ts'
 import type { AccountDeliveries } from './deliveries.ts'
 import { AccountHub, type HubOptions } from './hub.ts'
 import { identityAtHome } from './identity-at-home.ts'
@@ -38,9 +39,10 @@ export function openPlatformAccounts(options: HubOptions) {
     addresses: (id: string) => places[accounts.row(id).platform],
     async inspect(id: string, window: PlatformWindow): Promise<SeenIdentity> {
       const seen = await hub.look(id, window)
-      const { platform, platformUserId: own } = accounts.row(id)
-      const told = (seen.loggedIn && (!own || seen.platformUserId)) || seen.loggedOut || seen.verificationRequired
-      const silent = platforms[platform].identity.atHome && window.root.purpose === 'publishing'
+      const account = accounts.row(id)
+      const isWhole = seen.loggedIn && (!boundId(account) || seen.platformUserId)
+      const told = isWhole || seen.loggedOut || seen.verificationRequired
+      const silent = platforms[account.platform].identity.atHome && window.root.purpose === 'publishing'
       return silent && !told ? identityAtHome(hub, id, window) : seen
     },
     remember: (id: string, identity: SeenIdentity) => hub.remember(id, identity as Parameters<typeof hub.remember>[1]),

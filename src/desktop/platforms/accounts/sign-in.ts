@@ -1,3 +1,4 @@
+import { elapsed } from '../../base/elapsed.ts'
 import { platforms } from '../platforms.ts'
 import { assertIdle, hasOpen } from './deliveries.ts'
 import type { AccountHub } from './hub.ts'
@@ -12,7 +13,7 @@ export async function logIn({ accounts, windows, watches, places, deliveries }: 
   const { platform, loginStatus, lastLoginOpenedAt = 0 } = accounts.enabled(id)
   const known = windows.own(id)
   if (!known) {
-    const wait = Math.ceil((lastLoginOpenedAt + REOPEN - Date.now()) / 1000)
+    const wait = Math.ceil((REOPEN - elapsed(lastLoginOpenedAt)) / 1000)
     if (wait > 0) throw new Error(`请等待 ${wait} 秒后再打开登录，避免频繁请求二维码`)
     accounts.updateSession(id, { lastLoginOpenedAt: Date.now() })
   }

@@ -107,6 +107,7 @@ test('accounts are looked at again when it is time', () => {
     [true, { checkedAt: now - 10 * minute, lastCheckAttemptAt: now - 6 * minute, fansUpdatedAt: now - 31 * minute }],
     [false, { loginStatus: 'unknown', lastCheckAttemptAt: now - 4 * minute }],
     [true, { loginStatus: 'unknown', lastCheckAttemptAt: now - 6 * minute }],
+    [true, { loginStatus: 'unknown', lastCheckAttemptAt: now + 480 * minute }], // the clock has been put right since
   ]
   for (const [due, account] of cases)
     assert.equal(isDue({ loginStatus: 'logged_in', ...account } as StoredAccount, now), due, JSON.stringify(account))

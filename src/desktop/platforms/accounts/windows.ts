@@ -52,6 +52,7 @@ export class AccountWindows {
       args: settings.browserArguments,
       scripts: () => pageScripts(settings, platform),
       mirrors: platforms[platform].mirrors?.(settings),
+      posting: settings[platform].posting,
     })
     this.#browsers.set(partition, browser)
     return browser

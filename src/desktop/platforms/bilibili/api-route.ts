@@ -26,6 +26,8 @@ export const bilibiliServices = creatorRoute({
   },
   refuses: ({ code }) =>
     code === DAILY_LIMIT
-      ? 'B站拒绝投稿：非正式会员每天最多投稿5个稿件；请完成B站转正，或次日再发布。当前稿件未提交成功。'
+      ? {
+          message: 'B站拒绝投稿：非正式会员每天最多投稿5个稿件；请完成B站转正，或次日再发布。当前稿件未提交成功。',
+        }
       : undefined,
 })

@@ -73,6 +73,8 @@ export async function bilibiliCatalog(
   const partitions = partitionsIn(await ask('human/type2/list'))
   const statements = statementsIn(await ask('pre?lang=ch'))
   // Without them only what every account has can be chosen.
-  const permissions = await ask('white').then(permissionsIn, () => ({}))
+  const permissions = await ask('white')
+    .then(permissionsIn)
+    .catch(() => ({}))
   return { partitions, statements, permissions }
 }

@@ -12,12 +12,8 @@ const ASK_EVERY = 5000
 
 function addresses({ bilibili }: PlatformSettings): PlatformAddresses {
   const { creator, passport } = bilibili.hosts
-  const usual = usualAddresses(creator, '/platform/home')
-  return {
-    ...usual,
-    login: at(passport, '/login', { gourl: usual.home }),
-    posts: at(creator, '/platform/upload-manager/article'),
-  }
+  const usual = usualAddresses(creator, '/platform/home', ['/platform/upload-manager/article'])
+  return { ...usual, login: at(passport, '/login', { gourl: usual.home }) }
 }
 
 /** The login page may forget to lead on: its services know whether somebody is logged in. */

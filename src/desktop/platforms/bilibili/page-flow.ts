@@ -26,6 +26,7 @@ export const bilibiliForm: PageFlow<ArchivePageState> = {
     sending: '已发送B站投稿请求，正在等待确认',
     published: 'B站已接收稿件，公开展示以平台审核结果为准',
     noReceipt: '未收到B站明确的投稿成功回执，请先检查稿件列表，避免重复投稿',
+    refused: text => `B站提示：${text}。请先检查稿件列表，避免重复投稿`,
   },
   draftIssues: formDraftIssues,
   probe,

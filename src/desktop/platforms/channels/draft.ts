@@ -1,7 +1,7 @@
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
+import { channelsText, channelsTitle } from '../../../shared/publishing/post-text.ts'
 import { complaints } from '../../../shared/publishing/rules.ts'
-import { channelsTitleText } from '../../../shared/publishing/titles.ts'
 import { flatText } from '../engine/flat-text.ts'
 import type { ChannelsPageState } from './page-state.ts'
 
@@ -9,27 +9,20 @@ import type { ChannelsPageState } from './page-state.ts'
 
 const { title: longestTitle, description: longestCaption } = platformMetadata.channels.limits
 
-/** The short title, which holds letters, digits and few signs. */
-export const titleOf = ({ title }: DraftContent): string => channelsTitleText(title)
-
-/** The one text that stands with the video: its topics are words in it. */
-export const captionOf = ({ title, description, tags }: DraftContent): string =>
-  [description || title, tags.map(tag => `#${tag}`).join(' ')].filter(Boolean).join('\n')
-
 type Shown = Pick<ChannelsPageState, 'titleCount' | 'descriptionCount' | 'title' | 'description'>
 
 /** The form says exactly what the draft says. */
 export const showsText = (state: Shown, draft: DraftContent): boolean =>
   state.titleCount === 1 &&
   state.descriptionCount === 1 &&
-  state.title === titleOf(draft) &&
-  flatText(state.description) === flatText(captionOf(draft))
+  state.title === channelsTitle(draft) &&
+  flatText(state.description) === flatText(channelsText(draft))
 
 const textIssues = (draft: DraftContent): string[] =>
   complaints([
-    [!titleOf(draft), '请填写包含中文、英文或数字的视频号标题'],
-    [titleOf(draft).length > longestTitle, `视频号短标题最多 ${longestTitle} 字（含空格和标点），请精简后发布`],
-    [captionOf(draft).length > longestCaption, `视频号描述与话题合计最多 ${longestCaption} 字`],
+    [!channelsTitle(draft), '请填写包含中文、英文或数字的视频号标题'],
+    [channelsTitle(draft).length > longestTitle, `视频号短标题最多 ${longestTitle} 字（含空格和标点），请精简后发布`],
+    [channelsText(draft).length > longestCaption, `视频号描述与话题合计最多 ${longestCaption} 字`],
   ])
 
 const BY_HAND = '视频号的定时、权限或附加设置需要在发布窗口核对，暂不自动提交'

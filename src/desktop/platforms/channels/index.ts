@@ -3,7 +3,8 @@ import type { PlatformSettings } from '../engine/settings.ts'
 import { channelsServices } from './api-route.ts'
 import { channelsForm } from './page-flow.ts'
 
-const addresses = ({ channels }: PlatformSettings) => usualAddresses(channels.hosts.creator, '/', '/login.html')
+const addresses = ({ channels }: PlatformSettings) =>
+  usualAddresses(channels.hosts.creator, '/', ['/platform/post/list'], '/login.html')
 
 export const channels: Platform = {
   addresses,

@@ -27,6 +27,7 @@ export const channelsForm: PageFlow<ChannelsPageState> = {
     sending: '正在等待视频号确认发布',
     published: '视频号已确认发布，展示以平台审核结果为准',
     noReceipt: '未收到明确的发布成功提示，请查看视频号作品列表，避免重复发布',
+    refused: text => `视频号提示：${text}。请查看视频号作品列表，避免重复发布`,
   },
   draftIssues: formIssues,
   probe,

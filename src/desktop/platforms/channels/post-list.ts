@@ -1,6 +1,6 @@
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
+import { channelsText, channelsTitle } from '../../../shared/publishing/post-text.ts'
 import { flatText } from '../engine/flat-text.ts'
-import { captionOf, titleOf } from './draft.ts'
 
 // The account's own list of posts. A post counts as ours only when one row, and no other, says what our draft says, came
 // at the right time, and wasn't there before the click.
@@ -30,7 +30,7 @@ const POSTED = ['已发表', '已发布', '审核通过', '审核中']
 const MINUTE = 60_000
 
 export function holdsPost(list: PostList, draft: DraftContent, { startedAt, before }: NotedList, now: number): boolean {
-  const wanted = flatText(list.shows === 'caption' ? captionOf(draft) : titleOf(draft))
+  const wanted = flatText(list.shows === 'caption' ? channelsText(draft) : channelsTitle(draft))
   const [post, ...others] = list.posts.filter(({ text }) => flatText(text) === wanted)
   if (!post || others.length || !POSTED.includes(post.status) || before?.shows !== list.shows) return false
   const time = timeOf(post.time)

@@ -1,6 +1,7 @@
+import { channelsText, channelsTitle } from '../../../shared/publishing/post-text.ts'
 import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
 import { pause } from '../engine/waiting.ts'
-import { captionOf, showsText, titleOf } from './draft.ts'
+import { showsText } from './draft.ts'
 import { call, probe } from './page-calls.ts'
 
 /** The page takes its texts only as they are really typed. */
@@ -9,8 +10,8 @@ export async function fillText(run: PublishRun, page: PublishPage): Promise<stri
   if (showsText(await probe(run), draft)) return []
   return run.typing(async () => {
     for (const [field, text] of [
-      ['title', titleOf(draft)],
-      ['description', captionOf(draft)],
+      ['title', channelsTitle(draft)],
+      ['description', channelsText(draft)],
     ] as const) {
       await call(page, 'focusField', field)
       await page.press('SelectAll')

@@ -2,15 +2,16 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { aDraft } from '../../../../test/platforms/delivery.ts'
 import type { DraftContent, PublishSettings } from '../../../shared/publishing/draft.ts'
-import { apiDraftIssues, expectedText } from './draft.ts'
+import { douyinText } from '../../../shared/publishing/post-text.ts'
+import { apiDraftIssues } from './draft.ts'
 import { type SettingState, settingsIssues } from './settings.ts'
 
 const inHours = (hours: number) => new Date(Date.now() + hours * 3600_000).toISOString()
 
 test('the text holds each topic of the draft once, behind the description, and no other', () => {
   const draft = aDraft({ description: '先看豆子 #旧话题\n\n再看水温', tags: ['咖啡', '手冲', '咖啡'] })
-  assert.equal(expectedText(draft), '先看豆子 再看水温 #咖啡 #手冲')
-  assert.equal(expectedText(aDraft({ description: ' #旧话题 ', tags: ['咖啡'] })), '#咖啡')
+  assert.equal(douyinText(draft), '先看豆子 再看水温 #咖啡 #手冲')
+  assert.equal(douyinText(aDraft({ description: ' #旧话题 ', tags: ['咖啡'] })), '#咖啡')
 })
 
 test("what the page's own services can't say is refused before anything is opened", () => {

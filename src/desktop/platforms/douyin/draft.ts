@@ -1,20 +1,11 @@
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
-import { withoutTopics } from '../../../shared/publishing/platform-settings.ts'
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
+import { douyinTopics } from '../../../shared/publishing/post-text.ts'
 import * as schedule from '../../../shared/publishing/schedule.ts'
 
 // What 抖音 takes of a draft. The same rules are asked before anything is opened, and in the page before it sends.
 
 export const mostTopics = platformMetadata.douyin.limits.tags
-
-export const topicsOf = ({ tags }: DraftContent): string[] => [...new Set(tags)]
-
-/** The description without topics: these come from the draft's own list. */
-export const bodyOf = ({ description }: DraftContent): string => withoutTopics(description).replace(/\s+/g, ' ').trim()
-
-/** What stands in the page's editor in the end, and what is typed there. */
-export const expectedText = (draft: DraftContent): string =>
-  [bodyOf(draft), ...topicsOf(draft).map(topic => `#${topic}`)].filter(Boolean).join(' ')
 
 export const visibilityTypes = { public: 0, private: 1, friends: 2 }
 
@@ -23,7 +14,7 @@ export function apiDraftIssues(draft: DraftContent): string[] {
   const { location, collection, hotspot, scheduleAt, declaration, visibility } = draft.settings
   const missing = Object.entries({ location, collection, hotspot }).filter(([, value]) => value)
   const issues = [
-    topicsOf(draft).length > mostTopics && `抖音最多添加${mostTopics}个话题`,
+    douyinTopics(draft).length > mostTopics && `抖音最多添加${mostTopics}个话题`,
     draft.chapters.length > 0 && '接口发布暂不支持章节',
     ...missing.map(([name]) => `接口发布暂不支持${name}`),
     ...schedule.issues('douyin', scheduleAt),

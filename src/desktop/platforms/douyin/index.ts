@@ -3,7 +3,7 @@ import { douyinServices } from './api-route.ts'
 import { douyinForm } from './page-flow.ts'
 
 export const douyin: Platform = {
-  addresses: ({ douyin }) => usualAddresses(douyin.hosts.creator, '/'),
+  addresses: ({ douyin }) => usualAddresses(douyin.hosts.creator, '/', ['/creator-micro/content/manage']),
   trusts: (hostname, { douyin }) => `.${hostname}`.endsWith(`.${douyin.domain}`),
   login: { bound: false, looks: 1 },
   identity: { loggedOutBy: 'home' },

@@ -1,8 +1,9 @@
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import { douyinBody, douyinText, douyinTopics } from '../../../shared/publishing/post-text.ts'
 import { flatText } from '../engine/flat-text.ts'
 import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
 import { pause } from '../engine/waiting.ts'
-import { bodyOf, expectedText, mostTopics, topicsOf } from './draft.ts'
+import { mostTopics } from './draft.ts'
 import type { TopicChoice } from './in-page/text.ts'
 import { call, probe } from './page-calls.ts'
 import type { DouyinPageState } from './page-state.ts'
@@ -12,19 +13,19 @@ import type { DouyinPageState } from './page-state.ts'
 
 export const hasText = ({ title, description, topics }: DouyinPageState, { draft }: Pick<Delivery, 'draft'>): boolean =>
   title.trim() === draft.title.trim() &&
-  flatText(description) === expectedText(draft) &&
-  topicsOf(draft).every(topic => topics.includes(topic))
+  flatText(description) === douyinText(draft) &&
+  douyinTopics(draft).every(topic => topics.includes(topic))
 
 export async function fillText(run: PublishRun, page: PublishPage): Promise<string[]> {
   const { draft } = run.delivery
-  if (topicsOf(draft).length > mostTopics) return [`抖音最多添加${mostTopics}个话题，请精简后发布`]
+  if (douyinTopics(draft).length > mostTopics) return [`抖音最多添加${mostTopics}个话题，请精简后发布`]
   if (hasText(await probe(run), run.delivery)) return []
   return run.typing(async () => {
     await call(page, 'setPageTitle', draft.title)
-    if (!(await typeBody(run, page, bodyOf(draft)))) return ['抖音尚未确认简介内容，请检查后继续']
-    for (const topic of topicsOf(draft))
+    if (!(await typeBody(run, page, douyinBody(draft)))) return ['抖音尚未确认简介内容，请检查后继续']
+    for (const topic of douyinTopics(draft))
       if (!(await typeTopic(run, page, topic))) return [`话题“${topic}”未能确认，请在抖音候选列表中选择`]
-    const same = flatText((await probe(run)).description) === expectedText(draft)
+    const same = flatText((await probe(run)).description) === douyinText(draft)
     return same ? [] : ['抖音简介与保存的文案不一致，请检查后继续']
   })
 }

@@ -4,11 +4,11 @@ import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import type { LateCheckResult } from '../../../shared/publishing/operations.ts'
 import type { BridgeSubmission, PageReview, RefusedSend, UploadTaskStatus } from './api-operations.ts'
 import { unprepared, unsent } from './attempt-archive.ts'
-import { hasSentPublication, servicesOf, serviceValues } from './evidence.ts'
+import { servicesOf, serviceValues } from './evidence.ts'
 import { endManualWatch, watchManualPublication } from './manual-publication.ts'
 import { bindLook } from './page-look.ts'
-import { type ApiPage, askServices, connect, findServices, type MirrorMessages, type Ready } from './page-services.ts'
-import { strangerIssue, unknownPerson, whoIsThere } from './person.ts'
+import { type ApiPage, connect, findServices, isLoggedOut, type MirrorMessages, type Ready } from './page-services.ts'
+import { type PersonStop, strangerStop, waitForLogin, whoIsThere } from './person.ts'
 import type { PublishPage, PublishRun } from './publish-run.ts'
 import type { VerificationState } from './publish-verification.ts'
 import {
@@ -52,10 +52,17 @@ export interface ApiRoute<Media> {
   probe(run: PublishRun): Promise<VerificationState>
   /** What names the new post, if this record proves that there is one: of the same file, sent in the same way. */
   accepts(record: BridgeSubmission, submission: PublishSubmission): Partial<PublishReceipt> | undefined
-  /** What the user is told when this record proves that there is none. Any other answer leaves that open. */
-  refuses?(record: BridgeSubmission): string | undefined
+  /** Why the platform has not taken it, when this record proves that. Any other answer leaves open whether it is there. */
+  refuses?(record: BridgeSubmission): Refusal | undefined
   /** Reads what came of a post long after; without it, the record of the page that sent it. */
   late?: LateRead
+}
+
+export interface Refusal {
+  /** For the user. */
+  message: string
+  /** What it lacks can be chosen in the page's form: there it goes on. */
+  byForm?: boolean
 }
 
 export interface LateRead {
@@ -92,22 +99,15 @@ export async function publishByApi<Media>(run: PublishRun, route: ApiRoute<Media
     await publish(run, route)
   } catch (error) {
     if (!(await isLoggedOut(run, route))) throw error
-    await stopForLogin(run, route.messages.login)
+    await stopForLogin(run, { message: route.messages.login })
   }
   const { delivery, page } = run
   if (page) await watchManualPublication(run, page, servicesOf(delivery).uid ?? '')
 }
 
-/** Without a login the page fails in many ways. */
-async function isLoggedOut<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<boolean> {
-  if (run.stopped || !run.page || hasSentPublication(run.delivery)) return false
-  const answer = await askServices(run, route)
-  return !answer.ready && (answer.login || (await run.identity().catch(() => undefined))?.loggedOut === true)
-}
-
-async function stopForLogin(run: PublishRun, message: string, signs?: { verification: boolean }): Promise<void> {
+async function stopForLogin(run: PublishRun, stop: PersonStop, signs?: { verification: boolean }): Promise<void> {
   run.loginLost(signs)
-  run.update({ status: 'login_required', message })
+  run.update(waitForLogin(stop))
   await run.page?.show()
 }
 
@@ -117,11 +117,12 @@ async function publish<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<
   sourceFile(run, messages.sourceChanged)
   const page = await open(run, route)
   const found = await findServices(run, route, page)
-  if (!found) return stopForLogin(run, messages.login)
+  const login = { message: messages.login }
+  if (!found) return stopForLogin(run, login)
   const state = await route.probe(run).catch(() => undefined)
-  if (state?.verificationRequired) return stopForLogin(run, messages.login, { verification: true })
-  const stranger = await personIssue(run, found, messages.login)
-  if (stranger) return stopForLogin(run, stranger)
+  if (state?.verificationRequired) return stopForLogin(run, login, { verification: true })
+  const stop = await personStop(run, found, login)
+  if (stop) return stopForLogin(run, stop)
   run.update(serviceValues(platform, { uid: found.uid }))
   const api = connect(run, route, page, found)
 
@@ -136,14 +137,14 @@ async function publish<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<
   await send(api, route, named, approved)
 }
 
-/** The services tell an id; where the delivery knows only a name, the page has to say that. */
-async function personIssue(run: PublishRun, { uid, name }: Ready, login: string): Promise<string | undefined> {
-  const { person, delivery } = run
-  const id = person.id ?? servicesOf(delivery).uid
-  if (id ? id === uid : !person.name) return
-  const seen = name ? { loggedIn: true, loggedOut: false, name } : await whoIsThere(run)
+/** The services tell an id; where nobody has told one before, the page has to say the name. */
+async function personStop(run: PublishRun, { uid, name }: Ready, login: PersonStop): Promise<PersonStop | undefined> {
+  const { person, account } = run
+  const isKnown = person.id ? person.id === uid : !person.name
+  const said = name || (isKnown ? account.platformName || '' : undefined)
+  const seen = said === undefined ? await whoIsThere(run) : { loggedIn: true, loggedOut: false, name: said }
   if (seen?.loggedOut || seen?.verificationRequired) return login
-  return seen?.loggedIn ? strangerIssue({ ...person, id }, { ...seen, platformUserId: uid }) : unknownPerson(delivery)
+  return strangerStop(run, seen && { ...seen, platformUserId: uid })
 }
 
 async function prepare<Media>(api: ApiPage, route: ApiRoute<Media>): Promise<object> {
@@ -223,7 +224,11 @@ async function send<Media>(api: ApiPage, route: ApiRoute<Media>, named: object, 
   if (isSettled(run)) return
   const result: BridgeSubmission = { ...record, sent: true, attemptId, phase: 'unknown', confirmationExpired: true }
   run.update(serviceValues(platform, { result }))
-  if (refusal) return run.update({ ...unsent(run.delivery, 'refused-by-platform'), message: refusal })
+  if (refusal) {
+    const { message, byForm } = refusal
+    const way = byForm && { reviewTransport: 'native' as const }
+    return run.update({ ...unsent(run.delivery, 'refused-by-platform'), ...way, message })
+  }
   const reason = record?.message || record?.error || '未收到明确回执'
   run.update(unconfirmed(run.delivery, messages.unknown(reason, record?.code)))
 }
@@ -235,7 +240,7 @@ function receiptOf({ startedAt: _, ...attempt }: PublishSubmission, receipt: Par
 interface Outcome {
   record?: BridgeSubmission
   receipt?: Partial<PublishReceipt>
-  refusal?: string
+  refusal?: Refusal
 }
 
 /** Reads the page's own record of this attempt until it proves a post, or that there is none. */

@@ -55,8 +55,7 @@ export const creatorRoute = (site: CreatorSite): ApiRoute<void> => ({
   },
   draftIssues: site.draftIssues,
   needsForm: site.needsForm,
-  async media({ run, uid, upload }) {
-    run.rememberLogin({ loggedIn: true, loggedOut: false, name: run.account.platformName ?? '', platformUserId: uid })
+  async media({ run, upload }) {
     // Before anything takes its time.
     await site.checkAccount?.(run)
     await upload('video', run.work().file)

@@ -1,11 +1,28 @@
 import { randomUUID } from 'node:crypto'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
-import { serviceValues } from './evidence.ts'
+import { isFinished } from '../../../shared/publishing/status.ts'
+import { hasSentPublication, serviceValues, submissionOf } from './evidence.ts'
 import type { PublishPage, PublishRun } from './publish-run.ts'
 
 // While a delivery waits for its user, the user may publish it by hand, on the platform's own filled page. What that page
 // tells of it keeps the delivery truthful: sent, it is never sent again; answered, it is published.
+
+/** How a window shows that somebody has posted there: a request leaves, or its page says or does what comes after one. */
+export type HandSign = 'request' | 'aftermath'
+
+/** What a delivery becomes whose window shows a post that isn't ours; nothing when it is, or says nothing of this one. */
+export function postedByHand(delivery: Delivery, sign: HandSign, windowId: string): Partial<Delivery> | undefined {
+  const { status, platform, uploadSession } = delivery
+  if (hasSentPublication(delivery) || isFinished(delivery)) return
+  // Whoever only looks around in the platform's pages comes to its list, too.
+  if (sign === 'aftermath' && (status !== 'review' || uploadSession !== windowId)) return
+  const { name } = platformMetadata[platform]
+  return {
+    status: 'unknown',
+    message: `这条作品可能已经在${name}页面上发布，请查看${name}作品列表后确认结果；不会自动重发`,
+  }
+}
 
 const PREFIX = 'KESTO_MANUAL_PUBLISH_RECEIPT:'
 const LONGEST = 1024 - PREFIX.length
@@ -85,14 +102,17 @@ function isHere({ stopped, page: own, delivery, account }: PublishRun, page: Pub
   return !stopped && own?.id === page.id && delivery.uploadSession === page.id && (!known || known === uid)
 }
 
+const isUnnamed = (delivery: Delivery) => delivery.status === 'unknown' && !submissionOf(delivery)
+
 /** What a receipt makes of the delivery, if it comes when it should. */
 function outcome(
   delivery: Delivery,
   { phase, token, uid, completedAt, objectId }: Receipt,
 ): Partial<Delivery> | undefined {
-  if (phase === 'sent' && delivery.status === 'review')
+  // That something was sent may be known already, but not yet what.
+  if (phase === 'sent' && (delivery.status === 'review' || isUnnamed(delivery)))
     return {
-      status: 'unknown',
+      ...(delivery.status === 'review' && { status: 'unknown' }),
       manualPublicationSubmission: { token, startedAt: completedAt },
       ...serviceValues(delivery.platform, {
         submission: { attemptId: token, uid, startedAt: completedAt, manual: true },

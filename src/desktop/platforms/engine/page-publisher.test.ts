@@ -5,7 +5,7 @@ import { PAGE_WENT_ON } from '../../browser/platform-window.ts'
 import { expectedVideo } from './files.ts'
 import type { FileReceipts } from './in-page/receipts.ts'
 import { type PageFlow, publishByPage, type UploadPageState } from './page-publisher.ts'
-import type { PublishPage, PublishRun } from './publish-run.ts'
+import type { PublishPage, PublishRun, SeenIdentity } from './publish-run.ts'
 import { approvePublishReview } from './review.ts'
 import { stampOf } from './work-file.ts'
 
@@ -15,7 +15,10 @@ const HOUR = 3_600_000
 function openForm(values: Parameters<typeof aDelivery>[0] = {}) {
   const file = import.meta.filename
   const happens = { paused: () => {}, filledIn: () => {} } // what a test lets happen then
-  const seen = { videos: 0, clicks: 0, receipts: {} as FileReceipts, fails: undefined as unknown, ...happens }
+  const seen = {
+    ...{ videos: 0, clicks: 0, receipts: {} as FileReceipts, fails: undefined as unknown, ...happens },
+    ...{ says: '', person: { loggedIn: true, loggedOut: false, name: '小岚' } as SeenIdentity },
+  }
   const delivery = aDelivery({ source: stampOf(file), ...values })
   const page = {
     id: 'window',
@@ -37,7 +40,7 @@ function openForm(values: Parameters<typeof aDelivery>[0] = {}) {
     openPage: async () => page,
     closePage: async () => {},
     guard: async () => {},
-    identity: async () => ({ loggedIn: true, loggedOut: false, name: '小岚' }),
+    identity: async () => seen.person,
     rememberLogin() {},
     assertCanSubmit() {},
     now: () => now,
@@ -55,7 +58,7 @@ function openForm(values: Parameters<typeof aDelivery>[0] = {}) {
         return []
       },
     ],
-    messages: { late: '请检查上传', published: '已发布' },
+    messages: { late: '请检查上传', published: '已发布', remoteError: String },
     async probe() {
       const { fails } = seen
       seen.fails = undefined
@@ -63,7 +66,7 @@ function openForm(values: Parameters<typeof aDelivery>[0] = {}) {
       return {
         login: false,
         verificationRequired: false,
-        remoteError: '',
+        remoteError: seen.says,
         publishReady: !!seen.receipts.video,
         successFor: seen.clicks ? delivery.id : '',
       }
@@ -74,7 +77,8 @@ function openForm(values: Parameters<typeof aDelivery>[0] = {}) {
     issues: () => [],
     click: async () => void seen.clicks++,
   } as unknown as PageFlow<UploadPageState>
-  return { delivery, seen, publish: () => publishByPage(run, flow, { anew: false }) }
+  const services = { uploadPage: flow.uploadPage } as Parameters<typeof publishByPage>[2]
+  return { delivery, seen, publish: () => publishByPage(run, flow, services, { anew: false }) }
 }
 
 test('a page that went on after the click is asked again', async () => {
@@ -102,6 +106,28 @@ test('a page that was loaded anew gets the video again, and the user looks befor
     await publish()
     assert.deepEqual([delivery.status, seen.videos, seen.clicks], ['published', 2, 1], delivery.message)
   }
+})
+
+test('a cover that is refused costs no second upload', async () => {
+  const { delivery, seen, publish } = openForm()
+  seen.filledIn = () => {
+    seen.says = '封面上传失败：服务繁忙'
+    throw new Error('封面尚未完成保存')
+  }
+  await assert.rejects(publish(), /封面/)
+  seen.filledIn = () => {}
+  await publish()
+  assert.deepEqual([delivery.status, delivery.message], ['review', seen.says])
+  seen.says = ''
+  await publish()
+  assert.deepEqual([delivery.status, seen.videos], ['published', 1], delivery.message)
+})
+
+test('a platform that was asked too often is left alone, and no login counts as lost', async () => {
+  const { seen, publish } = openForm()
+  seen.person = { loggedIn: false, loggedOut: false, name: '', issue: 'rate_limited' }
+  await assert.rejects(publish(), /访问频繁，请稍后再试/)
+  assert.equal(seen.videos, 0)
 })
 
 test('a work whose time went by while somebody looked at it is not posted', async t => {

@@ -2,17 +2,18 @@ import { randomUUID } from 'node:crypto'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import type { LateCheckResult } from '../../../shared/publishing/operations.ts'
+import type { ApiRoute } from './api-publisher.ts'
 import { unsent } from './attempt-archive.ts'
 import { clickValues } from './evidence.ts'
 import { giveVideo, hasLostVideo, videoIssue } from './files.ts'
-import { isAt, loadFromMirror, type MirrorMessages } from './page-services.ts'
-import { strangerIssue, unknownPerson, whoIsThere } from './person.ts'
+import { askServices, isAt, isLoggedOut, loadFromMirror, type MirrorMessages } from './page-services.ts'
+import { PATIENCE, type PersonStop, strangerStop, waitForLogin, whoIsThere } from './person.ts'
 import type { PublishPage, PublishRun, SeenIdentity } from './publish-run.ts'
 import type { VerificationState } from './publish-verification.ts'
 import { lookFirst, nativeReviewReady, needsPublishReview, reviewReadiness, tooLate } from './review.ts'
 import { confirmPublication, isRefused, isSettled, submitOnce, unconfirmed } from './send-once.ts'
 import { unread } from './transient-failure.ts'
-import { pause } from './waiting.ts'
+import { pause, waitFor } from './waiting.ts'
 import { sourceFile } from './work-file.ts'
 
 // Publishes through the form that the platform's page shows its users: file, text, settings, covers, and one click on
@@ -94,12 +95,33 @@ export interface PageMessages extends MirrorMessages {
   sending: string
   published: string
   noReceipt: string
+  /** The page has said why it doesn't take the post: then nobody waits any longer. Without this its word isn't final. */
+  refused?(text: string): string
 }
+
+/** What the services of the same page tell: who is there, which its text may not say. */
+type Services = ApiRoute<unknown>
 
 /** `anew` when the page has been used by its own services before: then it starts afresh. */
 export async function publishByPage<State extends UploadPageState>(
   run: PublishRun,
   flow: PageFlow<State>,
+  services: Services,
+  options: { anew: boolean },
+): Promise<void> {
+  try {
+    await publish(run, flow, services, options)
+  } catch (error) {
+    if (!(await isLoggedOut(run, services))) throw error
+    run.loginLost()
+    run.update(waitForLogin({ message: flow.messages.login }))
+  }
+}
+
+async function publish<State extends UploadPageState>(
+  run: PublishRun,
+  flow: PageFlow<State>,
+  services: Services,
   { anew }: { anew: boolean },
 ): Promise<void> {
   const { messages } = flow
@@ -108,21 +130,35 @@ export async function publishByPage<State extends UploadPageState>(
   const known = run.page
   const url = new URL(flow.uploadPage, run.site.origin).href
   const page = await run.openPage(url)
-  const held = holdsUpload(run, page) && !(await flow.probe(run).then(isLost, () => false))
-  const uploaded = held && !(await hasLostVideo(run, page))
+  const held = holdsUpload(run, page) ? await findUpload(run, flow, page) : 'failed'
+  const uploaded = held === 'there'
   // Whoever had the page before them may have sent what stood there.
-  if (held && !uploaded) run.update(lookFirst(run.delivery))
+  if (held === 'gone') run.update(lookFirst(run.delivery))
   sourceFile(run, messages.sourceChanged)
-  run.update({ status: 'preparing', verificationInterrupted: false, message: messages.preparing })
+  const fresh = !uploaded && { uploadSession: undefined }
+  run.update({ status: 'preparing', verificationInterrupted: false, ...fresh, message: messages.preparing })
   if (!uploaded) {
     page.resetMirrors()
     await page.navigate(url, { force: anew || known !== undefined })
   }
-  if (await fillForm(run, flow, page, uploaded)) await submit(run, flow, page)
+  if (await fillForm(run, flow, services, page, uploaded)) await submit(run, flow, services, page)
 }
 
-/** An upload that failed is no upload: the next run begins a new one. */
-const isLost = ({ remoteError }: UploadPageState) => remoteError.includes('上传失败')
+/** An upload that failed is no upload: the next run begins a new one. A cover can fail without its video. */
+const isLost = ({ remoteError }: UploadPageState) => remoteError.includes('上传失败') && !remoteError.includes('封面')
+
+const FORM = { every: 1000, limit: 10_000 }
+
+/** What became of an upload in this window: the user may have gone on to other pages since. */
+async function findUpload<State extends UploadPageState>(run: PublishRun, flow: PageFlow<State>, page: PublishPage) {
+  if (await hasLostVideo(run, page)) return 'gone'
+  const found = await waitFor(run, FORM, async () => {
+    const state = await flow.probe(run).catch(() => undefined)
+    if (!state) return
+    return isLost(state) ? 'failed' : (state.uploading || flow.isForm(state)) && 'there'
+  })
+  return found ?? 'gone'
+}
 
 const holdsUpload = ({ delivery }: PublishRun, page: PublishPage) =>
   delivery.uploadSession === page.id && delivery.uploadWorkId === delivery.workId
@@ -150,13 +186,23 @@ function endLogin(run: PublishRun, { loggedOut, verificationRequired, loginConfl
 }
 
 /** Asked before the upload and before the click, as some platforms are asked in a window of their own. */
-async function personStop(run: PublishRun, login: string): Promise<string | undefined> {
+async function personStop(run: PublishRun, services: Services, message: string): Promise<PersonStop | undefined> {
   const seen = await whoIsThere(run)
-  if (seen && endLogin(run, seen)) return login
-  const issue = seen?.loggedIn ? strangerIssue(run.person, seen) : unknownPerson(run.delivery)
-  if (issue) run.loginLost({ unconfirmed: true })
-  else run.rememberLogin(seen!)
-  return issue
+  if (seen && endLogin(run, seen)) return { message }
+  const platformUserId = seen?.platformUserId ?? (await findId(run, services))
+  const stop = strangerStop(run, seen && { ...seen, platformUserId })
+  if (stop) run.loginLost({ unconfirmed: true })
+  return stop
+}
+
+/** Only somebody who has an id can be told by it: then it is worth waiting for. */
+async function findId(run: PublishRun, services: Services): Promise<string | undefined> {
+  const limit = run.person.id ? PATIENCE.limit : 0
+  const found = await waitFor(run, { ...PATIENCE, limit }, async () => {
+    const answer = await askServices(run, services)
+    return answer.ready && answer
+  })
+  return found?.uid
 }
 
 const RELOADED = '平台页面已重新加载，请继续准备'
@@ -168,29 +214,45 @@ const UPLOAD_LIMIT = 15 * 60_000
 async function fillForm<State extends UploadPageState>(
   run: PublishRun,
   flow: PageFlow<State>,
+  services: Services,
   page: PublishPage,
   held: boolean,
 ): Promise<boolean> {
   const { form, messages, label, over } = flow
-  const stop = (message: string, status: 'review' | 'login_required' = 'review') => {
-    run.update({ status, message })
+  const stopForLogin = (stop: PersonStop = { message: messages.login }) => {
+    // What was on its way went with the page.
+    if (!held && !isAt(page, flow.uploadPage)) run.update({ uploadSession: undefined })
+    run.update(waitForLogin(stop))
+    return false
+  }
+  const stop = async (message: string) => {
+    if (await isLoggedOut(run, services)) {
+      run.loginLost()
+      return stopForLogin()
+    }
+    run.update({ status: 'review', message })
     return false
   }
   const tries = new Map<string, number>()
   let uploaded = held
   let end = run.now() + form.limit
   const latest = run.now() + UPLOAD_LIMIT
+  // A page may stay as it is when the login is over, and one that still loads look as if it were: so it is asked twice.
+  let ask = run.now() + PATIENCE.limit
+  let isOut = false
   for (; run.now() < end; await pause(run, form.every)) {
     if (!page.open) throw new Error('平台窗口已关闭')
     const state = await flow.probe(run).catch(() => undefined)
-    if (await loginLost(run, flow, page, state ?? NOTHING_SAID)) {
-      // What was on its way went with the page.
-      if (!held && !isAt(page, flow.uploadPage)) run.update({ uploadSession: undefined })
-      return stop(messages.login, 'login_required')
+    if (await loginLost(run, flow, page, state ?? NOTHING_SAID)) return stopForLogin()
+    if (run.now() >= ask) {
+      ask = run.now() + PATIENCE.limit
+      const answer = await askServices(run, services)
+      const wasOut = isOut
+      isOut = !answer.ready && answer.login === true
+      if (wasOut && isOut && endLogin(run, { loggedOut: true })) return stopForLogin()
     }
     if (!state) continue
-    if (LOGGED_OUT.test(state.remoteError) && endLogin(run, { loggedOut: true }))
-      return stop(messages.login, 'login_required')
+    if (LOGGED_OUT.test(state.remoteError) && endLogin(run, { loggedOut: true })) return stopForLogin()
     if (state.remoteError) {
       if (isLost(state)) run.update({ uploadSession: undefined })
       return stop(messages.remoteError(state.remoteError.slice(0, 150)))
@@ -210,8 +272,8 @@ async function fillForm<State extends UploadPageState>(
     if (uploaded && (await hasLostVideo(run, page))) return stop(RELOADED)
     const input = uploaded ? undefined : flow.videoInput(state)
     if (input) {
-      const issue = await personStop(run, messages.login)
-      if (issue) return stop(issue, 'login_required')
+      const stranger = await personStop(run, services, messages.login)
+      if (stranger) return stopForLogin(stranger)
       run.update({ status: 'uploading', message: messages.uploading })
       await giveVideo(run, page, input, messages.sourceChanged)
       run.update({ uploadSession: page.id, uploadWorkId: run.delivery.workId })
@@ -259,7 +321,12 @@ async function readyForm<State extends UploadPageState>(run: PublishRun, flow: P
 }
 
 /** The only place that clicks. */
-async function submit<State extends UploadPageState>(run: PublishRun, flow: PageFlow<State>, page: PublishPage) {
+async function submit<State extends UploadPageState>(
+  run: PublishRun,
+  flow: PageFlow<State>,
+  services: Services,
+  page: PublishPage,
+) {
   const { messages } = flow
   const { platform } = run.delivery
   await run.guard()
@@ -269,8 +336,8 @@ async function submit<State extends UploadPageState>(run: PublishRun, flow: Page
   if (needsPublishReview(run.delivery))
     return run.update({ status: 'review', ...nativeReviewReady(run.delivery), message: messages.ready })
 
-  const issue = await personStop(run, messages.login)
-  if (issue) return run.update({ status: 'login_required', message: issue })
+  const stranger = await personStop(run, services, messages.login)
+  if (stranger) return run.update(waitForLogin(stranger))
   // Time has passed: since the user looked at the form, and while that was asked.
   const noted = await flow.list?.note(run)
   const before = await readyForm(run, flow, page)
@@ -285,19 +352,21 @@ async function submit<State extends UploadPageState>(run: PublishRun, flow: Page
     const message = clicked.message ?? messages.notReady
     return run.update({ ...unsent(run.delivery, 'guard-rejected-before-send'), message })
   }
-  const published = await confirmPublication(run, page, {
+  const outcome = await confirmPublication<{ refused?: string }>(run, page, {
     label: flow.label,
     every: flow.form.every,
     look: async () => {
       const state = await flow.probe(run)
       const isThere = state.successFor === run.delivery.id || flow.showsSuccess?.(state, before)
-      return { answer: isThere || undefined, page: state }
+      const refused = state.remoteError && messages.refused?.(state.remoteError.slice(0, 150))
+      return { answer: isThere ? {} : refused ? { refused } : undefined, page: state }
     },
   })
+  const published = outcome !== undefined && !outcome.refused
   if (published || (!isSettled(run) && (await flow.list?.holds(run)))) {
     run.update({ status: 'published', message: messages.published })
     await run.closePage()
-  } else if (!isSettled(run)) run.update(unconfirmed(run.delivery, messages.noReceipt))
+  } else if (!isSettled(run)) run.update(unconfirmed(run.delivery, outcome?.refused ?? messages.noReceipt))
 }
 
 /** Looks once more at the page that was clicked. It clicks nothing. */

@@ -1,8 +1,10 @@
 import { basename } from 'node:path'
 import type { ApiReadiness, BuildStatus, ChosenFile, UploadTaskStatus } from './api-operations.ts'
 import type { ApiMessages, ApiRoute } from './api-publisher.ts'
-import { servicesOf, serviceValues } from './evidence.ts'
+import { hasSentPublication, serviceValues } from './evidence.ts'
+import { PATIENCE } from './person.ts'
 import type { PublishPage, PublishRun } from './publish-run.ts'
+import { isLate } from './transient-failure.ts'
 import { pause, waitFor } from './waiting.ts'
 import { stampOf } from './work-file.ts'
 
@@ -30,10 +32,9 @@ type Answer = ApiReadiness & { failure?: unknown }
 
 /** Whether the page's services are there, and for whom. */
 export async function askServices<Media>(run: PublishRun, { bridge, uploadPage }: ApiRoute<Media>): Promise<Answer> {
-  const { delivery, page, person } = run
-  const argument = { op: 'init', jobId: delivery.id, uid: servicesOf(delivery).uid ?? person.id, name: person.name }
+  const { delivery, page } = run
   try {
-    return await page!.call<ApiReadiness>(bridge, argument, { readOnly: true })
+    return await page!.call<ApiReadiness>(bridge, { op: 'init', jobId: delivery.id }, { readOnly: true })
   } catch (failure) {
     // Without a login the page may have led away, to one that has no such services.
     const identity = isAt(page!, uploadPage) ? undefined : await run.identity().catch(() => undefined)
@@ -44,6 +45,26 @@ export async function askServices<Media>(run: PublishRun, { bridge, uploadPage }
 /** The window still shows this page of the platform. */
 export const isAt = ({ url }: PublishPage, path: string): boolean =>
   URL.canParse(url) && new URL(url).pathname === new URL(path, url).pathname
+
+const NOTICES = 3000
+
+/**
+ * Without a login a page fails in many ways, and leads away at its leisure: so this is asked, patiently, before anything
+ * else is blamed.
+ */
+export async function isLoggedOut<Media>(run: PublishRun, route: ApiRoute<Media>): Promise<boolean> {
+  if (run.stopped || !run.page || hasSentPublication(run.delivery)) return false
+  const end = run.now() + NOTICES
+  const found = await waitFor(run, PATIENCE, async () => {
+    const answer = await askServices(run, route)
+    if (answer.ready || answer.login) return { out: !answer.ready }
+    const seen = await run.identity().catch(() => undefined)
+    if (seen?.loggedOut || seen?.verificationRequired) return { out: true }
+    // The page may not have noticed yet, and still show the name.
+    return seen?.loggedIn && run.now() >= end && { out: false }
+  })
+  return found?.out === true
+}
 
 /** A page that is still loading may look as if nobody were there: so long the signs have to last. */
 const LOGIN_LASTS = 15_000
@@ -128,7 +149,7 @@ async function upload<Receipt>(
   const { selector } = await tell<{ selector: string }>('file', { kind })
   await page.setFile(selector, file, { pierce: true })
   const chosen: ChosenFile = { name: basename(file), size, mtime: Math.floor(mtime) }
-  await tell('upload', { kind, ...chosen })
+  await unlessLate(tell('upload', { kind, ...chosen }))
   const { platform } = run.delivery
   const fail = (message: string) => {
     // Some pages keep a file that came to nothing, so the next attempt begins on a fresh one.
@@ -136,7 +157,8 @@ async function upload<Receipt>(
     throw new Error(message)
   }
   const done = await waitFor(run, UPLOAD, async () => {
-    const task = await ask<UploadTaskStatus<Receipt>>('uploadStatus', { kind })
+    const task = await unlessLate(ask<UploadTaskStatus<Receipt>>('uploadStatus', { kind }))
+    if (!task) return
     if (task.phase === 'error') return fail(messages.uploadFailed({ kind, ...task }))
     if (task.phase === 'complete') return task
     const message = messages.uploading(kind, Math.round(task.progress))
@@ -144,6 +166,13 @@ async function upload<Receipt>(
   })
   return (done ?? fail(messages.uploadLate)).result!
 }
+
+/** A page that is busy does what it was told as soon as it can, and then says how far it is. */
+const unlessLate = <Answer>(call: Promise<Answer>): Promise<Answer | undefined> =>
+  call.catch(error => {
+    if (!isLate(error)) throw error
+    return undefined
+  })
 
 const BUILD = { every: 1000, limit: 120_000 }
 
@@ -155,12 +184,12 @@ async function build<Answer>(
 ): Promise<Answer> {
   let status = await run.critical(async () => {
     run.assertCanSubmit()
-    return tell<Answer & BuildStatus>('build', order)
+    return unlessLate(tell<Answer & BuildStatus>('build', order))
   })
   const done = await waitFor(run, { ...BUILD, limit }, async () => {
-    if (status.phase === 'building') status = await ask('buildStatus')
-    if (status.phase === 'error') throw new Error(status.error)
-    if (status.phase !== 'building') return status
+    if (status?.phase !== 'complete') status = await unlessLate(ask('buildStatus'))
+    if (status?.phase === 'error') throw new Error(status.error)
+    if (status?.phase === 'complete') return status
     await meanwhile?.()
   })
   if (!done) throw new Error('平台接口处理超时')

@@ -14,8 +14,8 @@ export interface PlatformAddresses {
   login: string
   /** Where an existing login is looked at. */
   check: string
-  /** The posts of the account. */
-  posts: string
+  /** Where its page leads on to after a post: the account's list of works, or a page that says so. */
+  posted: string[]
 }
 
 /** Who is logged in, as all pages of a window say together. */
@@ -102,9 +102,9 @@ export const at = (host: string, path: string, query?: Record<string, string>): 
   `https://${host}${path}${query ? `?${new URLSearchParams(query)}` : ''}`
 
 /** The addresses of a platform that has everything on its site for creators. */
-export function usualAddresses(creator: string, home: string, login = home): PlatformAddresses {
+export function usualAddresses(creator: string, home: string, posted: string[], login = home): PlatformAddresses {
   const page = at(creator, home)
-  return { home: page, login: at(creator, login), check: page, posts: page }
+  return { home: page, login: at(creator, login), check: page, posted: posted.map(path => at(creator, path)) }
 }
 
 const PATIENCE = 4000

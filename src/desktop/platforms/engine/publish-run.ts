@@ -27,7 +27,7 @@ export interface PublishPage {
   type(text: string): Promise<void>
   press(key: Key): Promise<void>
   show(): Promise<void>
-  /** Until the answer is called no request to this path leaves the window, whichever host it is for. */
+  /** Until the answer is called no request to this path leaves the document, whichever host it is for. */
   withhold(path: string): Promise<() => Promise<unknown>>
   /** Takes the page's static files from the next host that has them; false when there is none left. */
   nextMirror(): boolean
@@ -43,7 +43,7 @@ export interface SeenIdentity {
   name: string
   platformUserId?: string
   verificationRequired?: boolean
-  issue?: string
+  issue?: 'rate_limited' | 'scan_failed' | 'network_error'
   profilePending?: boolean
   loginConflict?: boolean
 }

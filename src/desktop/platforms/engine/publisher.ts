@@ -25,7 +25,7 @@ export const publisher = ({ services, form }: Pick<Platform, 'services' | 'form'
     const anew = servicesOf(delivery).mode === 'api'
     const native = prepareNativeReview(delivery)
     if (native) run.update(native)
-    return publishByPage(run, form, { anew })
+    return publishByPage(run, form, services, { anew })
   },
   check: run => (servicesOf(run.delivery).mode === 'api' ? checkByApi(run, services) : checkByPage(run, form)),
   checksAlone: services.late?.alone === true || form.list !== undefined,

@@ -1,4 +1,4 @@
-import { PAGE_WENT_ON, SCRIPT_FAILED } from '../../browser/platform-window.ts'
+import { NO_ANSWER, PAGE_WENT_ON, SCRIPT_FAILED } from '../../browser/platform-window.ts'
 
 // Which failures say only that the network or the page was busy: then the same question may be asked again. Nothing is
 // ever sent again because of one.
@@ -14,7 +14,7 @@ interface Failure {
 
 const CODES = new Set([
   PAGE_WENT_ON,
-  'PLATFORM_ACCOUNT_PROBE_TIMEOUT',
+  NO_ANSWER,
   'ERR_NETWORK',
   'EPIPE',
   'ETIMEDOUT',
@@ -51,6 +51,9 @@ const FINAL_MESSAGE = [
 
 /** A script of ours failed in the page itself. Those that post something do so only as long as nothing has left. */
 export const refusedByPage = (error: unknown): boolean => (error as Failure | undefined)?.code === SCRIPT_FAILED
+
+/** The page was busy: what it was asked or told it does all the same, later. */
+export const isLate = (error: unknown): boolean => (error as Failure | undefined)?.code === NO_ANSWER
 
 /** For a look that failed: "unread" when the page may tell another time, nothing when it never will. */
 export const unread = (error: unknown) => (transientPublicationReadError(error) ? ('unread' as const) : undefined)

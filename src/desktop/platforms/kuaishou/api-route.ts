@@ -1,9 +1,10 @@
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
+import { kuaishouNeedsForm, kuaishouText } from '../../../shared/publishing/post-text.ts'
 import type { ApiPage, ApiRoute } from '../engine/api-publisher.ts'
-import { chosenCover, shapeOf } from '../engine/draft-covers.ts'
+import { chosenCover, coverOrFirstPicture, shapeOf } from '../engine/draft-covers.ts'
 import { serviceValues } from '../engine/evidence.ts'
 import type { BuiltPost, CoverReceipt, PostOrder, VideoReceipt } from './api-records.ts'
-import { draftIssues, needsForm, servicesCaption } from './draft.ts'
+import { draftIssues } from './draft.ts'
 import { mirrorMessages } from './mirrors.ts'
 import { probe } from './page-calls.ts'
 
@@ -15,8 +16,11 @@ interface KuaishouMedia {
 async function media({ run, uid, upload }: ApiPage): Promise<KuaishouMedia> {
   const { draft, source, platform } = run.delivery
   const work = run.work()
-  const coverId = chosenCover(draft, shapeOf(work))
+  const shape = shapeOf(work)
   const video = await upload<VideoReceipt>('video', work.file)
+  const chosen = chosenCover(draft, shape)
+  // 快手 makes a cover of most videos by itself.
+  const coverId = chosen || (video.hasDefaultCover ? '' : await coverOrFirstPicture(run, shape, ''))
   const cover = coverId ? await upload<CoverReceipt>('cover', run.coverFile(coverId)) : null
   const record = { uid, source, video, cover, coverId, uploadedAt: Date.now() }
   run.update(serviceValues(platform, { media: record }))
@@ -26,12 +30,8 @@ async function media({ run, uid, upload }: ApiPage): Promise<KuaishouMedia> {
 async function build({ run, session, build }: ApiPage, { video, cover }: KuaishouMedia) {
   const { draft } = run.delivery
   const { fileId } = video
-  if (!cover && !video.hasDefaultCover) {
-    run.update({ uploadSession: undefined }) // it makes one of each upload, or none
-    throw new Error('快手没有为这条视频生成封面，请选择封面后继续')
-  }
   const built = await build<BuiltPost>({ draft, fileId, cover: cover !== null } satisfies PostOrder)
-  if (!built.ready || built.fileId !== fileId || built.caption !== servicesCaption(draft))
+  if (!built.ready || built.fileId !== fileId || built.caption !== kuaishouText(draft))
     throw new Error('快手发布文案或载荷不一致')
   return { fileId, ...session }
 }
@@ -67,7 +67,7 @@ export const kuaishouServices: ApiRoute<KuaishouMedia> = {
     late: '快手迟到的发布回执已确认，未重复投稿',
   },
   draftIssues,
-  needsForm,
+  needsForm: kuaishouNeedsForm,
   media,
   build,
   probe,
@@ -78,7 +78,10 @@ export const kuaishouServices: ApiRoute<KuaishouMedia> = {
   },
   /** What 快手 asks for before it takes a post at all. */
   refuses({ code, message = '' }) {
-    const isDefinite = code !== undefined && code !== 1 && /需完成声明|请选择作者声明|作品描述超过上限/.test(message)
-    return isDefinite ? `快手没有接受这条作品：${message}。请调整后继续` : undefined
+    if (code === undefined || code === 1) return
+    const refused = `快手没有接受这条作品：${message}。`
+    if (/需完成声明|请选择作者声明/.test(message))
+      return { message: `${refused}请点击继续，在快手发布页面选择作者声明`, byForm: true }
+    if (message.includes('作品描述超过上限')) return { message: `${refused}请取消后缩短文案，重新发布` }
   },
 }

@@ -2,20 +2,21 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import shipped from '../../../../config/platforms.json' with { type: 'json' }
 import { aDraft } from '../../../../test/platforms/delivery.ts'
-import { caption, draftIssues, needsForm, servicesCaption } from './draft.ts'
+import { kuaishouFormText, kuaishouNeedsForm, kuaishouText } from '../../../shared/publishing/post-text.ts'
+import { draftIssues } from './draft.ts'
 import { staticMirrors } from './mirrors.ts'
 import type { KuaishouPageState } from './page-state.ts'
 import { settingsIssues } from './settings.ts'
 
 test('one text holds all words, and what 快手 would not take of it is said before anything is opened', () => {
   const draft = aDraft({ title: '咖啡#手冲', description: '先看豆子\n#器具 再看水温', tags: ['豆子', '水温', '豆子'] })
-  assert.equal(caption(draft), '咖啡#手冲\n先看豆子\n#器具 再看水温\n#豆子 #水温 #豆子')
-  assert.equal(servicesCaption(draft), '咖啡 #手冲\n先看豆子 再看水温\n#豆子 #水温')
+  assert.equal(kuaishouFormText(draft), '咖啡#手冲\n先看豆子\n#器具 再看水温\n#豆子 #水温 #豆子')
+  assert.equal(kuaishouText(draft), '咖啡 #手冲\n先看豆子 再看水温\n#豆子 #水温')
   assert.deepEqual(draftIssues(aDraft({ title: 'x'.repeat(250), description: 'y'.repeat(249) })), [])
   assert.match(draftIssues(aDraft({ title: 'x'.repeat(250), description: 'y'.repeat(250) })).join(), /合计最多 500 字/)
   const roads = [{}, { visibility: 'friends' }, { declaration: 'ai' }] as const
   assert.deepEqual(
-    roads.map(chosen => needsForm(aDraft({}, chosen))),
+    roads.map(chosen => kuaishouNeedsForm(aDraft({}, chosen))),
     [false, true, true],
   )
 })

@@ -1,23 +1,11 @@
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
-import { withoutTopics } from '../../../shared/publishing/platform-settings.ts'
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
+import { kuaishouFormText } from '../../../shared/publishing/post-text.ts'
 
 // What 快手 takes of a draft. The same rules are asked before anything is opened, and in the page before it sends.
 
 const { tags: mostTopics, combined } = platformMetadata.kuaishou.limits
 export const longestCaption = combined!
-
-const lines = (...parts: string[]) => parts.filter(Boolean).join('\n')
-const marked = (topics: string[]) => topics.map(topic => `#${topic}`).join(' ')
-
-/** The one text of a post as it is typed into the form. */
-export const caption = ({ title, description, tags }: DraftContent): string => lines(title, description, marked(tags))
-
-/** The same as the services take it: topics stand at its end only, and each has a blank before it. */
-export function servicesCaption({ title, description, tags }: DraftContent): string {
-  const body = withoutTopics(description).replace(/\s+/g, ' ').trim()
-  return lines(title, body, marked([...new Set(tags)].slice(0, mostTopics))).replace(/(\S)#/g, '$1 #')
-}
 
 /** A text of the page as it compares with one of ours. */
 export const plainText = (text: string): string =>
@@ -33,7 +21,7 @@ export function draftIssues(draft: DraftContent): string[] {
   const { settings, tags, chapters } = draft
   const others = Object.entries(byHand).filter(([name]) => settings[name as keyof typeof byHand])
   const issues = [
-    caption(draft).length > longestCaption && '快手标题、简介和话题合计最多 500 字，请缩短发布内容',
+    kuaishouFormText(draft).length > longestCaption && '快手标题、简介和话题合计最多 500 字，请缩短发布内容',
     tags.length > mostTopics && '快手最多添加 4 个话题，请调整后再发布',
     chapters.length > 0 && '视频章节需要在快手窗口手动核对，暂不能自动发布',
     settings.declaration === 'original' && '快手没有对应的原创声明选项，请调整星鹿的发布声明',
@@ -41,7 +29,3 @@ export function draftIssues(draft: DraftContent): string[] {
   ]
   return issues.filter(issue => issue !== false)
 }
-
-/** Its services post for everybody, and declare nothing. */
-export const needsForm = ({ settings: { visibility, declaration } }: DraftContent): boolean =>
-  (!!visibility && visibility !== 'public') || !!declaration

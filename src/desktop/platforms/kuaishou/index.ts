@@ -14,7 +14,7 @@ function addresses({ kuaishou }: PlatformSettings): PlatformAddresses {
     home: at(creator, '/'),
     login: at(passport, '/pc/account/login/', byCode),
     check: profile,
-    posts: at(creator, '/article/manage/video'),
+    posted: [at(creator, '/article/manage/video')],
   }
 }
 

@@ -1,7 +1,8 @@
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import { kuaishouFormText } from '../../../shared/publishing/post-text.ts'
 import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
 import { waitFor } from '../engine/waiting.ts'
-import { caption, plainText } from './draft.ts'
+import { plainText } from './draft.ts'
 import { call, probe } from './page-calls.ts'
 import type { KuaishouPageState } from './page-state.ts'
 
@@ -10,14 +11,14 @@ import type { KuaishouPageState } from './page-state.ts'
 export const hasText = (
   { descriptionCount, description }: Pick<KuaishouPageState, 'descriptionCount' | 'description'>,
   { draft }: Pick<Delivery, 'draft'>,
-): boolean => descriptionCount === 1 && plainText(description) === plainText(caption(draft))
+): boolean => descriptionCount === 1 && plainText(description) === plainText(kuaishouFormText(draft))
 
 export async function fillText(run: PublishRun, page: PublishPage): Promise<string[]> {
   if (hasText(await probe(run), run.delivery)) return []
   return run.typing(async () => {
     await call(page, 'focusDescription')
     await page.press('SelectAll')
-    await page.type(caption(run.delivery.draft))
+    await page.type(kuaishouFormText(run.delivery.draft))
     // The editor may still write its own text once more.
     let same = 0
     const taken = await waitFor(run, { every: 250, limit: 4000 }, async () => {

@@ -18,11 +18,13 @@ async function buildWithheld(api: ApiPage): Promise<void> {
   const release = await page.withhold(new URL(address).pathname)
   try {
     await buildPost(api)
-  } finally {
+  } catch (error) {
     // A page that is still at it after nobody waits any more may yet try to send.
     const status = await api.ask<BuildStatus | null>('buildStatus').catch(() => undefined)
     if (status && status.phase !== 'building') await release()
+    throw error
   }
+  await release()
 }
 
 export const xiaohongshuServices = creatorRoute({

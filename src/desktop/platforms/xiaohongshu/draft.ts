@@ -1,7 +1,7 @@
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
+import { xiaohongshuText } from '../../../shared/publishing/post-text.ts'
 import { complaints, type Rule } from '../../../shared/publishing/rules.ts'
-import { captionOf } from './caption.ts'
 
 // Why 小红书 doesn't take a draft, by its page's own services and by its form.
 
@@ -11,7 +11,7 @@ const { limits, visibility: visibilities } = platformMetadata.xiaohongshu
 
 const wordRules = (draft: DraftContent): Rule[] => [
   [[...draft.title].length > limits.title, `小红书标题最多 ${limits.title} 字，请缩短后发布`],
-  [captionOf(draft).length > limits.description, `小红书正文和话题合计最多 ${limits.description} 字`],
+  [xiaohongshuText(draft).length > limits.description, `小红书正文和话题合计最多 ${limits.description} 字`],
 ]
 
 export function apiDraftIssues(draft: DraftContent, now = Date.now()): string[] {

@@ -4,7 +4,8 @@ import type * as scripts from './in-page/main.ts'
 import { xiaohongshuForm } from './page-flow.ts'
 
 export const xiaohongshu: Platform = {
-  addresses: ({ xiaohongshu }) => usualAddresses(xiaohongshu.hosts.creator, '/new/home', '/login'),
+  addresses: ({ xiaohongshu }) =>
+    usualAddresses(xiaohongshu.hosts.creator, '/new/home', ['/publish/success', '/new/note-manager'], '/login'),
   login: { bound: false, looks: 2, scanned: true, prepare: 'enterScanMode' satisfies keyof typeof scripts },
   identity: {},
   services: xiaohongshuServices,

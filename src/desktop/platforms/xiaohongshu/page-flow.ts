@@ -26,6 +26,7 @@ export const xiaohongshuForm: PageFlow<NotePageState> = {
     sending: '已发送发布请求，正在等待小红书确认',
     published: '小红书已确认发布，展示以平台审核为准',
     noReceipt: '未收到小红书明确成功提示，请核对作品列表，避免重复发布',
+    refused: text => `小红书提示：${text}；请先核对平台作品列表`,
   },
   draftIssues: formDraftIssues,
   probe,

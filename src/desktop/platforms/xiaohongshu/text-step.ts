@@ -1,13 +1,14 @@
+import { xiaohongshuBody } from '../../../shared/publishing/post-text.ts'
 import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
 import { pause, waitFor } from '../engine/waiting.ts'
-import { bodyOf, hasWords } from './caption.ts'
+import { hasWords } from './caption.ts'
 import { call, probe } from './page-calls.ts'
 
 export async function fillText(run: PublishRun, page: PublishPage): Promise<string[]> {
   const { draft } = run.delivery
   if (hasWords(await probe(run), draft)) return []
   return run.typing(async () => {
-    for (const [field, text] of Object.entries({ title: draft.title, description: bodyOf(draft) })) {
+    for (const [field, text] of Object.entries({ title: draft.title, description: xiaohongshuBody(draft) })) {
       await probe(run) // marks the fields as they are now
       await call(page, 'selectField', field as 'title' | 'description')
       await (text ? page.type(text) : page.press('Backspace'))

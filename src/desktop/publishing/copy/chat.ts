@@ -1,11 +1,10 @@
-import { openId } from '../../../shared/tasks/local-billing.ts'
 import type { ExecutionRoute, Task } from '../../../shared/tasks/task.ts'
 import { hash } from '../../base/digest.ts'
 import { answerText, askLanguageModel, parseJSON, UnusableAnswer } from '../../models/language-model.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { once } from '../../tasks/execution.ts'
 import type { TaskKind } from '../../tasks/kinds.ts'
-import { fingerprint } from '../../tasks/local-routing.ts'
+import { fingerprint, openId } from '../../tasks/local-routing.ts'
 import type { PaidQuestion, TextQuestion } from './ask.ts'
 
 // Questions to the language model for the words of a publication. The same question under the same key is one task,
@@ -53,9 +52,9 @@ export async function chat(engine: Engine, question: TextQuestion): Promise<unkn
 }
 
 async function taskOf(engine: Engine, { key, projectId, mode, messages }: TextQuestion, user: string): Promise<Copy> {
-  const find = (id: string) => engine.find('publish-copy', id)
-  const id = openId(tries => hash(key + JSON.stringify(messages) + (tries || '')).slice(0, 32), find)
-  const known = find(id)
+  const find = (id: string) => engine.find('publish-copy', id) as Task | undefined
+  const id = await openId(engine, tries => hash(key + JSON.stringify(messages) + (tries || '')).slice(0, 32), find)
+  const known = engine.find('publish-copy', id)
   if (known) return known
   const input = { projectId, purpose: 'publish-metadata' as const, publishingOperation: key, messages }
   return engine.add<'publish-copy'>({

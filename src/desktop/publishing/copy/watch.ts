@@ -1,6 +1,5 @@
 import { mkdir, mkdtemp, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { openId } from '../../../shared/tasks/local-billing.ts'
 import { hash } from '../../base/digest.ts'
 import { fileStamp } from '../../base/file-stamp.ts'
 import { rm } from '../../base/files.ts'
@@ -16,6 +15,7 @@ import {
 import { inScope } from '../../models/scope.ts'
 import type { AnalysisRecord, WorkAnalysis } from '../../tasks/analysis.ts'
 import type { Engine } from '../../tasks/engine.ts'
+import { openId } from '../../tasks/local-routing.ts'
 import type { WorkFile } from '../records/generation-request.ts'
 import type { PaidQuestion } from './ask.ts'
 import { routeOf } from './chat.ts'
@@ -64,7 +64,7 @@ async function recordOf(engine: Engine, { key, projectId, mode, workId, file }: 
   const analyses = (engine.state.workAnalyses ??= {})
   const what = ['publish-work-v2', key, projectId, material]
   const idOf = (tries: number) => hash(JSON.stringify(tries ? [...what, tries] : what)).slice(0, 32)
-  const id = openId(idOf, known => analyses[known])
+  const id = await openId(engine, idOf, known => analyses[known])
   const payload = { projectId, assetUnits: { [material]: Number(duration.toFixed(6)) } }
   const route = await routeOf(engine, mode, 'video', payload)
   const record: AnalysisRecord = (analyses[id] ??= {

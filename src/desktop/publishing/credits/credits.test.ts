@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { openWorkshop } from '../../../../dev/stand-ins/account/workshop.ts'
@@ -163,6 +163,25 @@ test('what is held is given back, though this device has forgotten its name, or 
     ['settled', -2],
     ['released', 0],
   ])
+})
+
+test('a backup from before a post was paid asks the user whether it is there, and is not paid again', async t => {
+  const { publishing, credits, entries, paid, folder, start } = await open(t)
+  const [delivery] = await credits.enqueueBatch(entries, { billingQuote })
+  const { id } = delivery!
+  const [place, backup] = [join(folder, 'publishing'), join(folder, 'backup')]
+  cpSync(place, backup, { recursive: true })
+  publishing.update(id, { status: 'submitting' })
+  publishing.update(id, { status: 'published' })
+  await credits.flush()
+  rmSync(place, { recursive: true })
+  renameSync(backup, place)
+  const restored = start()
+  await assert.rejects(restored.credits.guard(id), /请查看抖音作品列表后确认结果/)
+  assert.equal(restored.publishing.delivery(id).status, 'unknown')
+  reconcile(restored.publishing, id, false)
+  await restored.credits.guard(id)
+  assert.deepEqual(await paid(), [['settled', -2]])
 })
 
 test('a look that nobody ordered costs nothing', async t => {

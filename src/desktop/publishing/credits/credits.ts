@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import type { Delivery, DeliveryBilling } from '../../../shared/publishing/delivery.ts'
+import { platformMetadata } from '../../../shared/publishing/platforms.ts'
 import type { Account } from '../../account/account.ts'
 import { JsonFile } from '../../base/json-file.ts'
 import { turns } from '../../base/turns.ts'
@@ -210,6 +211,7 @@ export class PublishCredits {
       await this.#flush(scope, this.#items(scope))
       const hold = await this.#query(scope, id)
       if (!hold) throw new Error('发布积分记录尚未确认，请恢复核对后重试')
+      if (hold.status === 'settled' && !delivery.billingMilestone) this.#leaveOpen(delivery)
       if (hold.status === 'released') {
         await this.#reserve(scope, [id], this.#file.value.items[id]!.quote)
         if (verification === 'user' && verifiedAt) this.#change(id, { resumedAfterVerificationAt: verifiedAt })
@@ -217,6 +219,18 @@ export class PublishCredits {
       scope.assert('发布上下文已变化')
       if (this.#publishing.delivery(id).status === 'canceled') throw new Error('发布上下文已变化')
     })
+  }
+
+  /**
+   * A record that knows of no payment while the server has it is older than what happened: it came back from a backup. Only
+   * the platform knows whether the post is there.
+   */
+  #leaveOpen({ id, platform, reviewBeforePublish }: Delivery): never {
+    const { name } = platformMetadata[platform]
+    const message = `这条作品已经结算过发布积分，可能已发布到${name}，请查看${name}作品列表后确认结果；不会自动重发`
+    const billingMilestone = reviewBeforePublish ? 'prepared_for_review' : 'published'
+    this.#publishing.update(id, { status: 'unknown', billingMilestone, message })
+    throw new Error(message)
   }
 
   #observe(delivery: Delivery): void {

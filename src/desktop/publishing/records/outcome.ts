@@ -1,5 +1,6 @@
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import { canCancel, statusRule, unresolvedCancellation } from '../../../shared/publishing/status.ts'
+import { submissionOf } from '../../platforms/engine/evidence.ts'
 import { merge, type Publishing } from './publishing.ts'
 
 // What the user decides about deliveries: to stop them, and whether a platform has a post of which nobody else is sure.
@@ -38,11 +39,12 @@ export function reconcile(publishing: Publishing, id: string, published: unknown
   if ((delivery.status !== 'unknown' && !wasCanceled) || typeof published !== 'boolean')
     throw new Error('只有待核对的记录可以确认结果')
   const now = Date.now()
+  const sentAt = submissionOf(delivery)?.startedAt ?? delivery.publishAttempt?.startedAt ?? 0
   const values: Partial<Delivery> = {
     ...(published
       ? { status: 'published', message: '用户已在平台确认发布成功' }
       : { status: 'interrupted', message: '用户已确认平台未发布，可重新检查后继续' }),
-    verifiedAt: now,
+    verifiedAt: Math.max(now, sentAt), // a clock that was put right since makes no word older than what it is about
     verification: 'user',
     verificationInterrupted: false,
   }

@@ -5,6 +5,7 @@ import test from 'node:test'
 import { aDelivery } from '../../../../test/platforms/delivery.ts'
 import { aDraft, openRecords } from '../../../../test/publishing/records.ts'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import { archiveConfirmed } from '../../platforms/engine/attempt-archive.ts'
 import { commitBatch, planBatch } from './batch.ts'
 import { coverFile, registerCover } from './covers.ts'
 import { cancelMany, reconcile } from './outcome.ts'
@@ -101,6 +102,12 @@ test('what the user has cancelled stays cancelled until the user says how it end
   reconcile(publishing, 'b', true)
   assert.deepEqual([b!.status, b!.cancellationResult, b!.verification], ['published', 'published', 'user'])
   assert.deepEqual(changed, ['c', 'a', 'b', 'b'])
+})
+
+test('what the user found counts, also when the clock was ahead as the post was sent', t => {
+  const douyinApiSubmission = { attemptId: 'a', startedAt: Date.now() + 8 * 3_600_000 }
+  const { publishing } = withDeliveries(t, { status: 'unknown', douyinApiSubmission })
+  assert.equal(archiveConfirmed(reconcile(publishing, 'delivery', false))?.status, 'queued')
 })
 
 test('a batch is planned as a whole and written only as it was planned', t => {

@@ -2,6 +2,8 @@ import type { AccountBarrier, Delivery, PublishLease } from '../../../shared/pub
 import { isFinished } from '../../../shared/publishing/status.ts'
 import { turns } from '../../base/turns.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
+import type { HandSign } from '../../platforms/engine/manual-publication.ts'
+import { watchForPosts } from './by-hand.ts'
 import type { PublishHost } from './host.ts'
 import { type AccountWork, isStopped, mayLook, mayRun } from './places.ts'
 
@@ -30,12 +32,21 @@ export class DeliveryWindows {
   readonly #places = new Map<string, Place>()
   readonly #pauses = new Map<string, AccountBarrier>() // by account
   readonly #changed: () => void
+  readonly #posted: (id: string, sign: HandSign, windowId: string) => void
   #epoch = 0
 
-  /** `changed` is called when somebody else may have a window's place, or when an account has to wait from now on. */
-  constructor(host: Pick<PublishHost, 'records' | 'accounts'>, changed: () => void) {
+  /**
+   * `changed` is called when somebody else may have a window's place, or when an account has to wait from now on; `posted`
+   * when a delivery's window shows a post, whoever made it.
+   */
+  constructor(
+    host: Pick<PublishHost, 'records' | 'accounts'>,
+    changed: () => void,
+    posted: (id: string, sign: HandSign, windowId: string) => void = () => {},
+  ) {
     this.#host = host
     this.#changed = changed
+    this.#posted = posted
   }
 
   mayRun(delivery: Delivery): boolean {
@@ -118,6 +129,8 @@ export class DeliveryWindows {
     place.valid = valid
     window.guard = this.#guard(delivery.id, window)
     window.once('closed', () => this.#leave(delivery.id, window))
+    const { posted } = accounts.addresses(delivery.accountId)
+    watchForPosts(window, posted, sign => this.#posted(delivery.id, sign, window.id))
     records.update(delivery.id, { publishLease: place.lease })
     // Unheard until the user wants to hear it, and a window that is closed by hand works on unseen.
     await Promise.all([window.sound(false), window.hold(true)])
@@ -132,7 +145,8 @@ export class DeliveryWindows {
       if (!sameSession()) return false
       try {
         const account = accounts.account(accountId)
-        return account.platform === platform && (!uid || account.platformUserId === uid)
+        const isSame = !uid || !account.platformUserId || account.platformUserId === uid // forgotten is no other
+        return account.platform === platform && isSame
       } catch {
         return false // removed
       }

@@ -28,8 +28,8 @@ export interface PublishAccounts {
   account(id: string): PlatformAccount
   /** A new window for one delivery; the address loads behind its back. */
   openWindow(accountId: string, url: string, options: { show: boolean; purpose: string }): Promise<PlatformWindow>
-  /** Where the account logs in, and its home on the platform. */
-  addresses(accountId: string): { login: string; home: string }
+  /** Where the account logs in, its home on the platform, and where a page leads on to after a post. */
+  addresses(accountId: string): { login: string; home: string; posted: string[] }
   inspect(accountId: string, window: PlatformWindow): Promise<SeenIdentity>
   /** What the account may choose from for its posts, as the platform last said. */
   choices(accountId: string): BilibiliCatalog | undefined

@@ -60,7 +60,10 @@ export class Monitor {
   }
 
   async expand(id: string): Promise<true> {
-    await this.#shown(id).show()
+    const delivery = this.#records.delivery(id)
+    // No window outlives a restart: where one logs in there is a new one.
+    if (delivery.status === 'login_required' && !this.#windowOf(delivery)) await this.#queue.openLogin(delivery)
+    else await this.#shown(id).show()
     return true
   }
 

@@ -1,14 +1,17 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { fakeHost } from '../../../../test/publishing/fake-host.ts'
+import { type FakeWindow, fakeHost } from '../../../../test/publishing/fake-host.ts'
 import { until } from '../../../../test/until.ts'
-import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import type { PlatformAccount } from '../../../shared/publishing/account.ts'
+import type { Delivery, DeliveryStatus } from '../../../shared/publishing/delivery.ts'
 import { mayCostCredits } from '../../platforms/engine/evidence.ts'
 import type { Publisher, PublishRun } from '../../platforms/engine/publish-run.ts'
+import { Monitor } from './monitor.ts'
 import { PublishQueue } from './queue.ts'
 import { Recovery } from './recovery.ts'
 
-const FOREVER = 3_600_000_000 // an hour, as fast as the clock goes here
+const HOUR = 3_600_000
+const FOREVER = 1000 * HOUR // an hour, as fast as the clock goes here
 
 const check: Publisher['check'] = async () => ({ published: false, reason: 'pending' })
 
@@ -165,12 +168,51 @@ test('it goes on by itself: a login that came back, a pause that is over, a rece
   queue.open()
   await until('both have stopped', () => statuses().join() === 'login_required,unknown')
   queue.windows.pause(deliveries[1]!, 'gone')
-  deliveries[1]!.publishAccountBarrier!.retryAt = 0
+  const { blockedAt, retryAt } = deliveries[1]!.publishAccountBarrier!
+  const ahead = { blockedAt: blockedAt + 8 * HOUR, retryAt: retryAt + 8 * HOUR } // by a clock that is right again
+  Object.assign(deliveries[1]!.publishAccountBarrier!, ahead)
   there = state.loggedIn = true
   await until('both are published', () => statuses().join() === 'published,published')
   assert.deepEqual(queue.windows.pauses(), [])
   recovery.stop()
   await queue.close()
+})
+
+test('what somebody posts in a window of ours is never posted again, whatever the window shows of it', async () => {
+  const list = 'https://creator.douyin.com/list'
+  const request = (window: FakeWindow) => window.emit('posting')
+  const goTo = (url: string) => (window: FakeWindow) => {
+    window.url = url
+    window.emit('moved')
+  }
+  const cases: [what: string, happens: (window: FakeWindow) => void, from: DeliveryStatus, to: DeliveryStatus][] = [
+    ['a request', request, 'review', 'unknown'],
+    ['a request while we are at work', request, 'uploading', 'unknown'],
+    ['our own request', request, 'submitting', 'submitting'],
+    ['the list of works', goTo(`${list}?from=publish`), 'review', 'unknown'],
+    ['the list, before there was anything to post', goTo(list), 'login_required', 'login_required'],
+    ['another page', goTo('https://creator.douyin.com/home'), 'review', 'review'],
+    ['a notice of success', window => window.emit('info', 'KESTO_SUCCESS_NOTICE'), 'review', 'unknown'],
+  ]
+  for (const [what, happens, from, to] of cases) {
+    const isActive = from === 'uploading' || from === 'submitting'
+    const publish = async (run: PublishRun) => {
+      const { id } = await run.openPage('https://creator.douyin.com/upload')
+      run.update({ status: from, uploadSession: id })
+      if (isActive) await run.wait(FOREVER)
+    }
+    const { host, deliveries, windows, state } = fakeHost([{}], { publish, check })
+    host.accounts.addresses = () => ({ login: 'https://login', home: 'https://home', posted: [list] })
+    const queue = new PublishQueue(host)
+    queue.open()
+    await until(what, () => deliveries[0]!.status === from && queue.active.size === Number(isActive))
+    state.diskFull = what === 'a request'
+    happens(windows[0]!)
+    state.diskFull = false
+    if (from !== to) await until(what, () => deliveries[0]!.status === to)
+    assert.equal(deliveries[0]!.status, to, what)
+    await queue.close()
+  }
 })
 
 test('a post of which the user told the end keeps no place in its account', async () => {
@@ -209,6 +251,33 @@ test('an account that was asked to wait goes on, however late its page says who 
   queue.wake()
   await until('it is published', () => statuses().join() === 'published')
   recovery.stop()
+  await queue.close()
+})
+
+test('a login with the name of somebody who was refused lets a work go on only if no id told them apart', async () => {
+  const old = { status: 'login_required', platformName: '岚岚', refusedLogin: '小岚' } as const
+  for (const [platformUserId, asked, goesOn] of [
+    [undefined, false, true], // the account has its new name meanwhile
+    ['1001', false, false],
+    ['1001', true, true],
+  ] as const) {
+    const { host, deliveries } = fakeHost([{ ...old, platformUserId }], publisher())
+    host.accounts.account = id => ({ id, platform: 'douyin', platformName: '小岚', platformUserId }) as PlatformAccount
+    const queue = new PublishQueue(host)
+    await queue.openLogin(deliveries[0]!)
+    assert.equal(await queue.loginIsBack(deliveries[0]!, '', { asked }), goesOn)
+    await queue.close()
+  }
+})
+
+test('after a restart the user is shown where a waiting delivery logs in', async () => {
+  const { host, windows } = fakeHost([{ status: 'login_required' }], publisher())
+  const queue = new PublishQueue(host)
+  await new Monitor(host, queue).expand('1')
+  assert.deepEqual(
+    windows.map(({ url, shown }) => [url, shown]),
+    [['https://login', true]],
+  )
   await queue.close()
 })
 

@@ -2,12 +2,16 @@ import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import { unsupportedSettings } from '../../../shared/publishing/extra-settings.ts'
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
 import { isFinished } from '../../../shared/publishing/status.ts'
+import type { PlatformWindow } from '../../browser/platform-window.ts'
 import { hasSentPublication } from '../../platforms/engine/evidence.ts'
+import { type HandSign, postedByHand } from '../../platforms/engine/manual-publication.ts'
 import { personOf, strangerIssue } from '../../platforms/engine/person.ts'
+import type { SeenIdentity } from '../../platforms/engine/publish-run.ts'
 import { invalidatePublishReview } from '../../platforms/engine/review.ts'
 import { DeliveryWindows } from './delivery-windows.ts'
 import type { PublishHost } from './host.ts'
 import { Run } from './run.ts'
+import { whoIsAt } from './who-is-at.ts'
 
 /** Publications under way at once, of all accounts together. What the user continues doesn't wait for them. */
 const AT_ONCE = 4
@@ -27,7 +31,11 @@ export class PublishQueue {
   constructor(host: PublishHost, rested: () => void = () => {}) {
     this.#host = host
     this.#rested = rested
-    this.windows = new DeliveryWindows(host, () => this.wake())
+    this.windows = new DeliveryWindows(
+      host,
+      () => this.wake(),
+      (...seen) => this.#showsPost(...seen),
+    )
   }
 
   get closed(): boolean {
@@ -76,31 +84,58 @@ export class PublishQueue {
 
   /** True when the account is logged in again in the delivery's own window, which is opened for it otherwise. */
   async #logIn(delivery: Delivery): Promise<boolean> {
-    const { accounts } = this.#host
     const window = this.windows.windowOf(delivery)
-    if (window) return this.loginIsBack(delivery, '账号已恢复，正在继续准备')
-    await this.windows.open(delivery, accounts.addresses(delivery.accountId).login, { show: true, toLook: true })
-    this.#rested()
+    if (window) return this.loginIsBack(delivery, '账号已恢复，正在继续准备', { asked: true })
+    await this.openLogin(delivery)
     return false
   }
 
+  /** Shows the user where the account of a waiting delivery logs in. */
+  async openLogin(delivery: Delivery): Promise<void> {
+    const { login } = this.#host.accounts.addresses(delivery.accountId)
+    await this.windows.open(delivery, login, { show: true, toLook: true })
+    this.#rested()
+  }
+
   /** Looks into a waiting delivery's window; a login that is there again lets it go on. */
-  async loginIsBack(delivery: Delivery, message: string): Promise<boolean> {
+  async loginIsBack(delivery: Delivery, message: string, { asked = false } = {}): Promise<boolean> {
     const { accounts, records } = this.#host
+    const { accountId, refusedLogin } = delivery
     const window = this.windows.windowOf(delivery)
     if (!window) return false
-    const identity = await accounts.inspect(delivery.accountId, window)
-    if (!identity.loggedIn || this.windows.windowOf(delivery) !== window) return false
+    const identity = await this.#whoIsBack(accountId, window)
+    if (this.windows.windowOf(delivery) !== window) return false
     if (records.delivery(delivery.id).status !== 'login_required') return false
-    const stranger = strangerIssue(personOf(delivery, accounts.account(delivery.accountId)), identity)
-    if (stranger) {
+    if (!identity?.loggedIn) {
+      if (refusedLogin) records.update(delivery.id, { refusedLogin: undefined })
+      return false
+    }
+    const person = personOf(delivery, accounts.account(accountId))
+    // Whoever was refused by their id is not asked again.
+    if (person.id && refusedLogin === identity.name && !asked) return false
+    const stranger = strangerIssue(person, identity)
+    // With another name it can still be them: the page for posts tells their id.
+    if (stranger && (!person.id || identity.platformUserId)) {
       if (delivery.message !== stranger) records.update(delivery.id, { message: stranger })
       return false
     }
-    accounts.remember(delivery.accountId, identity)
+    if (!stranger) accounts.remember(accountId, identity)
     const uploaded = delivery.uploadSession === window.id && delivery.uploadWorkId === delivery.workId
     records.update(delivery.id, { status: uploaded ? 'review' : 'queued', message })
     return true
+  }
+
+  /** A page that shows a login knows nothing of one that was made elsewhere: it is loaded anew, once. */
+  async #whoIsBack(accountId: string, window: PlatformWindow): Promise<SeenIdentity | undefined> {
+    const { accounts } = this.#host
+    const identity = await accounts.inspect(accountId, window)
+    const { loggedIn, verificationRequired, issue } = identity
+    if (loggedIn || verificationRequired || issue || accounts.account(accountId).loginStatus !== 'logged_in')
+      return identity
+    await window.navigate(accounts.addresses(accountId).home, { force: true })
+    const now = await whoIsAt(this.#host, accountId, window)
+    if (!now?.loggedIn) accounts.loginLost(accountId, { unconfirmed: !now?.loggedOut })
+    return now
   }
 
   #begin(delivery: Delivery): void {
@@ -161,6 +196,23 @@ export class PublishQueue {
         return run.update(hasSentPublication(delivery) ? sent : unsent)
       } catch {
         await run.wait(RETRY)
+      }
+    }
+  }
+
+  /** Where somebody else has posted it, whoever works on it stops at once. That reaches the disk however long it is full. */
+  async #showsPost(id: string, sign: HandSign, windowId: string): Promise<void> {
+    const { records, clock } = this.#host
+    while (!this.#closed) {
+      const delivery = records.deliveries().find(one => one.id === id)
+      const values = delivery && postedByHand(delivery, sign, windowId)
+      if (!values) return
+      this.active.get(id)?.stop()
+      try {
+        records.update(id, values)
+        return this.#rested()
+      } catch {
+        await clock.wait(RETRY, new AbortController().signal)
       }
     }
   }

@@ -1,17 +1,16 @@
 import type { AccountBarrier, Delivery } from '../../../shared/publishing/delivery.ts'
 import type { LateCheckResult } from '../../../shared/publishing/operations.ts'
-import type { PlatformWindow } from '../../browser/platform-window.ts'
+import { elapsed } from '../../base/elapsed.ts'
 import { archiveConfirmed } from '../../platforms/engine/attempt-archive.ts'
 import { hasSentPublication } from '../../platforms/engine/evidence.ts'
-import type { SeenIdentity } from '../../platforms/engine/publish-run.ts'
 import { lookFirst } from '../../platforms/engine/review.ts'
 import type { PublishHost } from './host.ts'
 import type { PublishQueue } from './queue.ts'
 import { closeWindow, Run } from './run.ts'
+import { whoIsAt } from './who-is-at.ts'
 
 const SOON = 5000
 const LATEST = 60_000
-const LOADING = 30_000
 
 /**
  * Goes on with what stopped half way: windows that didn't close, logins that came back, platforms that asked to wait,
@@ -88,7 +87,7 @@ export class Recovery {
         }),
       ...windows
         .pauses()
-        .filter(({ retryAt }) => retryAt <= Date.now())
+        .filter(({ blockedAt, retryAt }) => elapsed(blockedAt) >= retryAt - blockedAt)
         .map(pause => () => this.#isPauseOver(pause)),
       ...this.#withWindow('login_required').map(({ id }) => async () => {
         const back = await this.#queue.loginIsBack(records.delivery(id), '账号已恢复，正在继续准备发布页面')
@@ -125,7 +124,7 @@ export class Recovery {
       windows.movePause(pause, window.id)
     }
     try {
-      const identity = await this.#whoIsThere(accountId, window)
+      const identity = await whoIsAt(this.#host, accountId, window, this.#round?.signal ?? AbortSignal.abort())
       if (!identity || identity.issue) return false
       // A login or a check that is wanted now is for the next delivery to meet, and for its user.
       windows.liftPause(pause)
@@ -133,16 +132,6 @@ export class Recovery {
       return true
     } finally {
       if (!own) await window.close()
-    }
-  }
-
-  /** A page that still loads says nothing yet. */
-  async #whoIsThere(accountId: string, window: PlatformWindow): Promise<SeenIdentity | undefined> {
-    const { accounts, clock } = this.#host
-    const signal = this.#round?.signal ?? AbortSignal.abort()
-    for (const end = clock.now() + LOADING; !signal.aborted && clock.now() < end; await clock.wait(1000, signal)) {
-      const seen = await accounts.inspect(accountId, window).catch(() => undefined)
-      if (seen?.loggedIn || seen?.loggedOut || seen?.verificationRequired || seen?.issue) return seen
     }
   }
 

@@ -1,9 +1,10 @@
 import { creationOf, wasUseless } from '../../../shared/tasks/links.ts'
 import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
+import { correctedSubtitles, showsSubtitles } from '../../../shared/video/corrected-subtitles.ts'
 import { mayRemakeArtwork } from '../../../shared/video/generated-artwork.ts'
 import { sentencesAreLarge } from '../../../shared/video/large-texts.ts'
 import type { PackagingEdit, PlanEdit } from '../../../shared/video/packaging-edit.ts'
-import type { PlanRequest, RenderInput } from '../../../shared/video/render-config.ts'
+import type { PlanRequest, RenderConfig, RenderInput } from '../../../shared/video/render-config.ts'
 import type { RenderPlan } from '../../../shared/video/render-plan.ts'
 import { fromCues, validate } from '../../../shared/video/subtitle-track.ts'
 import { digest } from '../../base/digest.ts'
@@ -36,6 +37,16 @@ export const derive = (engine: Engine, source: Render, changes: Partial<RenderIn
 export const renderDerived = (engine: Engine, task: Render, options?: ResumeOptions): Promise<TaskResult> => {
   const { payload, id: planId } = task
   return compose(engine, { ...payload, materials: payload.requestedMaterials ?? payload.materials, planId }, options)
+}
+
+/** Composes the video of a creation. A plan from before the last corrections of its subtitles takes them over. */
+export async function composeVideo(engine: Engine, config: RenderConfig): Promise<TaskResult> {
+  const result = await compose(engine, config)
+  const corrected = correctedSubtitles(engine.state.tasks, config.mainId)
+  if (!result.plan || !corrected || showsSubtitles(result.plan, corrected)) return result
+  const { projectId, creationId } = config
+  const edits = { kind: 'subtitles', cues: corrected } as const
+  return editPackaging(engine, { projectId, creationId, planId: result.id, edits })
 }
 
 /** Plans anew, as the user asked for after an answer that was lost or failed. */

@@ -1,5 +1,7 @@
 import { html, type TemplateResult } from 'lit-html'
 import type { ActionHandler } from '../../frame/dispatch.ts'
+import { render } from '../../frame/render.ts'
+import { beside } from '../../frame/run.ts'
 import { refresh, rejectLoggedOutSnapshot } from '../../frame/workspace.ts'
 import { accountListeners, readAccount } from '../../host/account.ts'
 import { kesto } from '../../host/adapter.ts'
@@ -37,7 +39,7 @@ const chapters: Chapter[] = [
 
 export const renderAccount = (): TemplateResult => html`<header class="head"><h1>账号与设置</h1></header>
   <div class="list-page">${renderChapters('账号与设置分类', chapters)}</div>
-  <footer class="dock">${actionButton('account-logout', '退出登录', { kind: 'plain' })}<div class="end"><button type="button"
+  <footer class="dock">${actionButton('account-logout', shell.leaving ? '正在退出…' : '退出登录', { kind: 'plain', busy: shell.leaving })}<div class="end"><button type="button"
     class="primary" data-action="account-recharge">${icon('wallet')}充值积分</button></div></footer>`
 
 const isShown = () => shell.route === 'account' && shell.data.account.loggedIn
@@ -53,10 +55,15 @@ export async function enterAccount(): Promise<void> {
   if (!isCurrent && isShown()) status('账号信息暂未同步，重新进入页面或网络恢复后将自动重试', 'note')
 }
 
+/** The account server may take its time: only this button waits. */
 async function signOut() {
+  if (shell.leaving) return
+  shell.leaving = true
+  render()
   try {
     rejectLoggedOutSnapshot({ account: await kesto.accountLogout() })
   } finally {
+    shell.leaving = false
     await refresh()
   }
 }
@@ -66,7 +73,7 @@ async function checkUpdate() {
 }
 
 const actions: Record<string, () => unknown> = {
-  'account-logout': signOut,
+  'account-logout': () => beside(signOut),
   'account-nickname-open': openNickname,
   'update-check': checkUpdate,
 }
@@ -80,6 +87,7 @@ export const accountAction: ActionHandler = async action => {
 export function startAccount(): void {
   startChapters()
   poll(readHistory, { every: 10_000, needed: () => isShown() && currentChapter() === 'records' && !history.busy })
+  poll(readAccount, { every: 10_000, needed: isShown })
   addEventListener('online', () => isShown() && readAccount().catch(() => {}))
   let balance: number | null = null
   accountListeners.push(account => {

@@ -75,7 +75,7 @@ const RESOLUTIONS = { high: '768p', standard: '1080p' }
 /** Each list of the content page, and what its choice does to the draft. */
 const fields: Record<string, (value: string) => void> = {
   script: () => choose({}),
-  voice: voice => choose({ voice }, 'voice'),
+  voice: voice => choose({ voice, voiceChangedAt: Date.now() }, 'voice'),
   quality(value) {
     const quality = value === 'high' ? 'high' : 'standard'
     if (quality === 'standard' && !standardQualityAvailable()) return render()

@@ -8,9 +8,10 @@ import {
 import { vcProjectPeople, vcSelected } from '../../frame/product.ts'
 import { render } from '../../frame/render.ts'
 import { vocaretLocal } from '../../state/store.ts'
-import type { CreatorDraft } from '../../state/types.ts'
+import type { Appearance, CreatorDraft } from '../../state/types.ts'
 import { invalidate, type Level } from './invalidation.ts'
-import { creator, recordOf } from './state.ts'
+import { ownerOf } from './making/records.ts'
+import { creator, liveTasks, recordOf } from './state.ts'
 
 /** What a new creation begins with: the presenter that was chosen last. */
 export function newDraft(): CreatorDraft {
@@ -87,13 +88,21 @@ export const draft = () => vocaretLocal.state.creatorDrafts[creator.creationId] 
 /** The person, the appearance and the voice that the open creation is made with. */
 export function chosen() {
   const { person, appearance, voice } = draft()
-  const p = vcProjectPeople().find(({ id }) => id === person)
-  const a = p?.appearances.find(({ id }) => id === appearance)
+  const people = vcProjectPeople()
+  const isChosen = ({ id }: Appearance) => id === appearance
+  // Who has lost one of several appearances may go on as a copy of themselves.
+  const p = people.find(({ id }) => id === person) ?? people.find(({ appearances }) => appearances.some(isChosen))
+  const a = p?.appearances.find(isChosen)
   return { p, a, voice: voice || (a?.voiceId ?? p?.voice ?? '') }
 }
 
-/** The presenter as the back end knows it. */
-export const characterOf = () => chosen().a?.sourceCharacterId ?? draft().appearance
+/** The presenter as the back end knows it. Who has left the library is told by the last video of them. */
+export function characterOf(): string {
+  const { a } = chosen()
+  if (a) return a.sourceCharacterId ?? a.id
+  const last = liveTasks().find(task => task.operation === 'talk' && ownerOf(task) === creator.creationId)
+  return last?.payload.characterId ?? draft().appearance
+}
 
 let soon: ReturnType<typeof setTimeout> | undefined
 

@@ -8,7 +8,7 @@ import { shell } from '../../state/shell-state.ts'
 import type { CreatorDraft } from '../../state/types.ts'
 import { highQualityRule, highTalkCredits, highTalkPlanReady } from './content/quality.ts'
 import { draft } from './draft.ts'
-import { narrationIsPaid, talkIsPaid } from './making/known-work.ts'
+import { chargeIsOpen, narrationIsPaid, subtitlesAreTimed, talkIsPaid } from './making/known-work.ts'
 import { session } from './session.ts'
 import { reusablePlan } from './style/packaging.ts'
 
@@ -35,7 +35,7 @@ const speechUnits = (choices: Script) => {
 /** Subtitles are timed by ear, and graphics made for this narration are drawn by a model. */
 function packagingCredits(seconds: number | null): number | null {
   const motion = motionIsGenerated(draft().visualElements) ? price('MOTION', seconds) : 0
-  const hearing = price('ASR', seconds)
+  const hearing = subtitlesAreTimed() ? 0 : price('ASR', seconds && speakingTime())
   return motion === null || hearing === null ? null : motion + hearing
 }
 
@@ -55,7 +55,9 @@ export function operationCredits(action: PaidAction): number | null {
 export function affordable(action: PaidAction): boolean {
   const credits = operationCredits(action)
   const { balance } = shell.data.account
-  return !host.live || (credits !== null && balance !== null && balance >= credits)
+  if (!host.live) return true
+  if (credits === null || balance === null) return false
+  return balance >= credits || ((action === 'voice' || action === 'main') && chargeIsOpen(action))
 }
 
 const words = (credits: number | null) =>

@@ -101,6 +101,7 @@ const UNDER_WAY: Partial<Record<CreatorSession['busy'], string>> = {
   plan: '正在安排画面',
   preview: '正在生成风格预览',
   final: '成片合成中',
+  'subtitle-preview': '正在准备字幕编辑',
 }
 
 /** How far the work is, over the video that it will replace. */

@@ -6,9 +6,10 @@ import { vocaretLive } from '../../host/live.ts'
 import { shell } from '../../state/shell-state.ts'
 import { vocaretLocal } from '../../state/store.ts'
 import type { CreatorDraft } from '../../state/types.ts'
-import { completeDraft, draft } from './draft.ts'
-import { operationCredits, packagingFee, speechFee, talkFee } from './fees.ts'
+import { chosen, completeDraft, draft } from './draft.ts'
+import { affordable, operationCredits, packagingFee, speechFee, talkFee } from './fees.ts'
 import { invalidate, type Level } from './invalidation.ts'
+import { canBeFilmed } from './making/generate.ts'
 import { session, take } from './session.ts'
 import { creator, liveTasks } from './state.ts'
 import { renderConfig, reusablePlan } from './style/packaging.ts'
@@ -87,6 +88,38 @@ test('a finished video keeps its voice, whatever its presenter speaks with by no
   assert.equal(draft().voice, voice)
 })
 
+test('a narration that the user has dropped for another voice stays dropped', () => {
+  open('郁金香')
+  const { voice } = draft()
+  Object.assign(draft(), { voice: '', voiceChangedAt: Date.now() })
+  creator.sessions.clear()
+  assert.deepEqual([session().voiceURL, draft().voice], ['', ''])
+  Object.assign(draft(), { voice, voiceChangedAt: undefined })
+})
+
+test('a finished video is there whoever has left the library', () => {
+  open('郁金香')
+  const { people } = state
+  const { person, appearance } = draft()
+  const own = people.find(({ id }) => id === person)!
+  const isThere = () => {
+    creator.sessions.clear()
+    return !!session().final
+  }
+  state.people = people.filter(({ id }) => id !== person)
+  assert.ok(isThere())
+  assert.deepEqual([chosen().a, canBeFilmed()], [undefined, false], 'somebody else has to be chosen for another one')
+  draft().appearance = 'own' // of a person whom the user had made
+  assert.ok(isThere())
+  draft().appearance = people.find(({ id }) => id !== person)!.appearances[0]!.id // as an earlier version did
+  assert.ok(isThere())
+  Object.assign(draft(), { appearance })
+  state.people = [...state.people, { ...own, id: 'copy' }]
+  state.projectPeople[shell.projectId]!.push('copy')
+  assert.equal(chosen().a?.id, appearance, 'a copy stands for who has lost another appearance')
+  state.people = people
+})
+
 test('a new talking video leaves nothing of the one before it', () => {
   const { main } = open('别把花放在果盘旁边')
   assert.ok(draft().planId)
@@ -129,6 +162,11 @@ test('drafts of any age are completed once, so that their videos come out as the
 test('what is there already costs nothing, and what broke off only what is missing', () => {
   open('新茶上市')
   const talk = session().main!
+  const whole = operationCredits('finish')!
+  const timed = { operation: 'align', status: 'succeeded', payload: { speechId: session().speechTaskId } }
+  liveTasks().unshift(timed as unknown as TaskView)
+  assert.equal(whole - operationCredits('finish')!, Math.ceil(session().voiceDuration / 10))
+  liveTasks().shift()
   assert.ok(operationCredits('main')! > 0, 'another one is wanted')
   const task = liveTasks().find(({ id }) => id === talk.id)!
   const { resolution, aspectRatio } = draft()
@@ -139,6 +177,12 @@ test('what is there already costs nothing, and what broke off only what is missi
   assert.equal(operationCredits('main'), 0, 'its parts are paid for')
   task.billing = { settled: true, charge: 0 }
   assert.ok(operationCredits('main')! > 0)
+  Object.assign(task, { status: 'unknown', billing: { pending: true } })
+  const { account } = shell.data
+  shell.data.account = { ...account, balance: 0 }
+  assert.ok(operationCredits('main')! > 0, 'nothing is paid before the charge is confirmed')
+  assert.ok(affordable('main'), 'what it costs may be gone from the balance')
+  shell.data.account = account
   invalidate('voice')
   assert.deepEqual([operationCredits('voice'), speechFee()], [0, '不消耗积分'])
   const { script } = draft()

@@ -1,5 +1,6 @@
 import { emotionMatches, speechRateMatches } from '../../../shared/narration/speech-emotion.ts'
 import type { Operation, TaskResult, TaskView } from '../../../shared/tasks/task.ts'
+import { correctedSubtitles, showsSubtitles } from '../../../shared/video/corrected-subtitles.ts'
 import { vocaretLocal } from '../../state/store.ts'
 import { vocaretTaskState } from '../../state/task-state.ts'
 import type { CreationSnapshot, CreatorDraft } from '../../state/types.ts'
@@ -123,9 +124,15 @@ function restore(owner: string): void {
   const made = liveTasks().filter(task => ownerOf(task) === owner && !task.detached)
   const done = ({ status }: TaskView) => status === 'succeeded'
 
-  const inAnyVoice = (task: TaskView) => speechMatches(task, { ...spoken(), voice: inputOf(task).voiceId ?? '' })
-  const narration = made.find(task => done(task) && inAnyVoice(task))
-  if (narration) choices.voice ||= inputOf(narration).voiceId! // the presenter may speak with another one by now
+  // The presenter may speak with another voice by now, or be gone: only the user drops a narration for another voice.
+  const { voice: ownVoice } = chosen()
+  const isInUse = (task: TaskView) => {
+    const { voiceId = '' } = inputOf(task)
+    const isKept = voiceId === ownVoice || task.createdAt >= (choices.voiceChangedAt ?? 0)
+    return isKept && speechMatches(task, { ...spoken(), voice: voiceId })
+  }
+  const narration = made.find(task => done(task) && isInUse(task))
+  if (narration) choices.voice ||= inputOf(narration).voiceId!
   const wantedSpeech = spoken()
   const speeches = made.filter(task => speechMatches(task, wantedSpeech))
   const speech = speeches.find(done)
@@ -133,7 +140,9 @@ function restore(owner: string): void {
 
   const wantedTalk = shown(own.speechTaskId)
   const talks = made.filter(task => taskMatchesMain(task, wantedTalk))
-  const talk = talks.find(done)
+  // What was composed of a talk keeps it: the list calls that finished.
+  const composed = made.find(({ id }) => id === choices.planId)
+  const talk = talks.find(done) ?? made.find(({ id }) => id === composed?.payload.mainId)
   if (talk) own.main = resultOf(talk)
 
   const render = talk && packagingOf(talk.id, choices.planId)
@@ -170,7 +179,10 @@ function packagingOf(mainId: string, planId: string): TaskView<'render'> | undef
     .filter(task => task.operation === 'render')
     .filter(({ payload }) => payload.mainId === mainId)
   const wanted = renderConfig(mainId)
-  return renders.find(({ id }) => id === planId) ?? renders.find(task => packagingMatches(task, wanted))
+  const corrected = correctedSubtitles(liveTasks(), mainId)
+  const isCurrent = (task: TaskView<'render'>) =>
+    packagingMatches(task, wanted) && (!task.plan || showsSubtitles(task.plan, corrected))
+  return renders.find(({ id }) => id === planId) ?? renders.find(isCurrent)
 }
 
 const hasMade = (operation: Operation) =>

@@ -3,6 +3,7 @@ import type { BilibiliChoice, PlatformAccount } from '../../../shared/publishing
 import { topicLine } from '../../../shared/publishing/copy.ts'
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import { platformMetadata, visibilityName } from '../../../shared/publishing/platforms.ts'
+import { postText } from '../../../shared/publishing/post-text.ts'
 import { nameOfChoice } from '../../../shared/publishing/settings.ts'
 import { shell } from '../../state/shell-state.ts'
 import { openAccountDefaults } from '../platforms/defaults-dialog.ts'
@@ -17,14 +18,16 @@ export interface Posting {
   /** The words of the work, as it has them for all platforms, for the accounts that take it. */
   draft: DraftContent
   /** What each account gets of it. */
-  posts: {
-    account: PlatformAccount
-    draft: DraftContent
-    /** Why it isn't taken there. */
-    issues: string[]
-    /** The work has gone there before, or is on its way: then it would stand there twice. */
-    isRepeated?: boolean
-  }[]
+  posts: Post[]
+}
+
+interface Post {
+  account: PlatformAccount
+  draft: DraftContent
+  /** Why it isn't taken there. */
+  issues: string[]
+  /** The work has gone there before, or is on its way: then it would stand there twice. */
+  isRepeated?: boolean
 }
 
 /** How much of it goes out. */
@@ -45,7 +48,7 @@ function bilibiliNote({ settings }: DraftContent): string[] {
   return [nameOfChoice('copyright', copyright)!, place, statement?.name ?? ''].filter(Boolean)
 }
 
-function postText({ account, draft }: Posting['posts'][number]): string {
+function postFacts({ account, draft }: Post): string {
   const { title, usedShortTitle, titleSource, settings } = draft
   const short = usedShortTitle || titleSource === 'fallback-short' ? '（已使用备用短标题）' : ''
   const time = settings.scheduleAt ? `定时 ${new Date(settings.scheduleAt).toLocaleString('zh-CN')}` : '立即发布'
@@ -53,23 +56,27 @@ function postText({ account, draft }: Posting['posts'][number]): string {
   return [`${title}${short}`, visibilityName(account.platform, settings.visibility), time, ...more].join(' · ')
 }
 
-function work({ workId, draft, posts }: Posting): TemplateResult {
+function work({ workId, draft, posts }: Posting, byForm: boolean): TemplateResult {
   const { title, description, tags } = draft
   const words = [description || '无描述', topicLine(tags)].filter(Boolean).join(' ')
   const known = shell.data.works.find(({ id }) => id === workId)
   return html`<li>${known ? thumbnail(known) : html`<span class="thumb">${title[0] ?? '作'}</span>`}<div><b title=${title}>${title}</b><small title=${words}>${words}</small>
-    <dl>${posts.map(post => html`<dt>${platformName(post.account.platform)}</dt>${post.issues.length ? unready(post) : ready(post)}`)}</dl></div></li>`
+    <dl>${posts.map(post => html`<dt>${platformName(post.account.platform)}</dt>${post.issues.length ? unready(post) : ready(post, posts, byForm)}`)}</dl></div></li>`
 }
 
-function ready(post: Posting['posts'][number]): TemplateResult {
-  const text = postText(post)
-  return html`<dd title="${accountLabel(post.account)} · ${text}">${text}${
+/** All accounts of a platform get the same text: it is shown once. */
+function ready(post: Post, posts: Post[], byForm: boolean): TemplateResult {
+  const { platform } = post.account
+  const facts = postFacts(post)
+  const isFirst = posts.find(other => other.account.platform === platform && !other.issues.length) === post
+  const text = isFirst && postText(platform, post.draft, { byForm })
+  return html`<dd title="${accountLabel(post.account)} · ${facts}">${facts}${
     post.isRepeated ? html` <b class="warning">这个作品已发往此账号，将再发一次</b>` : nothing
-  }</dd>`
+  }${text ? html`<p class="lines">${text}</p>` : nothing}</dd>`
 }
 
 /** Where it can be put right is one press away. */
-function unready({ account, issues }: Posting['posts'][number]): TemplateResult {
+function unready({ account, issues }: Post): TemplateResult {
   const open = (event: Event) => {
     ;(event.target as Element).closest('dialog')!.close()
     openAccountDefaults(account)
@@ -77,11 +84,12 @@ function unready({ account, issues }: Posting['posts'][number]): TemplateResult 
   return html`<dd><b class="warning">暂不发布：${issues.join('；')}</b> <button type="button" class="link" @click=${open}>打开发布设置</button></dd>`
 }
 
-export function postingList(postings: Posting[]): TemplateResult {
+/** `byForm` when the posts go through the platforms' forms, which may take a text otherwise. */
+export function postingList(postings: Posting[], byForm: boolean): TemplateResult {
   const { going, accounts, tasks, allToAll } = departure(postings)
   const [times, equals] = allToAll ? ['×', '='] : ['，', '，']
   return html`<p class="line numbers"><span><b>${going.length}</b>个作品</span>${times}<span><b>${accounts.length}</b>个账号</span>${equals}<span><b>${tasks}</b>条发布任务</span></p>
-    <section><h3>发布作品</h3><ul class="rows">${postings.map(work)}</ul></section>
+    <section><h3>发布作品</h3><ul class="rows">${postings.map(posting => work(posting, byForm))}</ul></section>
     <aside><h3>发布到 ${accounts.length} 个账号</h3><ul class="rows">${byPlatform(accounts).flatMap(([platform, own]) =>
       own.map(account => {
         const name = accountLabel(account)

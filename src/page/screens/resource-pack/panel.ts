@@ -37,12 +37,14 @@ async function look(): Promise<void> {
   seen = now
   seenAt = Date.now()
   Object.assign(vocaretLive.resources, { executionMode: now.mode, routing: now })
-  if (wasRequired && now.resources.bundle.enabled) status('创作资源已就绪', 'done')
+  const { bundle } = now.resources
+  if (wasRequired && bundle.enabled) status('创作资源已就绪', 'done')
+  else if (wasRequired && !isRequired(now)) status(`创作暂由云端完成。${bundle.message}`, 'note')
   if (panel?.open) redraw(panel)
   render()
   // The user sees at once what is downloaded, and how to stop it.
-  if (shell.data.account.loggedIn && isRequired(now) && now.resources.bundle.status === 'idle' && !work.error)
-    act('begin')
+  const mayBegin = now.hardwareState === 'supported' && bundle.status === 'idle' && !work.error
+  if (shell.data.account.loggedIn && mayBegin) act('begin')
 }
 
 const isMoving = () => !seen || seen.hardwareState === 'checking' || isRequired(seen) || !!seen.resources.operation
@@ -80,6 +82,7 @@ const LABELS: Record<Standing, [text: string, mark?: string]> = {
 const EXPLAINED: { [standing in Standing]?: string } = {
   unsettled: '设备检查暂未完成，请重新检查。',
   unneeded: '当前设备无需安装此资源包。',
+  failed: '创作暂由云端完成，不受影响。',
 }
 
 function progress(standing: Standing, { size, loaded, progress, message }: LocalSnapshot['resources']['bundle']) {
@@ -131,7 +134,8 @@ const NEXT: { [standing in Standing]?: [action: string, text: string] } = {
 
 function actions(required: boolean): TemplateResult {
   const standing = seen && standingOf(seen)
-  const next = standing && NEXT[standing]
+  const isThere = standing === 'failed' && seen?.resources.bundle.complete // only its engines are in the way
+  const next = isThere ? NEXT.complete : standing && NEXT[standing]
   const button = (action: string, text: string, kind = 'plain') =>
     html`<button type="button" class=${kind} data-pack=${action} ?disabled=${!!work.now} aria-busy=${work.now === action || nothing}
       @click=${() => act(action)}>${text}</button>`

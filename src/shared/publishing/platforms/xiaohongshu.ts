@@ -13,7 +13,7 @@ export const xiaohongshu = {
     visibility: { friends: '互关好友可见' },
     settings: {
       originalStatement: {
-        help: '默认声明原创，需拥有原创权限且视频至少 10 秒；不符合条件时关闭。与 AI 生成声明独立。',
+        help: '默认不声明；开启需有原创权限，且视频至少 10 秒。与 AI 生成声明独立。',
       },
       allowComment: {
         label: '谁可以评论',

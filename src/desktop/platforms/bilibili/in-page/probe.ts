@@ -1,8 +1,10 @@
 import { only, plain, textOf } from '../../engine/in-page/elements.ts'
 import { clearMarks, mark } from '../../engine/in-page/marks.ts'
+import { formWords } from '../../engine/in-page/page-words.ts'
 import { isAt, platforms } from '../../engine/in-page/platforms.ts'
 import { seen, texts } from '../../engine/in-page/reading.ts'
 import type { ArchivePageState } from '../page-state.ts'
+import { accountProbe } from './account.ts'
 import { findCover } from './cover.ts'
 import { formRoot, isOff, publishButtons, videoInputs } from './fields.ts'
 import { publishedId } from './publish.ts'
@@ -28,7 +30,10 @@ export function pageProbe(): ArchivePageState {
   clearMarks([NAME])
   const root = formRoot()
   const dialogs = seen(CHECKS).filter(dialog => !isCoverEditor(dialog))
-  const said = texts(dialogs).join('\n')
+  const tags = texts(seen('#tag-container .tag-pre-wrp .label-item-v2-content'))
+  // Words of the page may stand far apart; a check says what it wants in one line.
+  const inPage = root ? formWords([...tags, accountProbe().name]).split('\n') : []
+  const said = [...texts(dialogs), ...inPage.filter(line => VERIFICATION.test(line))].join('\n')
   const atRisk = isAt(hosts.passport) && location.pathname.startsWith('/risk/')
   const verificationRequired = atRisk || VERIFICATION.test(said)
   const atLogin = isAt(hosts.passport) && /^\/login\/?$/.test(location.pathname)
@@ -56,7 +61,7 @@ export function pageProbe(): ArchivePageState {
     title: textIn(titles),
     descriptionCount: descriptions.length,
     description: descriptions.length === 1 ? plain(textOf(descriptions[0]!)) : '',
-    tags: texts(seen('#tag-container .tag-pre-wrp .label-item-v2-content')),
+    tags,
     tagInputCount: tagInputs.length,
     tagInput: textIn(tagInputs),
     fileCount: files.length,

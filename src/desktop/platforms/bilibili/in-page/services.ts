@@ -27,7 +27,6 @@ async function crop(picture: ImageBitmap, ratio: number): Promise<string> {
 const uploadPage: CreatorPage<{ draft: DraftContent }, CoverPair> = {
   host: platforms.bilibili.hosts.creator,
   path: '/york/videoup',
-  named: false,
 
   missing() {
     const root = rootOf()

@@ -1,7 +1,9 @@
 import { normalized, plain, textOf } from '../../engine/in-page/elements.ts'
-import { platformWords } from '../../engine/in-page/page-words.ts'
+import { formWords, platformWords } from '../../engine/in-page/page-words.ts'
+import { accountProbe } from './account.ts'
 import { dialogs } from './dialogs.ts'
 import { present, shown } from './everywhere.ts'
+import { atForm } from './fields.ts'
 
 // What the page says without being asked.
 
@@ -15,7 +17,9 @@ export const failureNotice = (): string =>
     .find(text => FAILURE.test(text)) ?? ''
 
 export function verification() {
-  const own = platformWords({ isOwn: location.pathname.startsWith('/platform/') })
+  const own = atForm()
+    ? formWords([accountProbe().name])
+    : platformWords({ isOwn: location.pathname.startsWith('/platform/') })
   const words = [own, ...dialogs().map(textOf)].join('\n')
   return {
     verificationRequired: /接收短信验证码|安全验证|扫码验证|拖动.*滑块/.test(words),

@@ -1,8 +1,8 @@
 import type { OwnSetting } from '../../../../shared/publishing/platforms/declared.ts'
+import { channelsText, channelsTitle } from '../../../../shared/publishing/post-text.ts'
 import { only } from '../../engine/in-page/elements.ts'
 import type { PageObject } from '../../engine/in-page/page-modules.ts'
 import type { ChannelsOrder, MediaKind } from '../api-records.ts'
-import { captionOf, titleOf } from '../draft.ts'
 import { partWith } from './page-objects.ts'
 import type { ChannelsApi } from './services.ts'
 
@@ -20,8 +20,8 @@ export async function fillForm(api: ChannelsApi, order: ChannelsOrder): Promise<
   const covers = { thumbUrl: url, fullThumbUrl: url, coverUrl: url, fullCoverUrl: url }
   postCreate.updatePostDesc({
     mediaType: 4,
-    description: captionOf(draft),
-    shortTitle: [{ shortTitle: titleOf(draft) }],
+    description: channelsText(draft),
+    shortTitle: [{ shortTitle: channelsTitle(draft) }],
     media: [{ ...video, ...covers, ...(landscape && { shareCoverUrl: landscape.url }) }],
   })
   postCreate.updateState({ canPost: true })
@@ -52,7 +52,7 @@ const secondsOf = (time: string) => (time ? Math.floor(Date.parse(time) / 1000) 
 function declareOriginal(form: PageObject, wanted: boolean): void {
   if (wanted && !form.canShowOriginalMark)
     throw new Issue(
-      '当前视频号账号尚未开放原创声明权限。已保留你的原创设置，请更换有权限的账号，或在账号发布设置中明确选择不声明原创后继续',
+      '当前视频号账号尚未开放原创声明权限。已保留你的原创设置，请取消后更换有权限的账号，或在账号发布设置中明确选择不声明原创，再重新发布',
     )
   if (wanted && form.disDeclareOriginal)
     throw new Issue('视频号暂不允许此作品声明原创。已保留你的原创设置，请在平台页面检查作品限制后再决定是否调整')
@@ -74,7 +74,7 @@ async function setLabel(form: PageObject, wanted: boolean): Promise<void> {
     if (list?.selectedTag || form.tagInfo) throw new Issue(UNCONFIRMED)
     return
   }
-  const unavailable = new Issue('当前视频号账号未提供 AI 生成标注，请调整账号发布设置后继续')
+  const unavailable = new Issue('当前视频号账号未提供 AI 生成标注，请取消后调整账号发布设置，再重新发布')
   if (!form.declareTagEntry) throw unavailable
   if (!list) throw new Issue('视频号内容标注组件已变化，请稍后重试')
   await list.loadMarkingList()
@@ -108,8 +108,8 @@ export function assertSays({ post, original, label }: Written, api: ChannelsApi,
   const { video, portrait } = mediaFor(api, order)
   const { description, shortTitle, media } = post.objectDesc
   const says = [
-    [description, captionOf(draft)],
-    [shortTitle[0].shortTitle, titleOf(draft)],
+    [description, channelsText(draft)],
+    [shortTitle[0].shortTitle, channelsTitle(draft)],
     [media.length, 1],
     [media[0].url, video.url],
     [media[0].thumbUrl, portrait.url],

@@ -6,6 +6,7 @@ import type {
   PageSession,
 } from '../../engine/api-operations.ts'
 import { bridge, type Wanted } from '../../engine/in-page/bridge.ts'
+import { buildOperations } from '../../engine/in-page/building.ts'
 import type { PageObject } from '../../engine/in-page/page-modules.ts'
 import { isAt, platforms } from '../../engine/in-page/platforms.ts'
 import { type Send, type UploadTask, uploadOperations } from '../../engine/in-page/uploads.ts'
@@ -27,7 +28,7 @@ export interface ChannelsApi extends PageSession {
   tasks: Partial<Record<MediaKind, UploadTask & { media?: PageObject }>>
   /** The uploaded video, by the name that a post gives it. */
   videoKey?: string
-  building: BuildStatus | null
+  building?: BuildStatus
   written: Prepared | null
   submission: BridgeSubmission | null
 }
@@ -55,7 +56,7 @@ function init({ jobId }: Wanted): ApiReadiness {
   const mayUpload = user.uploadParams?.authKey && user.envInfo?.cdnHost
   if (!form || !mayUpload) return { ready: false }
   const found = { jobId, uid: person.uid, user, form, ...findModules(chunks), tasks: {} }
-  globalThis.__kestoChannelsApi = { ...found, building: null, written: null, submission: null }
+  globalThis.__kestoChannelsApi = { ...found, written: null, submission: null }
   return { ready: true, ...person }
 }
 
@@ -79,27 +80,11 @@ const operations = {
     send: sendFile,
   }),
 
-  /** Goes on by itself: the platform may want to see a person first. */
-  build(order: ChannelsOrder, api: ChannelsApi): BuildStatus {
-    if (api.submission) throw new Error('视频号发布载荷不能在提交后改变')
-    if (api.building?.phase === 'building') return api.building
-    const status: BuildStatus = { phase: 'building' }
-    api.building = status
-    api.written = null
-    write(api, order).then(
-      written => {
-        api.written = written
-        status.phase = 'complete'
-      },
-      error => {
-        const told = error instanceof Issue ? error.message : '视频号发布前校验未通过，请放大发布画面检查'
-        Object.assign(status, { phase: 'error', error: told })
-      },
-    )
-    return status
-  },
-
-  buildStatus: (_: object, api: ChannelsApi) => api.building,
+  ...buildOperations({
+    closed: '视频号发布载荷不能在提交后改变',
+    write,
+    told: error => (error instanceof Issue ? error.message : '视频号发布前校验未通过，请放大发布画面检查'),
+  }),
 
   async review({ expectedToken }: { expectedToken?: string }, api: ChannelsApi): Promise<PageReview> {
     const { written } = api
@@ -156,12 +141,13 @@ async function assertPerson({ user, uid }: ChannelsApi): Promise<void> {
   if (signedIn(user)?.uid !== uid) throw new Error('视频号发布账号已变化')
 }
 
-async function write(api: ChannelsApi, order: ChannelsOrder): Promise<Prepared> {
+async function write(order: ChannelsOrder, api: ChannelsApi): Promise<void> {
+  api.written = null
   await assertPerson(api)
   await fillForm(api, order)
   const written = await readForm(api.form)
   assertSays(written, api, order)
-  return { ...written, order, token: crypto.randomUUID() }
+  api.written = { ...written, order, token: crypto.randomUUID() }
 }
 
 const CHANGES = {

@@ -1,5 +1,6 @@
 import { normalized, textOf, visible } from '../../engine/in-page/elements.ts'
-import { platformWords } from '../../engine/in-page/page-words.ts'
+import { formWords, platformWords } from '../../engine/in-page/page-words.ts'
+import { accountProbe } from './account.ts'
 
 // What the creator page says without being asked.
 
@@ -34,8 +35,10 @@ export function showsAftermath(): boolean {
   )
 }
 
-export function verification() {
-  const text = platformWords({ isOwn: true })
+/** `written`: by the user, on the page for one post. The others are full of what people wrote. */
+export function verification(written: string[]) {
+  const isForm = !location.pathname.startsWith('/creator-micro/content/manage')
+  const text = isForm ? formWords([...written, accountProbe().name]) : platformWords({ isOwn: true })
   return {
     verificationRequired: /接收短信验证码|短信已发送至|选择其他验证方式|安全验证|请完成.*验证/s.test(text),
     smsVerificationRequired: /接收短信验证码|短信已发送至|短信验证码/.test(text),

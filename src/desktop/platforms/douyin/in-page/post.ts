@@ -1,6 +1,7 @@
+import { douyinBody, douyinTopics } from '../../../../shared/publishing/post-text.ts'
 import type { PageObject } from '../../engine/in-page/page-modules.ts'
 import type { DouyinPost } from '../api-records.ts'
-import { bodyOf, topicsOf, visibilityTypes } from '../draft.ts'
+import { visibilityTypes } from '../draft.ts'
 
 // A post as the creator page itself would send it. The page's formatter writes its texts.
 
@@ -40,16 +41,16 @@ export async function postFields(formatter: PageObject, post: DouyinPost): Promi
   const measured = [post.portrait, post.landscape].every(cover => !cover || (cover.width && cover.height))
   if (!fields.text || !fields.item_title || !measured) throw new Error('抖音发布参数尚未确认')
   const named = (texts.text_extra as TopicEntry[]).filter(({ type }) => type === 1).map(entry => entry.hashtag_name)
-  if (JSON.stringify(named) !== JSON.stringify(topicsOf(draft)))
+  if (JSON.stringify(named) !== JSON.stringify(douyinTopics(draft)))
     throw new Error('抖音最终话题与作品设置不一致，已停止提交')
   return fields
 }
 
 /** The text with its topics, each with its place there. */
 async function caption(formatter: PageObject, { draft }: DouyinPost): Promise<{ text: string; topics: TopicEntry[] }> {
-  const names = topicsOf(draft)
+  const names = douyinTopics(draft)
   const found = await Promise.all(names.map(search => formatter.di({ search })))
-  let text = bodyOf(draft)
+  let text = douyinBody(draft)
   const topics: TopicEntry[] = []
   for (const [index, name] of names.entries()) {
     const known = found[index]?.collection?.find((topic: PageObject) => topic.name === name)

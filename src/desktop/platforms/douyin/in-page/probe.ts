@@ -36,17 +36,18 @@ export function pageProbe(): DouyinPageState {
   mark('data-kesto-description', descriptions)
   mark('data-kesto-video', videos)
   const button = mark('data-kesto-publish', buttons)
+  const [title, description] = [fieldText(titles[0]), fieldText(descriptions[0])]
   const [portrait, landscape] = [findCover('portrait'), findCover('landscape')]
   return {
     topics: topicsIn(only(descriptions)),
     login: loginButtons().length > 0 && !titles.length,
-    ...verification(),
+    ...verification([title, description]),
     titleCount: titles.length,
     descriptionCount: descriptions.length,
     fileCount: videos.length,
     imageCount: imageInputs().length,
-    title: fieldText(titles[0]),
-    description: fieldText(descriptions[0]),
+    title,
+    description,
     publishReady: !!button && !isDisabled(button),
     success: showsSuccess(),
     successFor: publishedId(),

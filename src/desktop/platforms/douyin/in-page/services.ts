@@ -1,5 +1,6 @@
-import type { ApiReadiness, BridgeSubmission, PageSession } from '../../engine/api-operations.ts'
+import type { ApiReadiness, BridgeSubmission, BuildStatus, PageSession } from '../../engine/api-operations.ts'
 import { bridge, type Wanted } from '../../engine/in-page/bridge.ts'
+import { buildOperations } from '../../engine/in-page/building.ts'
 import { answerIn, shortCode, shortMessage } from '../../engine/in-page/failures.ts'
 import { loaderOf, moduleWith, type PageObject } from '../../engine/in-page/page-modules.ts'
 import { isAt, platforms } from '../../engine/in-page/platforms.ts'
@@ -17,6 +18,7 @@ interface DouyinApi extends PageSession {
   Uploader: PageObject
   formatter: PageObject
   tasks: Record<string, UploadTask>
+  building?: BuildStatus
   payload: Record<string, unknown> | null
   submission: BridgeSubmission | null
 }
@@ -31,12 +33,14 @@ const APP = 'douyin_creator_content'
 const USER = '/web/api/media/user/info/'
 
 async function init({ jobId }: Wanted): Promise<ApiReadiness> {
-  const chunks = document.readyState !== 'loading' && document.querySelector('input[type=file]') && pageChunks()
+  const known = globalThis.__kestoDouyinApi
+  // A page that takes files is ready; later it takes none.
+  const isReady = known?.jobId === jobId || document.querySelector('input[type=file]')
+  const chunks = document.readyState !== 'loading' && isReady && pageChunks()
   if (!chunks) return { ready: false }
   const services = findServices(chunks)
   const seen = await signedIn(services.client)
   if (!seen) return { ready: false, login: true }
-  const known = globalThis.__kestoDouyinApi
   if (known?.jobId !== jobId || known.uid !== seen) {
     if (known?.submission) return { ready: false, refusal: '此前发布结果尚未核对' }
     globalThis.__kestoDouyinApi = { jobId, uid: seen, ...services, tasks: {}, payload: null, submission: null }
@@ -61,16 +65,7 @@ const operations = {
     send: sendFile,
   }),
 
-  async build(post: DouyinPost, api: DouyinApi): Promise<BuiltPost> {
-    const [issue] = apiDraftIssues(post.draft)
-    if (issue) throw new Error(issue)
-    if (!post.video?.vid) throw new Error('未确认视频上传')
-    const payload = await postFields(api.formatter, post)
-    api.payload = payload
-    const { draft, video } = post
-    const title = String(payload.item_title)
-    return { ready: true, fields: Object.keys(payload), title, tagNames: draft.tags, videoId: video.vid }
-  },
+  ...buildOperations({ closed: '抖音已提交，不能改变发布载荷', write }),
 
   /** Sends once, ever; the answer is the record that `result` reads from then on. */
   async submit({ videoId, attemptId }: { videoId: string; attemptId: string }, api: DouyinApi) {
@@ -88,6 +83,18 @@ const operations = {
     for (const task of Object.values(api.tasks)) task.cancel?.()
     return { canceled: true }
   },
+}
+
+/** Searching the topics alone may take seconds. */
+async function write(post: DouyinPost, api: DouyinApi): Promise<BuiltPost> {
+  const [issue] = apiDraftIssues(post.draft)
+  if (issue) throw new Error(issue)
+  if (!post.video?.vid) throw new Error('未确认视频上传')
+  const payload = await postFields(api.formatter, post)
+  api.payload = payload
+  const { draft, video } = post
+  const title = String(payload.item_title)
+  return { ready: true, fields: Object.keys(payload), title, tagNames: draft.tags, videoId: video.vid }
 }
 
 export const apiBridge = bridge({

@@ -21,7 +21,6 @@ interface Bridge<Api extends PageSession> {
 export interface Wanted {
   jobId: string
   uid?: string
-  name?: string
 }
 
 export const bridge =

@@ -7,6 +7,7 @@ import type {
   RefusedSend,
 } from '../api-operations.ts'
 import { bridge, type Wanted } from './bridge.ts'
+import { buildOperations } from './building.ts'
 import { only } from './elements.ts'
 import { shortCode, shortMessage } from './failures.ts'
 import type { FilledPage } from './manual-publication.ts'
@@ -36,8 +37,6 @@ export interface CreatorPage<Order, Cover> {
   /** The part that the page still lacks. */
   missing(): string | undefined
   user(): Promise<Person | undefined>
-  /** The account is known by its name, too. */
-  named: boolean
   /** Fields that take a video. */
   inputs(): HTMLInputElement[]
   /** How far the page has come with this file: what it made of it, or percent. Throws what went wrong. */
@@ -55,7 +54,7 @@ export interface CreatorPage<Order, Cover> {
 interface CreatorApi extends PageSession, FilledPage, Person {
   tasks: Record<string, UploadTask>
   media: { video?: PostedVideo; cover?: unknown }
-  build?: BuildStatus
+  building?: BuildStatus
   post?: PageObject
   /** How page and post stood when the form was filled. */
   filled?: string
@@ -114,6 +113,7 @@ export function creatorApi<Order, Cover>(page: CreatorPage<Order, Cover>) {
   const stand = (api: CreatorApi) => JSON.stringify([page.stand(), api.post])
 
   async function fill(order: Order, api: CreatorApi): Promise<void> {
+    api.token = undefined
     await assertPerson(api)
     const { video, cover } = api.media
     if (!video || !cover) throw new Error('媒体上传尚未确认')
@@ -122,7 +122,7 @@ export function creatorApi<Order, Cover>(page: CreatorPage<Order, Cover>) {
   }
 
   async function review(api: CreatorApi, expected?: string): Promise<PageReview> {
-    if (api.build?.phase !== 'complete') return { ready: false, reason: 'not_prepared' }
+    if (api.building?.phase !== 'complete') return { ready: false, reason: 'not_prepared' }
     await assertPerson(api)
     if (expected && expected !== api.token) return { ready: false, reason: 'proof_mismatch' }
     if (stand(api) !== api.filled) return { ready: false, reason: 'page_changed' }
@@ -139,19 +139,7 @@ export function creatorApi<Order, Cover>(page: CreatorPage<Order, Cover>) {
       send: (api: CreatorApi, kind: 'video' | 'cover') => (kind === 'video' ? sendVideo(api) : sendCover(api)),
     }),
 
-    build(order: Order, api: CreatorApi): BuildStatus {
-      if (api.submission) throw new Error('已经提交，不能改变发布载荷')
-      if (api.build?.phase === 'building') return api.build
-      const build: BuildStatus = { phase: 'building' }
-      Object.assign(api, { build, token: undefined })
-      fill(order, api).then(
-        () => Object.assign(build, { phase: 'complete' }),
-        error => Object.assign(build, { phase: 'error', error: shortMessage(error?.message) }),
-      )
-      return build
-    },
-
-    buildStatus: (_: object, api: CreatorApi) => api.build ?? null,
+    ...buildOperations({ closed: '已经提交，不能改变发布载荷', write: fill }),
 
     review: ({ expectedToken }: { expectedToken?: string }, api: CreatorApi) => review(api, expectedToken),
 
@@ -187,19 +175,17 @@ export function creatorApi<Order, Cover>(page: CreatorPage<Order, Cover>) {
       failed: ({ code, message }) => ({ error: shortCode(code), message: shortMessage(message) }),
     })
 
-  async function init({ jobId, uid, name }: Wanted): Promise<ApiReadiness> {
+  async function init({ jobId }: Wanted): Promise<ApiReadiness> {
     const stage = document.readyState === 'loading' ? 'document_loading' : page.missing()
     if (stage) return { ready: false, stage }
     const person = await page.user()
     if (!person) return { ready: false, login: true }
-    if ((uid && uid !== person.uid) || (page.named && name && name !== person.name))
-      return { ready: false, refusal: '当前平台账号与所选账号不一致' }
     const known = globalThis.__kestoCreatorApi
-    if (known?.jobId === jobId && known.uid === person.uid) return { ready: true, uid: person.uid }
+    if (known?.jobId === jobId && known.uid === person.uid) return { ready: true, ...person }
     if (known?.submission) return { ready: false, refusal: '此前发布请求尚未核对' }
     if (page.inputs().length !== 1) return { ready: false, stage: 'upload_input' }
     globalThis.__kestoCreatorApi = { jobId, ...person, tasks: {}, media: {} }
-    return { ready: true, uid: person.uid }
+    return { ready: true, ...person }
   }
 
   return bridge({

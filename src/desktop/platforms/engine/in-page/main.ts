@@ -2,3 +2,4 @@
 export { fileInput } from './file-input.ts'
 export { fileReceipts } from './receipts.ts'
 export { fillLogin } from './saved-login.ts'
+export { watchSuccess } from './success-notices.ts'

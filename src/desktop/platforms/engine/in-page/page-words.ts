@@ -1,4 +1,5 @@
 import { isVisible, textOf, visible } from './elements.ts'
+import { videoName } from './receipts.ts'
 
 // What the platform itself says. Its pages are full of what people wrote, this user among them, and nobody's title may be
 // taken for a request to log in again.
@@ -48,8 +49,17 @@ export function platformWords({ isOwn }: { isOwn: boolean }): string {
  */
 export function pageWords(written: string[] = []): string {
   const lines = written.flatMap(text => text.split('\n').map(line => line.trim())).filter(Boolean)
-  return lines.reduce((words, line) => words.replaceAll(line, ''), wordsIn(document.body))
+  return lines.reduce((words, line) => words.replace(alone(line), ''), wordsIn(document.body))
 }
+
+/**
+ * What the platform says on its page for one post, over it or in it: not what the user wrote there, nor what they and
+ * their video are called.
+ */
+export const formWords = (written: string[]): string => [...saidOver(), pageWords([...written, videoName()])].join('\n')
+
+/** Where it stands by itself: a short line may also be a part of what the platform says. */
+const alone = (line: string) => new RegExp(`(?<!\\S)${line.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}(?!\\S)`, 'g')
 
 function wordsIn(element: HTMLElement): string {
   if (element.matches(WRITTEN) || !element.checkVisibility()) return ''

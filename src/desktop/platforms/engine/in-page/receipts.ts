@@ -55,6 +55,8 @@ export function fileReceipts({ id }: { id: string }): FileReceipts {
   return receipts
 }
 
+export const videoName = (): string => globalThis.__kestoFiles?.receipts.video?.name ?? ''
+
 /** For a script that is about to post: the video is still the one that was given for this delivery. */
 export function assertVideo(expected: FileReceipt, changed: string): void {
   const { video } = fileReceipts(expected)

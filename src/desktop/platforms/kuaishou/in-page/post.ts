@@ -1,7 +1,7 @@
 import type { OwnSetting } from '../../../../shared/publishing/platforms/declared.ts'
+import { kuaishouText } from '../../../../shared/publishing/post-text.ts'
 import type { PageObject } from '../../engine/in-page/page-modules.ts'
 import type { PostOrder } from '../api-records.ts'
-import { servicesCaption } from '../draft.ts'
 
 // A post as the page itself would send it.
 
@@ -31,7 +31,7 @@ export function postFields({ draft }: PostOrder, finished: PageObject, coverKey?
     ...finished,
     ...(coverKey && { coverKey, coverType: 2, coverCropped: true }),
     coverTimeStamp: 0,
-    caption: servicesCaption(draft),
+    caption: kuaishouText(draft),
     photoStatus: 1,
     publishTime: scheduleAt ? Date.parse(scheduleAt) : 0,
     downloadType: allowDownload === false ? 2 : 1,

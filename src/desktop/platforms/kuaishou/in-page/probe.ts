@@ -1,8 +1,9 @@
 import { isDisabled, normalized, only, textOf } from '../../engine/in-page/elements.ts'
 import { clearMarks, mark } from '../../engine/in-page/marks.ts'
-import { platformWords } from '../../engine/in-page/page-words.ts'
+import { formWords, platformWords } from '../../engine/in-page/page-words.ts'
 import { seen, texts } from '../../engine/in-page/reading.ts'
 import type { KuaishouPageState } from '../page-state.ts'
+import { headerBlocks, namesIn } from './account.ts'
 import { cardName } from './cards.ts'
 import { findCover, findCoverDialog } from './covers.ts'
 import { editors, fileInputs, formRoot, loadFailed, publishButtons, saying, VIDEO } from './form.ts'
@@ -39,7 +40,10 @@ export function pageProbe(): KuaishouPageState {
   const videos = fileInputs(VIDEO)
   mark('data-kesto-ks-video', videos)
   const button = only(publishButtons())
-  const words = platformWords({ isOwn: true })
+  const description = editor ? textOf(editor) : ''
+  const words = location.pathname.startsWith('/article/publish/')
+    ? formWords([description, ...headerBlocks().flatMap(namesIn)])
+    : platformWords({ isOwn: true })
   const failures = [...notices(), ...seen('#preview-tours [class*=phone-fail]', formRoot())].map(normalized)
   const { complete, busy } = upload()
   const coverDialog = findCoverDialog()
@@ -49,7 +53,7 @@ export function pageProbe(): KuaishouPageState {
     smsVerificationRequired: SMS.test(words),
     remoteError: failures.find(text => FAILURE.test(text)) ?? '',
     descriptionCount: fields.length,
-    description: editor ? textOf(editor) : '',
+    description,
     fileCount: videos.length,
     publishReady: !!button && !isDisabled(button) && complete && !coverDialog,
     uploadComplete: complete,

@@ -1,12 +1,14 @@
-import type { ApiReadiness, BridgeSubmission, PageSession } from '../../engine/api-operations.ts'
+import { kuaishouNeedsForm } from '../../../../shared/publishing/post-text.ts'
+import type { ApiReadiness, BridgeSubmission, BuildStatus, PageSession } from '../../engine/api-operations.ts'
 import { bridge, type Wanted } from '../../engine/in-page/bridge.ts'
+import { buildOperations } from '../../engine/in-page/building.ts'
 import { shortCode, shortMessage } from '../../engine/in-page/failures.ts'
 import type { PageObject } from '../../engine/in-page/page-modules.ts'
 import { isAt, platforms } from '../../engine/in-page/platforms.ts'
 import { sendPost } from '../../engine/in-page/submission.ts'
 import { type Send, type UploadTask, uploadOperations } from '../../engine/in-page/uploads.ts'
 import type { BuiltPost, MediaKind, PostOrder, VideoReceipt } from '../api-records.ts'
-import { draftIssues, longestCaption, needsForm } from '../draft.ts'
+import { draftIssues, longestCaption } from '../draft.ts'
 import { loadFailed } from './form.ts'
 import { findServices } from './modules.ts'
 import { postFields } from './post.ts'
@@ -24,6 +26,7 @@ interface KuaishouApi extends PageSession {
   /** All that 快手 said of the uploaded video. */
   finished?: PageObject
   coverKey?: string
+  building?: BuildStatus
   payload?: Record<string, unknown>
   submission?: BridgeSubmission
 }
@@ -105,20 +108,7 @@ const operations = {
     send: (api: KuaishouApi, kind: MediaKind) => (kind === 'video' ? sendVideo(api) : sendCover(api)),
   }),
 
-  async build(order: PostOrder, api: KuaishouApi): Promise<BuiltPost> {
-    const { draft, fileId, cover } = order
-    const { finished, tasks, coverKey } = api
-    await assertPerson(api)
-    if (tasks.video?.phase !== 'complete' || String(finished?.fileId) !== fileId) throw new Error('快手视频上传未确认')
-    if (cover && tasks.cover?.phase !== 'complete') throw new Error('快手封面上传未确认')
-    const payload = postFields(order, finished, cover ? coverKey : undefined)
-    const caption = String(payload.caption)
-    if (!caption || caption.length > longestCaption || draftIssues(draft).length || needsForm(draft))
-      throw new Error('快手接口发布设置未验证')
-    if (!payload.coverKey) throw new Error('快手没有为这条视频生成封面，请选择封面后继续')
-    api.payload = payload
-    return { ready: true, fileId, caption }
-  },
+  ...buildOperations({ closed: '快手发布请求已发送，不能改变发布载荷', write }),
 
   /** Sends once, ever; the answer is the record that `result` reads from then on. */
   async submit({ fileId, attemptId }: { fileId: string; attemptId: string }, api: KuaishouApi) {
@@ -131,6 +121,21 @@ const operations = {
   },
 
   result: (_: object, api: KuaishouApi) => api.submission ?? null,
+}
+
+async function write(order: PostOrder, api: KuaishouApi): Promise<BuiltPost> {
+  const { draft, fileId, cover } = order
+  const { finished, tasks, coverKey } = api
+  await assertPerson(api)
+  if (tasks.video?.phase !== 'complete' || String(finished?.fileId) !== fileId) throw new Error('快手视频上传未确认')
+  if (cover && tasks.cover?.phase !== 'complete') throw new Error('快手封面上传未确认')
+  const payload = postFields(order, finished, cover ? coverKey : undefined)
+  const caption = String(payload.caption)
+  if (!caption || caption.length > longestCaption || draftIssues(draft).length || kuaishouNeedsForm(draft))
+    throw new Error('快手接口发布设置未验证')
+  if (!payload.coverKey) throw new Error('快手发布载荷未确认')
+  api.payload = payload
+  return { ready: true, fileId, caption }
 }
 
 const send = (
@@ -158,15 +163,16 @@ const send = (
 const refused = (refusal: string): ApiReadiness => ({ ready: false, refusal })
 
 async function init({ jobId }: Wanted): Promise<ApiReadiness> {
+  const known = globalThis.__kestoKuaishouApi
   const root = document.querySelector('#root-video-publish, #onvideo_creator_platform')
-  if (document.readyState === 'loading' || !root?.querySelector('input[type=file]'))
-    return { ready: false, loadFailed: loadFailed() }
+  // A page that takes files is ready; while one goes up it takes none.
+  const isReady = known?.jobId === jobId || root?.querySelector('input[type=file]')
+  if (document.readyState === 'loading' || !isReady) return { ready: false, loadFailed: loadFailed() }
   const services = await findServices()
   if (!services) return { ready: false }
   const { client } = services
   const uid = await signedIn(client)
   if (!uid) return { ready: false, login: true }
-  const known = globalThis.__kestoKuaishouApi
   if (known?.jobId === jobId && known.uid === uid)
     return { ready: true, uid, session: { isolationMode: known.isolationMode } }
   if (known?.submission && known.submission.phase !== 'published') return refused('此前快手发布结果尚未核对')

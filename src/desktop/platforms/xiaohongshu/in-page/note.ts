@@ -1,7 +1,7 @@
 import type { DraftContent } from '../../../../shared/publishing/draft.ts'
 import type { OwnSetting } from '../../../../shared/publishing/platforms/declared.ts'
+import { xiaohongshuBody } from '../../../../shared/publishing/post-text.ts'
 import { loaderOf, moduleWith, type PageObject } from '../../engine/in-page/page-modules.ts'
-import { bodyOf } from '../caption.ts'
 import { apiDraftIssues } from '../draft.ts'
 
 // Writes a note into the state behind 小红书's form, and takes it out again as the page would send it.
@@ -106,7 +106,7 @@ const paragraphOf = (topic: Topic) =>
 
 /** Answers the text as it will stand under the note. */
 function fillWords(draft: DraftContent, topics: Topic[], { cover }: NoteMedia): string {
-  const body = bodyOf(draft)
+  const body = xiaohongshuBody(draft)
   const text = [body, ...topics.map(({ name }) => `#${name}[话题]#`)].filter(Boolean).join('\n')
   const html = `<p>${escaped(body).replaceAll('\n', '<br>')}</p>${topics.map(paragraphOf).join('')}`
   write(page.publish.getDraftState(), {
@@ -153,9 +153,9 @@ async function fillSettings({ privacy, owner, ai, comments, time }: Wanted): Pro
 
 function assertOriginal(): void {
   const { publish } = page
-  if (!mayDeclareOriginal()) throw new Error('当前小红书账号未开通原创声明权限，请关闭原创声明后重试')
+  if (!mayDeclareOriginal()) throw new Error('当前小红书账号未开通原创声明权限，请取消后关闭原创声明，再重新发布')
   if (!(publish.getDraftState().video.value?.duration >= 10))
-    throw new Error('小红书原创声明要求视频至少10秒，请关闭原创声明或选择符合时长的视频')
+    throw new Error('小红书原创声明要求视频至少10秒，请取消后关闭原创声明或选择符合时长的视频，再重新发布')
   const { original, originalDateStamp } = publish.getSettingStore()
   if (!original || !originalDateStamp) throw new Error('小红书原创声明组件尚未就绪')
 }

@@ -26,7 +26,6 @@ export function readAnswer(answer: PageObject) {
 const noteEditor: CreatorPage<{ draft: DraftContent }, NoteMedia['cover']> = {
   host: platforms.xiaohongshu.hosts.creator,
   path: '/publish/publish',
-  named: true,
   missing: () => (typeof page.publish?.getUserState === 'function' ? undefined : 'identity_api'),
 
   async user() {

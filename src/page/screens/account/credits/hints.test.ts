@@ -12,9 +12,10 @@ test('a price is told by what is known of the work, and never guessed', () => {
     [[rule('music', 3, 1, 'CALL')], 90, '音乐每次 3 积分'],
     [[rule('music', 10, 30, 'SECOND')], 90, '音乐本次约 30 积分'],
     [[rule('music', 10, 30, 'SECOND')], undefined, '音乐每 30 秒 10 积分（每次调用向上取整）'],
-    [[rule('MUSIC', 10, 30, 'SECOND')], 90, pending],
+    [[rule('MUSIC', 10, 30, 'SECOND')], 90, '音乐本次约 30 积分'],
+    [[rule('SPEECH', 10, 30, 'SECOND')], 90, pending],
     [[rule('music', 1_000_001, 1, 'CALL')], 90, pending],
-    [[rule('music', 10, 30, 'CHARACTER')], 90, pending],
+    [[rule('music', 10, 30, 'IMAGE')], 90, pending],
     [[rule('music', 10, 30, 'SECOND', false), rule('music', 1, 1, 'CALL')], 90, pending],
   ]
   for (const [rules, amount, line] of cases) assert.equal(priceLine(rules, 'music', amount), line)

@@ -1,3 +1,5 @@
+import type { BillingCapability } from '../../../../shared/account/billing.ts'
+
 // What an action will cost, in words, by the rules of the account's own price list. It never says how much is charged.
 
 type Capability = 'copy' | 'select' | 'vision' | 'tts' | 'asr' | 'music'
@@ -11,7 +13,16 @@ const NAMES: Record<Capability, string> = {
   music: '音乐',
 }
 
-const UNITS = { CALL: ' 次', CHAR: ' 字', SECOND: ' 秒' }
+/** What the price list of creating calls the same work. */
+const SAME: Partial<Record<Capability, BillingCapability>> = {
+  copy: 'SCRIPT',
+  vision: 'VIDEO_UNDERSTAND',
+  tts: 'SPEECH',
+  asr: 'ASR',
+  music: 'MUSIC',
+}
+
+const UNITS = { CALL: ' 次', CHAR: ' 字', CHARACTER: ' 字', SECOND: ' 秒' }
 
 interface Rule {
   credits: number
@@ -25,7 +36,8 @@ const isWhole = (value: unknown, least: number) =>
   Number.isInteger(value) && (value as number) >= least && (value as number) <= 1_000_000
 
 function ruleOf(rules: Rules, wanted: Capability): Rule | undefined {
-  const rule = rules.find(({ capability }) => capability === wanted)
+  const named = (name?: string) => rules.find(({ capability }) => name && capability === name)
+  const rule = named(wanted) ?? named(SAME[wanted])
   const isValid = rule?.configured === true && isWhole(rule.credits, 0) && isWhole(rule.quantity, 1)
   return isValid && String(rule.unit) in UNITS ? (rule as unknown as Rule) : undefined
 }

@@ -7,7 +7,7 @@ import type {
 } from '../../../../shared/account/account.ts'
 import { kestoErrors } from '../../../../shared/errors/error-texts.ts'
 import { openRoute } from '../../../frame/dispatch.ts'
-import { confirmedAccount, readAccount, sameUser } from '../../../host/account.ts'
+import { accountListeners, confirmedAccount, readAccount, sameUser } from '../../../host/account.ts'
 import { kesto } from '../../../host/adapter.ts'
 import { host } from '../../../host/bridge.ts'
 import { redraw, vcModal } from '../../../kit/dialog.ts'
@@ -15,7 +15,7 @@ import { type IconName, icon } from '../../../kit/icon-runtime.ts'
 import { poll } from '../../../kit/poller.ts'
 import { choice } from '../../../kit/ui.ts'
 import { shell } from '../../../state/shell-state.ts'
-import { keepOrder, orderFor } from './orders.ts'
+import { keepOrder, orderFor, paidMeanwhile } from './orders.ts'
 import { isPicture, paymentOf, paymentPage, presentWeChatQR } from './payment-code.ts'
 
 const CHANNELS: Record<PaymentChannel, string> = { alipay: '支付宝', wechat: '微信' }
@@ -124,9 +124,7 @@ function checkout(): Promise<void> {
     keepOrder(channel, pack!, order)
     if (order.status === 'PAID') {
       stop('paid', word('充值成功', 'circle-check'))
-      confirmedAccount()
-        .then(draw)
-        .catch(() => {})
+      confirmedAccount().catch(() => {})
     } else if (order.status !== 'PENDING') stop('expired', word('订单已结束', 'clock'), AGAIN)
     else {
       phase = 'ready'
@@ -170,7 +168,7 @@ function checkout(): Promise<void> {
         if (unanswered) note = ''
         unanswered = false
         take(answer)
-        if (query && phase === 'ready') note = '暂未确认到账，付款后会自动更新'
+        if (query && phase === 'ready') await lookElsewhere(number)
       } catch (error) {
         if (!isCurrent(number)) return
         unanswered = true
@@ -181,6 +179,18 @@ function checkout(): Promise<void> {
     const answer = asking.then(ask)
     asking = answer
     return answer
+  }
+
+  /** Somebody may have paid by a code that was shown before this one. */
+  async function lookElsewhere(number: number) {
+    const paid = await paidMeanwhile(order!.id)
+    if (!isCurrent(number)) return
+    if (paid) {
+      ;({ channel, pack } = paid)
+      order = undefined
+      take(paid.order)
+    } else note = '暂未确认到账，付款后会自动更新'
+    readAccount().catch(() => {})
   }
 
   const packs = () => config?.[channel].packs ?? []
@@ -255,9 +265,12 @@ function checkout(): Promise<void> {
     closed() {
       clearInterval(clock)
       rest()
+      accountListeners.splice(accountListeners.indexOf(draw), 1)
       done()
     },
   })
+  accountListeners.push(draw) // it names the balance
+  readAccount().catch(() => {})
   start()
   return closed
 }

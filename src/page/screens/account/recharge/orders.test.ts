@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { fake } from '../../../../../test/page/connect.ts'
-import { keepOrder, orderFor } from './orders.ts'
+import { keepOrder, orderFor, paidMeanwhile } from './orders.ts'
 
 const pack = { id: 'small', amount_cents: 1000, credits: 1000 }
 const next = () => orderFor('wechat', pack)
@@ -31,4 +31,13 @@ test('an order keeps its key for as long as its outcome is open, and not longer'
     .filter(({ name }) => name === 'paymentCreate')
     .map(({ args }) => args[0] as { request_key: string })
   assert.notEqual(keys.at(-1)!.request_key, keys.at(-2)!.request_key, 'that key would be refused for ever')
+})
+
+test('an order that was paid after another pack was chosen is found, once', async () => {
+  const small = await next()
+  const large = await orderFor('alipay', { id: 'large', amount_cents: 9000, credits: 10_000 })
+  assert.equal(await paidMeanwhile(large.id), undefined)
+  fake.orders[small.id]!.status = 'PAID'
+  assert.equal((await paidMeanwhile(large.id))!.order.id, small.id)
+  assert.equal(await paidMeanwhile(large.id), undefined)
 })

@@ -7,6 +7,8 @@ import { host } from '../../../host/bridge.ts'
 // another look at the checkout never makes a second one. Once it is paid or over, the next purchase has a key of its own.
 
 interface Open {
+  channel: PaymentChannel
+  pack: RechargePack
   requestKey: string
   order?: RechargeOrder
   asking?: Promise<RechargeOrder>
@@ -26,13 +28,24 @@ export function keepOrder(channel: PaymentChannel, pack: RechargePack, order: Re
   else open.delete(name)
 }
 
+/** One that was paid although the user had turned to another: `shown` is the order before their eyes. */
+export async function paidMeanwhile(shown: string): Promise<(Open & { order: RechargeOrder }) | undefined> {
+  for (const record of [...open.values()]) {
+    const { channel, pack, order: known } = record
+    if (!known || known.id === shown) continue
+    const order = await host.paymentStatus({ channel, id: known.id, query: true })
+    keepOrder(channel, pack, order)
+    if (order.status === 'PAID') return { ...record, order }
+  }
+}
+
 /** The server knows this key for something else: nobody has seen that order, and no try will change it. */
 const isSpent = ({ code }: Partial<HostFailure>) => code === 'IDEMPOTENCY_CONFLICT'
 
 /** The order for a pack: the one that can still be paid, else a new one. */
 export function orderFor(channel: PaymentChannel, pack: RechargePack): Promise<RechargeOrder> {
   const name = nameOf(channel, pack)
-  const record: Open = open.get(name) ?? { requestKey: crypto.randomUUID() }
+  const record: Open = open.get(name) ?? { channel, pack, requestKey: crypto.randomUUID() }
   open.set(name, record)
   record.asking ??= ask(channel, pack, record)
     .then(order => {

@@ -1,6 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import type { CallRecord, CallRequestRecord, HistoryEntry } from '../../../../shared/account/history.ts'
-import { vcModal } from '../../../kit/dialog.ts'
+import { knownPublishing, readPublishing } from '../../../host/publishing.ts'
+import { redraw, vcModal } from '../../../kit/dialog.ts'
+import { shell } from '../../../state/shell-state.ts'
+import { projectNameOf } from '../../publishing/queue/delivery-cells.ts'
 import { priceText, unitOf } from '../prices.ts'
 import { callName, elapsed, requestState } from './words.ts'
 
@@ -49,25 +52,40 @@ function requestFacts(request: CallRequestRecord): TemplateResult {
   ])}</section>`
 }
 
+/** The project whose work a charge for publishing was about: the account server knows only the publication. */
+function publishedFrom(reference?: string): string | undefined {
+  const { deliveries } = knownPublishing(shell.projectId).publishQueue
+  const delivery = deliveries.find(({ id }) => id === reference)
+  return delivery && projectNameOf(delivery)
+}
+
 /** Everything that is known of one change of the credits. */
-export function openEvidence({ id, reference, call }: HistoryEntry): void {
+export function openEvidence({ id, kind, reference, call }: HistoryEntry): void {
   const { project_name, creation_title, character_name, asset_name } = call?.context ?? {}
-  const summary = facts([
-    ['用途', call ? callName(call) : '积分变动'],
-    ...known([
-      ['工程', project_name],
-      ['创作', creation_title],
-      ['出镜形象', character_name],
-      ['素材', asset_name],
-      ['返还原因', call?.refund_reason],
-    ]),
-    ['凭证编号', reference || id],
-    ...(call ? [['调用确认耗时', elapsed(call.elapsed_ms)] satisfies Fact] : []),
-  ])
-  vcModal(
+  const summary = () =>
+    facts([
+      ['用途', call ? callName(call) : '积分变动'],
+      ...known([
+        ['工程', project_name ?? publishedFrom(reference)],
+        ['创作', creation_title],
+        ['出镜形象', character_name],
+        ['素材', asset_name],
+        ['返还原因', call?.refund_reason],
+      ]),
+      ['凭证编号', reference || id],
+      ...(call ? [['调用确认耗时', elapsed(call.elapsed_ms)] satisfies Fact] : []),
+    ])
+  const dialog = vcModal(
     '调用明细',
-    html`<section aria-label="调用概况">${summary}</section>${call ? [priceFacts(call), call.requests?.map(requestFacts)] : nothing}`,
+    () =>
+      html`<section aria-label="调用概况">${summary()}</section>${call ? [priceFacts(call), call.requests?.map(requestFacts)] : nothing}`,
     undefined,
     { width: '640px' },
   )
+  const isOfPublishing = kind.startsWith('PUBLISH_') && !publishedFrom(reference)
+  if (isOfPublishing)
+    readPublishing(shell.projectId).then(
+      () => redraw(dialog),
+      () => {},
+    )
 }

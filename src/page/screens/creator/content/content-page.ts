@@ -13,6 +13,7 @@ import { choose, chosen, draft } from '../draft.ts'
 import { errorMarkup } from '../error-markup.ts'
 import { affordable, cost, qualityFees, speechFee, talkFee } from '../fees.ts'
 import { footer, playerMarkup, stepPage } from '../frame-parts.ts'
+import { canBeFilmed } from '../making/generate.ts'
 import { speechIsLocal } from '../making/snapshot.ts'
 import { phaseOf } from '../phases.ts'
 import { voiceIsPossible } from '../primary.ts'
@@ -33,7 +34,7 @@ export function contentPage() {
   const { main, busy, mainActionError } = session()
   const { a } = chosen()
   const again = html`<button type="button" data-creator="main"
-    ?disabled=${!!busy || !affordable('main')}>重新生成口播视频${cost(talkFee())}</button>`
+    ?disabled=${!!busy || !canBeFilmed() || !affordable('main')}>重新生成口播视频${cost(talkFee())}</button>`
   return stepPage(
     playerMarkup({
       label: main ? '口播视频' : '出镜形象',

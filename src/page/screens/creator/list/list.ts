@@ -50,6 +50,15 @@ export function creationItems(state: FrontendState, tasks: TaskView[], projectId
     })
 }
 
+/** The titles of what a presenter was filmed for in the open project and the user has not kept as a work yet. */
+export const unsavedVideosWith = (appearance: string): string[] =>
+  creationItems(vocaretLocal.state, liveTasks(), shell.projectId)
+    .filter(
+      ({ draft, status: { id } }) => draft.appearance === appearance && (id === 'completed' || id === 'packaging'),
+    )
+    .filter(({ status }) => !isSaved(status.task?.id))
+    .map(({ draft }) => vocaretCreations.title(draft))
+
 type Filter = CreationStatusId | 'all'
 
 const FILTERS: [Filter, string][] = [

@@ -16,16 +16,26 @@ function taker(fits: (task: TaskView) => boolean): TaskView | undefined {
   return same.find(({ status }) => !ENDED.includes(status)) ?? same[0]
 }
 
-const isCharged = ({ billing }: TaskView) => !!billing?.pending || !!billing?.charge
+/** While a charge is open, nothing is paid yet: only the account server's receipt says so. */
+const isCharged = ({ billing }: TaskView) => !!billing?.charge
+
+/** The narration that the next press goes on with. */
+function knownNarration(): TaskView | undefined {
+  if (session().voiceURL) return undefined // another one is wanted
+  const wanted = spoken()
+  const budget = draft().quality === 'high' ? 'high-talk-v1' : undefined
+  return taker(task => speechMatches(task, wanted) && inputOf(task).segmentBudget === budget)
+}
 
 /** Is the narration that the draft asks for paid for already? */
 export function narrationIsPaid(): boolean {
-  if (session().voiceURL) return false // another one is wanted
-  const wanted = spoken()
-  const budget = draft().quality === 'high' ? 'high-talk-v1' : undefined
-  const task = taker(task => speechMatches(task, wanted) && inputOf(task).segmentBudget === budget)
+  const task = knownNarration()
   return !!task && (task.status === 'succeeded' || isCharged(task))
 }
+
+/** Has its price perhaps left the balance already? Then the balance doesn't tell whether the next press can be paid. */
+export const chargeIsOpen = (action: 'voice' | 'main'): boolean =>
+  !!(action === 'voice' ? knownNarration() : knownTalk())?.billing?.pending
 
 /** The talking video that the next press goes on with. */
 function knownTalk(): TaskView<'talk'> | undefined {
@@ -46,6 +56,16 @@ export function talkIsPaid(): boolean {
   const task = knownTalk()
   return !!task && (task.status === 'succeeded' || (isCharged(task) && !(task.status === 'failed' && task.submitted)))
 }
+
+/** Have the subtitles of this narration been timed before? That is paid for once, whatever is composed of it. */
+export const subtitlesAreTimed = (): boolean =>
+  liveTasks().some(
+    ({ operation, payload, status }) =>
+      operation === 'align' &&
+      payload.speechId === session().speechTaskId &&
+      !payload.alignmentParent &&
+      status === 'succeeded',
+  )
 
 /** Has this part of a high-quality video been made? */
 export function partIsMade(index: number, fingerprint: string): boolean {

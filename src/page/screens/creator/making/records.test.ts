@@ -57,6 +57,8 @@ test('what has become of a creation is told by its tasks', () => {
     ['packaging 待风格设定', [talk, speech]],
     ['packaging 待风格设定', [task('render', { status: 'running' }, { previewSeconds: 8 }), talk, speech]],
     ['packaging 待风格设定', [task('talk', { status: 'running' }, { segmentOf: talk.id }), talk, speech]],
+    ['packaging 待风格设定', [task('speech', { status: 'unknown', ...open }, { text: '再见' }), talk, speech]],
+    ['failed 结果待核对', [task('speech', { status: 'unknown', ...open }, { text: '你好' }), talk, speech]],
   ]
   for (const [expected, tasks] of rows) assert.equal(labelOf(tasks), expected)
 

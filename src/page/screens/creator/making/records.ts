@@ -213,9 +213,18 @@ function draftFrom(task: TaskView, owner: string, tasks: Map<string, TaskView>):
 
 function status(record: Creation, state: State, tasks: TaskView[]): CreationStatus {
   const draft = state.creatorDrafts[record.id] ?? {}
-  const related = tasks.filter(
+  const isSpoken = (speech: TaskView) => inputOf(speech).text === (draft.script ?? '').trim()
+  const isCurrentTalk = (task: TaskView) => {
+    const speech = task.operation === 'talk' && tasks.find(({ id }) => id === task.payload.speechId)
+    return task.status === 'succeeded' && speech && isSpoken(speech) && currentVisualTask(task, draft)
+  }
+  const worked = tasks.filter(
     task => ownerOf(task) === record.id && counts(task) && !inputOf(task).previewSeconds && !isReplaced(task, tasks),
   )
+  const talk = worked.find(isCurrentTalk)
+  // What was tried with another text takes nothing from a video that is there.
+  const isLeftOver = (task: TaskView) => task.operation === 'speech' && !isSpoken(task)
+  const related = talk ? worked.filter(task => !isLeftOver(task)) : worked
   const running = related.find(task => taskRule(task).begun)
   if (running) return statusOfRunning(running)
   const waiting = related.find(task => task.operation === 'autopilot' && task.status === 'new')
@@ -226,17 +235,14 @@ function status(record: Creation, state: State, tasks: TaskView[]): CreationStat
   if (latest?.status === 'failed' || latest?.status === 'download-lost')
     return { id: 'failed', label: '需处理', task: latest }
 
-  const succeeded = current.filter(task => task.status === 'succeeded')
-  const final = succeeded.find(({ id, operation }) => operation === 'render' && id === draft.planId)
+  const final = current.find(
+    ({ id, operation, status }) => operation === 'render' && id === draft.planId && status === 'succeeded',
+  )
   if (final) {
     const saved = state.works.some(({ id, saveState }) => id === final.id && saveState !== 'pending')
     return { id: 'completed', label: saved ? '已保存' : '已完成', task: final }
   }
 
-  const talk = succeeded.find(({ operation, payload }) => {
-    const speech = operation === 'talk' && tasks.find(({ id }) => id === payload.speechId)
-    return speech && inputOf(speech).text === (draft.script ?? '').trim()
-  })
   if (!talk) return { id: 'draft', label: '草稿' }
   const saved = state.works.some(
     ({ id, sourceKind, outputId }) => id === talk.id && sourceKind === 'talk' && outputId === talk.outputId,

@@ -12,13 +12,13 @@ import { status } from '../../../kit/notice.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import type { AvatarDraft } from '../../../state/types.ts'
-import { inspect } from '../people/face-check.ts'
+import { inspect, inspectPicture } from '../people/face-check.ts'
 import { understandingCredits } from '../prices.ts'
 import { library } from '../tab.ts'
 import { isAffordable, pictureCredits, suggestionCredits, tierOf, videoCredits } from './prices.ts'
 import { startAfresh } from './settings.ts'
 import { isDone } from './tasks.ts'
-import { avatarDraft, followed, saveDraft, type Workshop } from './workshop.ts'
+import { avatarDraft, followed, referenceUrl, saveDraft, type Workshop } from './workshop.ts'
 
 // What can be done in the dialog of a digital person. The back end does the work; it goes on when the dialog is closed.
 
@@ -68,7 +68,9 @@ const STEPS = {
 
   confirm: {
     async run(draft) {
-      if (!draft.referenceId && !isDone(followed(draft).picture)) throw new Error('请先确认人物图片')
+      const { picture } = followed(draft)
+      if (!draft.referenceId && !isDone(picture)) throw new Error('请先确认人物图片')
+      await inspectPicture(isDone(picture) ? picture!.url! : referenceUrl(draft)) // a video of it has its price
       draft.stage = 'video'
     },
   },

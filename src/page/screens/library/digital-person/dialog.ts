@@ -20,7 +20,16 @@ import { isTooLong, portraitForm, videoForm } from './forms.ts'
 import { creditWords, isAffordable, pictureCredits, videoCredits, videoIsOffered } from './prices.ts'
 import { startAfresh, takeUp, UNNAMED } from './settings.ts'
 import { avatarTasks, findTask, isActive, isDiscardable, isDone, nameOf, phaseOf, waitedFor } from './tasks.ts'
-import { avatarDraft, type Followed, followed, isLocked, saveDraft, takeSuggestion, type Workshop } from './workshop.ts'
+import {
+  avatarDraft,
+  type Followed,
+  followed,
+  isLocked,
+  referenceUrl,
+  saveDraft,
+  takeSuggestion,
+  type Workshop,
+} from './workshop.ts'
 
 /** The one that is open. */
 let opened: Workshop | undefined
@@ -158,7 +167,7 @@ function preview({ shop, draft, followed: { picture, video } }: State): Template
 
   const making = atVideo ? video : picture
   const isMaking = isActive(making) || making?.status === 'unknown'
-  const reference = referenceId && `/media/${encodeURIComponent(referenceId)}`
+  const reference = referenceId && referenceUrl(draft)
   const shown = isDone(picture) ? picture!.url! : mode === 'reference' ? reference : ''
   const [width, height] = ratio.split(':').map(Number) as [number, number]
   const frame = { '--ratio': `${width / height}`, '--done': isMaking ? '0.45' : '' }

@@ -50,6 +50,9 @@ export const followed = ({ imageTaskId, videoTaskId, profileTaskId }: AvatarDraf
   profile: findTask('avatar-profile', profileTaskId),
 })
 
+/** The picture that the user has chosen themselves. */
+export const referenceUrl = ({ referenceId }: AvatarDraft): string => `/media/${encodeURIComponent(referenceId)}`
+
 /** Settings can't be changed while something is made from them. */
 export const isLocked = ({ picture, video, profile }: Followed): boolean =>
   isActive(video ?? picture) || isActive(profile)

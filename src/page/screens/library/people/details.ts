@@ -2,9 +2,10 @@ import { html, nothing } from 'lit-html'
 import { projectPresenters, vc, vcChoose } from '../../../frame/product.ts'
 import { render } from '../../../frame/render.ts'
 import { deleteLocal } from '../../../host/deletion.ts'
-import { vocaretLive } from '../../../host/live.ts'
+import { nameVoices, vocaretLive } from '../../../host/live.ts'
 import { kestoConfirm } from '../../../kit/confirm.ts'
 import { vcModal } from '../../../kit/dialog.ts'
+import { listed } from '../../../kit/format.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
 import { status } from '../../../kit/notice.ts'
 import { options, select } from '../../../kit/select.ts'
@@ -14,6 +15,7 @@ import { keepPlayer } from '../../../player/player.ts'
 import { dropMedia, videoStage } from '../../../player/video-stage.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
+import { unsavedVideosWith } from '../../creator/list/list.ts'
 import { newCreation } from '../../creator/list/opening.ts'
 import { creator } from '../../creator/state.ts'
 import { nameField } from '../name-field.ts'
@@ -49,6 +51,7 @@ export function showDetails(id: string): void {
     if (!now || work.error) return show()
     Object.assign(now.appearance, { name: wanted, description, voiceId: voice })
     if (vc.appearance === id) vc.voice = voice
+    nameVoices()
     vocaretLocal.persist()
     dialog.close()
     return now
@@ -68,9 +71,14 @@ export function showDetails(id: string): void {
   }
 
   const remove = async () => {
+    const unsaved = unsavedVideosWith(id)
     const { response } = await kestoConfirm({
       title: '移除出镜形象？',
-      message: `将从当前工程移除“${appearance.name}”，并清理独占的本机副本，外部原文件、共享资源与已保存作品保留。`,
+      message: [
+        `将从当前工程移除“${appearance.name}”，并清理独占的本机副本，外部原文件、共享资源与已保存作品保留。`,
+        ...(unsaved.length ? ['以下视频还没有保存到我的作品，移除后仍可在 AI 创作中打开并保存：'] : []),
+        ...listed(unsaved, '条视频'),
+      ].join('\n'),
       buttons: ['取消', '移除形象'],
       type: 'warning',
     })

@@ -74,9 +74,7 @@ export async function inspect(file: File | undefined, { tell, seen }: Watcher = 
     tell?.('正在准备本地人物检测')
     await lookAt()
 
-    const surface = document.createElement('canvas')
-    ;[surface.width, surface.height] = samplingSize(width, height)
-    const context = surface.getContext('2d', { willReadFrequently: true })!
+    const look = looker(width, height)
     let poster = ''
     let hits = 0
     let confidence = 0
@@ -87,10 +85,7 @@ export async function inspect(file: File | undefined, { tell, seen }: Watcher = 
         await after(video, 'seeked', () => {
           video.currentTime = time
         })
-      context.drawImage(video, 0, 0, surface.width, surface.height)
-      const { data } = context.getImageData(0, 0, surface.width, surface.height)
-      const score = await lookAt({ width: surface.width, height: surface.height, step: 4, data })
-      const picture = surface.toDataURL('image/jpeg', 0.85)
+      const { score, picture } = await look(video)
       seen?.(picture)
       if (score < SURE) continue
       hits++
@@ -107,6 +102,29 @@ export async function inspect(file: File | undefined, { tell, seen }: Watcher = 
     video.pause()
     video.removeAttribute('src')
     video.load() // lets the decoder go
+  }
+}
+
+/** Fails unless a picture shows a face clearly. A video of it would show none either. */
+export async function inspectPicture(url: string): Promise<void> {
+  const picture = Object.assign(new Image(), { src: url })
+  await picture.decode().catch(() => {
+    throw new Error('图片无法读取，请重新选择')
+  })
+  const { score } = await looker(picture.naturalWidth, picture.naturalHeight)(picture)
+  if (score < SURE) throw new Error('图片里没有检测到清晰的人物面部，请更换正面人物图片')
+}
+
+/** Looks at pictures of one size: how sure it is that one shows a face, and the picture itself as a data address. */
+function looker(ownWidth: number, ownHeight: number) {
+  const surface = document.createElement('canvas')
+  const [width, height] = samplingSize(ownWidth, ownHeight)
+  Object.assign(surface, { width, height })
+  const context = surface.getContext('2d', { willReadFrequently: true })!
+  return async (source: HTMLVideoElement | HTMLImageElement) => {
+    context.drawImage(source, 0, 0, width, height)
+    const { data } = context.getImageData(0, 0, width, height)
+    return { score: await lookAt({ width, height, step: 4, data }), picture: surface.toDataURL('image/jpeg', 0.85) }
   }
 }
 

@@ -3,13 +3,12 @@ import { selectedWorkIds, visibleCompletedWorks } from '../../../frame/works.ts'
 import { refresh } from '../../../frame/workspace.ts'
 import { kesto } from '../../../host/adapter.ts'
 import { kestoConfirm } from '../../../kit/confirm.ts'
+import { listed } from '../../../kit/format.ts'
 import { status } from '../../../kit/notice.ts'
 import { fresh } from '../../../kit/scope.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { project, session } from '../../publishing/scope.ts'
 import { workDisplayName } from '../work-facts.ts'
-
-const NAMED = 3
 
 /** Moves works to the recycle bin: the ticked ones, or those that are given. */
 export async function throwAway(given?: string[]): Promise<void> {
@@ -27,8 +26,7 @@ export async function throwAway(given?: string[]): Promise<void> {
   const works = visibleCompletedWorks().filter(({ id }) => ids.includes(id))
   const message = [
     `将${given ? ' ' : '所选 '}${ids.length} 部作品移入回收站？`,
-    ...works.slice(0, NAMED).map(work => `· ${workDisplayName(work)}`),
-    ...(ids.length > NAMED ? [`等 ${ids.length} 部作品`] : []),
+    ...listed(works.map(workDisplayName), '部作品'),
     '原文件会保留，可从回收站恢复。',
     ...(references.length
       ? ['以下引用将同时移除，恢复时不会覆盖后来的编辑：', references.map(({ name }) => name).join('、')]

@@ -1,0 +1,28 @@
+import type { PlatformWindow } from '../../browser/platform-window.ts'
+import type { HandSign } from '../../platforms/engine/manual-publication.ts'
+
+// The user may press the platform's own button at any time that they see its page. Whatever the platform, its window shows
+// that in one of three ways.
+
+const NOTICE = 'KESTO_SUCCESS_NOTICE'
+
+/** Tells of every post that leaves the window, and of what a page shows after one; ours are among them. */
+export function watchForPosts(window: PlatformWindow, posted: string[], seen: (sign: HandSign) => void): void {
+  const look = () => {
+    if (posted.some(address => isSamePage(address, window.url))) seen('aftermath')
+  }
+  window.on('posting', () => seen('request'))
+  window.on('moved', look)
+  window.on('document', () => {
+    look()
+    window.call('watchSuccess', { line: NOTICE }, { readOnly: true }).catch(() => {}) // it has gone on
+  })
+  window.on('info', line => {
+    if (line === NOTICE) seen('aftermath')
+  })
+}
+
+function isSamePage(one: string, other: string): boolean {
+  const [{ origin, pathname }, seen] = [new URL(one), new URL(other)]
+  return origin === seen.origin && pathname === seen.pathname.replace(/(.)\/$/, '$1')
+}
