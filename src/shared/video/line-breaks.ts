@@ -145,7 +145,7 @@ const NEW_THOUGHT = /^(?:[先再才又却]|还是|而是|但是?|所以|因为|�
 function isQuoted(before: string, after: string): boolean {
   const [begun = ''] = /[“‘「『《][^”’」』》]*$/.exec(before) ?? []
   const [left = ''] = /^[^“‘「『《”’」』》]*[”’」』》]/.exec(after) ?? []
-  return !!begun && !!left && begun.length + left.length <= 12
+  return !!begun && !!left && begun.length + left.length <= 9
 }
 
 /** Does a text say what isn't, or what nobody should do? */

@@ -89,19 +89,19 @@ const open = ({ id, start, end, presenter, heading, items, itemStarts, kind }) =
   const foot = 0.84 * H
   if (round) {
     paint(ground(box, { x: 0, y: 0, w: W, h: H }, 'deep'), 'deep')
+    const head = ground(box, { x: 0, y: 0, w: W, h: upper }, 'deep')
+    paint(head, 'deep')
+    const place = { x: side, y: 0.05 * H, w: W - 2 * side, h: upper - 0.065 * H }
+    if (!once) write(head, heading, place, { most: 17 * u })
+    come(head, alone ? begins : start)
     if (alone) {
       const cover = ground(box, { x: 0, y: 0, w: W, h: foot }, 'loud')
       paint(cover, 'loud')
       const right = wide ? 0.7 * W - side : W - 2 * side
       write(cover, heading, { x: side, y: 0.08 * H, w: right, h: (wide ? 0.7 : 0.54) * H }, { most: 40 * u })
       come(cover, start)
-      tl.set(cover, { opacity: 0 }, begins + 0.45) // until what follows has closed over it
+      tl.set(cover, { opacity: 0 }, begins)
     }
-    const head = ground(box, { x: 0, y: 0, w: W, h: upper }, 'deep')
-    paint(head, 'deep')
-    const place = { x: side, y: 0.05 * H, w: W - 2 * side, h: upper - 0.065 * H }
-    if (!once) write(head, heading, place, { most: 17 * u })
-    come(head, alone ? begins : start)
   } else {
     const h = 0.1 * H
     const size = Math.max(least, Math.min(h * 0.62, ((wide ? 0.5 : 0.86) * W) / widthOf(heading)))
@@ -180,7 +180,7 @@ const tell = (room, place, { long = () => 1, ...looks } = {}) => {
   const { items, told, end, round, alone, layer } = room
   const back = ground(layer, place, 'loud')
   paint(back, 'loud')
-  come(back, told[0], 'left', alone && !round ? 0 : 0.45) // over the talk the ground of a large heading is there already
+  come(back, told[0], 'left', alone ? 0 : 0.45) // after a large heading the ground is there already
   if (!round) go(back, end - 0.3)
   // Longer texts get higher rows.
   const weights = items.map(item => Math.max(8, widthOf(item)))
