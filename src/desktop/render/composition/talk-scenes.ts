@@ -60,12 +60,13 @@ export function drawTalkScene(
   const large = figure ?? claim
   if (!large) return join([...above, ...each([...unsaid, ...items], id, grid.words)])
   const about = [...unsaid, ...items.slice(claim ? 0 : 1)]
-  const [upper, lower] = divide(grid.words, about.length ? [2.2, 1] : [1, 0]).map(box => ({ ...grid.words, ...box }))
+  const share = claim ? 2.2 : 1.5
+  const [upper, lower] = divide(grid.words, about.length ? [share, 1] : [1, 0]).map(box => ({ ...grid.words, ...box }))
   const at = told + 0.3 * pace
   return join([
     ...above,
     strip(id, large, upper!, { start: told, most: 40 }),
-    ...each(about, `${id}-about`, lower!, { top: true, quiet: true, most: 9 }),
+    ...each(about, `${id}-about`, lower!, { top: true, quiet: true, most: claim ? 9 : 13 }),
     { blocks: [], steps: [], counts: counts ? countsOf(message, `#${id}>.line`, at, Math.min(1, end - at)) : [] },
   ])
 }
