@@ -37,7 +37,7 @@ const write = (into, text, place, { most = 30 * u, down = 0.5, align = 0 } = {})
     const [w, h] = [Math.min(place.w, (widthOf(text) + 0.05) * size), size * LINE_HEIGHT]
     const box = area({ x: place.x + (place.w - w) * align, y, w, h })
     y += h
-    const node = add(into, 'p', { style: `${box};font-size:${size}px;line-height:${h}px;text-align:center` })
+    const node = add(into, 'p', { style: `${box};font-size:${size}px;line-height:${h}px;text-align:${align ? 'center' : 'left'}` })
     node.textContent = text
     return node
   })
