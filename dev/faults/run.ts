@@ -1,5 +1,6 @@
 // Breaks the paid roads at as many points as the time allows, and tells what was paid twice, lost or left behind.
-//   npm run faults -- [--minutes 10] [--workers 3] [--steps write,speech,talk] [--kinds kill,answer,answers,disk] [--local]
+//   npm run faults -- [--minutes 10] [--workers 3] [--steps write,speech,talk] [--kinds kill,answer,answers,disk,power]
+//     [--local]
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
@@ -13,7 +14,7 @@ const { values } = parseArgs({
   options: {
     minutes: { type: 'string', default: '10' },
     workers: { type: 'string', default: '3' },
-    steps: { type: 'string', default: 'write,speech,talk,plan,publish,music,picture,person,batch' },
+    steps: { type: 'string' },
     kinds: { type: 'string', default: 'kill,answer' },
     local: { type: 'boolean' }, // scripts, speech and subtitles are made by models on this machine
     name: { type: 'string', default: 'run' }, // of the folder that keeps the results
@@ -30,26 +31,25 @@ if (values.local) {
   const packs = await startPackStore(process.env.FAULTS_PACKS) // makes them, for all workers
   packs.stop()
 }
-const { workers, minutes, steps, kinds, seed } = values
-await Promise.all(
-  Array.from({ length: Number(workers) }, (_, index) => {
-    const args = [
-      '--import',
-      'tsx',
-      'dev/faults/worker.ts',
-      `${index}`,
-      workers,
-      minutes,
-      steps,
-      kinds,
-      folder,
-      results,
-      seed,
-      presenter(),
-    ]
-    return once(spawn(process.execPath, args, { stdio: 'inherit' }), 'exit')
-  }),
-)
+const { workers, minutes, kinds, seed } = values
+const { steps = 'write,speech,talk,plan,publish,music,picture,person,batch' } = values
+/** Runs a program of this folder beside the others; false when it fails. */
+async function program(name: string, ...args: string[]): Promise<boolean> {
+  const all = ['--import', 'tsx', join(import.meta.dirname, name), ...args]
+  const [code] = await once(spawn(process.execPath, all, { stdio: 'inherit' }), 'exit')
+  return code === 0
+}
+const programs: Promise<boolean>[] = []
+if (kinds.split(',').includes('power')) {
+  const { steps = 'write,speech,talk,plan,render,save,words' } = values
+  programs.push(program('power.ts', minutes, steps, join(folder, 'power'), results, presenter()))
+}
+if (kinds !== 'power')
+  for (let index = 0; index < Number(workers); index++) {
+    const points = [`${index}`, workers, minutes, steps, kinds]
+    programs.push(program('worker.ts', ...points, folder, results, seed, presenter()))
+  }
+const ended = await Promise.all(programs)
 
 interface Result {
   point?: object
@@ -59,6 +59,7 @@ interface Result {
 const tried = readFileSync(results, 'utf8')
   .trim()
   .split('\n')
+  .filter(Boolean)
   .map(line => JSON.parse(line) as Result)
   .filter(({ point, met }) => point && met)
 const found = new Map<string, object[]>()
@@ -66,5 +67,8 @@ for (const { point, wrong = [] } of tried) for (const one of wrong) found.set(on
 console.log(`${tried.length} points tried; all of them in ${results}`)
 for (const [one, points] of [...found].sort((a, b) => b[1].length - a[1].length))
   console.log(`${points.length} × ${one}, as at ${JSON.stringify(points[0])}`)
+const died = ended.filter(isWell => !isWell).length
+if (died) console.log(`${died} of ${ended.length} workers failed: what they should have tried is missing`)
 // Whatever is paid twice, or left unpaid, held or unfinished.
-process.exitCode = [...found.keys()].some(one => !one.startsWith('litter')) ? 1 : 0
+const isBad = [...found.keys()].some(one => !one.startsWith('litter'))
+process.exitCode = isBad || died || !tried.length ? 1 : 0

@@ -7,7 +7,7 @@ import { openBackEnd } from '../../src/desktop/application.ts'
 import { isFinal, type Ledger } from '../../src/desktop/publishing/credits/ledger.ts'
 import { chargedRecords } from '../../src/desktop/tasks/recovery-rules.ts'
 import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
-import { persistSavedWork } from '../../src/shared/creation/saved-work.ts'
+import { persistSavedWork, visibleSavedWork } from '../../src/shared/creation/saved-work.ts'
 import type { PublishingOperation } from '../../src/shared/publishing/operations.ts'
 import type { PlatformId } from '../../src/shared/publishing/platforms.ts'
 import type { Operation, TaskResult, TaskView } from '../../src/shared/tasks/task.ts'
@@ -244,7 +244,10 @@ const steps: Record<Step, () => Promise<void>> = {
     const request = { ...of, ...format, characterId: notes.presenter! }
     const { id } = await press(
       'talk',
-      () => host.talk(request as never),
+      async again => {
+        if (again) await importPresenter() // that is what the user is told to do when its file is lost
+        return host.talk(request as never)
+      },
       ({ payload }) => host.talk({ ...(payload as object), fresh: true } as never),
     )
     notes.talkId = id
@@ -304,6 +307,8 @@ const steps: Record<Step, () => Promise<void>> = {
     await press('avatar-profile', order, order)
   },
   async words() {
+    const isListed = async () => !!visibleSavedWork(await host.publishingSnapshot('p'), { id: notes.workId! })
+    for (let round = 0; round < 600 && !(await isListed().catch(() => false)); round++) await setTimeout(200)
     for (let round = 0; round < 6; round++)
       try {
         if (!backEnd.account.token) await signIn().catch(() => {})

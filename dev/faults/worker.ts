@@ -26,6 +26,7 @@ import { startPackStore } from '../stand-ins/local-models/store.ts'
 import { pictures } from '../stand-ins/models/talk.ts'
 import { startPlatforms } from '../stand-ins/platforms/server/start.ts'
 import { Between, FAULTS, type FaultName, MOMENTS, type Target, USELESS } from './proxy.ts'
+import { type Spent, spentBetween, wronglyPaid } from './spent.ts'
 import { STEPS, type Step } from './steps.ts'
 
 interface Point {
@@ -58,6 +59,10 @@ interface Run {
   killed: boolean
 }
 
+/** How long a run may take: without faults as long as a busy machine needs, and later some times as long as that. */
+const LONGEST = 20 * 60_000
+const limits = new Map<Step, number>()
+
 let child: ChildProcess | undefined
 async function run(until: Step, { write, request }: Partial<Point> = {}): Promise<Run> {
   rmSync(writes, { force: true })
@@ -82,7 +87,7 @@ async function run(until: Step, { write, request }: Partial<Point> = {}): Promis
   const events: Run['events'] = []
   const errors: string[] = []
   child.stderr!.on('data', data => errors.push(String(data)))
-  const late = setTimeout(() => child!.kill('SIGKILL'), 150_000)
+  const late = setTimeout(() => child!.kill('SIGKILL'), limits.get(until) ?? LONGEST)
   const ended = once(child, 'exit')
   for await (const line of createInterface(child.stdout!)) {
     try {
@@ -116,10 +121,15 @@ async function restore(step: Step): Promise<void> {
 
 const say = (result: object) => appendFileSync(results!, `${JSON.stringify(result)}\n`)
 
+const KILLS = ['half', 'before', 'after']
+const FULL = ['full', 'tight']
+
 /** Everything that a step asks and writes when nothing goes wrong, as points to break it at. */
 async function record(step: Step): Promise<{ points: Point[]; spent: Spent }> {
   const before = await insight()
+  const started = Date.now()
   const { events, killed } = await run(step)
+  limits.set(step, Math.max(150_000, 5 * (Date.now() - started)))
   if (killed || !events.some(event => event.finished))
     throw new Error(`${step} without faults: ${JSON.stringify(events)}`)
   const points: Point[] = []
@@ -146,30 +156,10 @@ async function record(step: Step): Promise<{ points: Point[]; spent: Spent }> {
     for (const line of readFileSync(writes, 'utf8').trim().split('\n')) {
       const [file = '', nth = ''] = line.split(' ')
       if (Number(nth) > 60) continue
-      for (const how of kinds!.includes('kill') ? ['half', 'before', 'after'] : ['full', 'tight'])
-        points.push({ step, write: { file, nth: Number(nth), how } })
+      const hows = [...(kinds!.includes('kill') ? KILLS : []), ...(kinds!.includes('disk') ? FULL : [])]
+      for (const how of hows) points.push({ step, write: { file, nth: Number(nth), how } })
     }
   return { points, spent: spentBetween(before, await insight()) }
-}
-
-type Spent = Record<string, { times: number; credits: number }>
-
-/** What was charged in between, by what it was for. */
-function spentBetween(before: Insight, after: Insight): Spent {
-  const known = new Set(before.ledger.map(({ id }) => id))
-  const byTask = new Map<string, number>()
-  for (const { id, reference, delta, kind } of after.ledger)
-    if (!known.has(id) && kind.startsWith('TASK')) byTask.set(reference, (byTask.get(reference) ?? 0) - delta)
-  const spent: Spent = {}
-  for (const [task, credits] of byTask) {
-    if (!credits) continue
-    const operation = Object.values(after.operations).find(({ admission }) => admission.request_key === task)
-    const name = operation?.admission.capability ?? 'other'
-    const sum = (spent[name] ??= { times: 0, credits: 0 })
-    sum.times++
-    sum.credits += credits
-  }
-  return spent
 }
 
 /** An answer of no use is paid for, and so is the next. Only graphics of no use cost nothing: simple ones take their place. */
@@ -184,15 +174,7 @@ function withAnother(expected: Spent, spent: Spent): Spent {
 
 /** What is wrong after the user has gone on to the end. */
 function audit(before: Insight, after: Insight, expected: Spent, until: Step): string[] {
-  const wrong: string[] = []
-  const spent = spentBetween(before, after)
-  for (const name of new Set([...Object.keys(spent), ...Object.keys(expected)])) {
-    const [is, should] = [spent[name], expected[name]]
-    if ((is?.credits ?? 0) > (should?.credits ?? 0))
-      wrong.push(`PAID TWICE ${name} ${is?.times}x ${is?.credits} for ${should?.credits ?? 0}`)
-    if ((is?.credits ?? 0) < (should?.credits ?? 0))
-      wrong.push(`unpaid ${name} ${is?.credits ?? 0} for ${should?.credits}`)
-  }
+  const wrong = wronglyPaid(spentBetween(before, after), expected)
   for (const [key, { settlement, debited, admission }] of Object.entries(after.operations))
     if (!before.operations[key] && debited && !settlement) wrong.push(`never settled ${admission.capability}`)
   wrong.push(...auditPosts(before, after, until))
@@ -249,7 +231,7 @@ function auditPosts(before: Insight, after: Insight, until: Step): string[] {
   ]
 }
 
-const isDisk = (write: Point['write']) => write?.how === 'full' || write?.how === 'tight'
+const isDisk = (write: Point['write']) => !!write && FULL.includes(write.how)
 const share = (point: Point) => {
   let sum = Number(seed)
   for (const letter of JSON.stringify(point)) sum = (sum * 31 + letter.charCodeAt(0)) % 1_000_003

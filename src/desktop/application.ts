@@ -61,7 +61,7 @@ export interface BackEnd {
 
 export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
   const { folder, server, dialogs, url, push = () => {}, quit = async () => {} } = options
-  const product = { website: '', supportEmail: '', paymentGateway: '', ...options.product }
+  const product = { website: '', supportEmail: '', paymentGateway: '', paymentHosts: [], ...options.product }
   const safeStorage = windowsStorage(folder)
   const storage = createCredentialStorage({ platform: process.platform, directory: folder, safeStorage })
   const account = new Account(folder, storage, server, undefined, () => deviceInLedger(join(folder, 'Publishing')))

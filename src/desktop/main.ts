@@ -78,7 +78,12 @@ export async function start({
         quit,
       })
     const backEnd = openBackEnd()
-    const window = await page.open({ path: `/?v=${application.version}#ai`, backEnd, ...launch })
+    const window = await page.open({
+      path: `/?v=${application.version}#ai`,
+      backEnd,
+      hosts: product?.paymentHosts,
+      ...launch,
+    })
     const ended = window.closed.then(async () => {
       page!.close()
       await (await backEnd).close()

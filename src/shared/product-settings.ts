@@ -4,4 +4,6 @@ export interface ProductSettings {
   supportEmail: string
   /** Origin of the only pages that may ask for a payment. */
   paymentGateway: string
+  /** Where these pages and what they load may come from, as names of hosts; `*` stands for any beginning. */
+  paymentHosts: string[]
 }

@@ -46,12 +46,12 @@ test('the window shows the application and nothing else, whatever is clicked or 
   assert.deepEqual(visits, [])
   assert.equal(await page.run(() => location.hash), '#ai')
 
-  await page.run(
-    src => void document.body.append(Object.assign(document.createElement('iframe'), { src })),
-    `${site}/frame`,
-  )
+  const elsewhere = `${site.replace('127.0.0.1', 'words.localhost')}/told`
+  for (const address of [elsewhere, `${site}/frame`])
+    await page.run(src => void document.body.append(Object.assign(document.createElement('iframe'), { src })), address)
   await until('the frame', () => visits.length)
-  assert.deepEqual(visits, ['/frame'], 'a frame inside the page may show another site')
+  await pause(400)
+  assert.deepEqual(visits, ['/frame'], 'a frame may show another site of this machine, and no other name is asked for')
 })
 
 test('caption buttons move the window, and the page hears of it', async t => {

@@ -215,6 +215,18 @@ test('a connection lost before or within an answer is no answer', async t => {
   await assert.rejects(cut.request('/api/auth/forgot', {}, false), lost)
 })
 
+test('a payment that is answered with nothing has failed', async t => {
+  const { account, reply } = await slowServer(t)
+  const failed = { message: '账号服务暂不可用，请稍后重试' }
+  const config = assert.rejects(account.paymentConfig(), failed)
+  await reply('/api/payments/wechat/config?product_id=talking-video', { enabled: true, packs: [] })
+  await reply('/api/payments/alipay/config?product_id=talking-video', null)
+  await config
+  const status = assert.rejects(account.paymentStatus({ channel: 'alipay', id: '1' }), failed)
+  await reply('/api/payments/alipay/orders/1', null)
+  await status
+})
+
 test('the balance is shown while paid work is being submitted, and when that is done', async t => {
   const { account, take, waiting } = await slowServer(t)
   const shown: (number | null)[] = []

@@ -218,7 +218,7 @@ export class Account {
 
   async paymentConfig(): Promise<Record<PaymentChannel, PaymentChannelConfig>> {
     const read = (channel: PaymentChannel) =>
-      this.request<PaymentChannelConfig>(`/api/payments/${channel}/config?product_id=${PRODUCT}`)
+      this.#payment<PaymentChannelConfig>(`${channel}/config?product_id=${PRODUCT}`)
     const [wechat, alipay] = await Promise.all([read('wechat'), read('alipay')])
     return { wechat, alipay }
   }
@@ -233,14 +233,21 @@ export class Account {
     if (!CHANNELS.has(channel) || !Number.isSafeInteger(amount_cents) || !isName(request_key, /^[\w:-]{1,80}$/))
       throw new Error('充值资料无效')
     const body = { amount_cents, offer_id, request_key, product_id: PRODUCT }
-    return this.request(`/api/payments/${channel}/orders`, body)
+    return this.#payment(`${channel}/orders`, body)
   }
 
   async paymentStatus(order: { channel: PaymentChannel; id: string; query?: boolean }): Promise<RechargeOrder> {
     const { channel, id, query = false } = order
     if (!CHANNELS.has(channel) || !isName(id, /^[\w-]{1,80}$/)) throw new Error('订单编号无效')
-    const path = `/api/payments/${channel}/orders/${id}`
-    return query ? this.request(`${path}/query`, {}) : this.request(path)
+    const path = `${channel}/orders/${id}`
+    return query ? this.#payment(`${path}/query`, {}) : this.#payment(path)
+  }
+
+  /** An answer that says nothing is none: whoever waits for it can ask again. */
+  async #payment<T>(path: string, body?: object): Promise<T> {
+    const answer = await this.request<T | undefined>(`/api/payments/${path}`, body)
+    if (!answer) throw new Error('账号服务暂不可用，请稍后重试')
+    return answer
   }
 
   private end(): void {

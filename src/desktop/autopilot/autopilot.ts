@@ -55,10 +55,7 @@ export async function prepare(
   if (account && !(account.token && account.user)) throw new Error('请先登录岚音')
   const since = existing(engine, creationId) // a second click may have been faster
   if (since) return since
-  const task = await engine.task('autopilot', inputOf(input, quality))
-  task.billingOwner = account?.user?.id
-  await engine.save()
-  return task
+  return engine.task('autopilot', inputOf(input, quality), { billingOwner: account?.user?.id })
 }
 
 /** What is wrong with the choices that one video and a batch share. */

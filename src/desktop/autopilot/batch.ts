@@ -116,8 +116,9 @@ export async function submit(engine: Engine, input: BatchRequest, steps: Steps =
   const look = { aspectRatio, subtitlePreset, visualElements, materials }
   const common = { projectId, characterId, voiceId, direction, duration, ...look, ...quality }
   const count = creationIds.length
-  const batch = await engine.task('autopilot-batch', { batchId, projectId, creationIds, common, count })
-  Object.assign(batch, { billingOwner: account?.user?.id, jobs: [] })
+  const payload = { batchId, projectId, creationIds, common, count }
+  const batch = await engine.task('autopilot-batch', payload, { billingOwner: account?.user?.id })
+  batch.jobs = []
   await announce(engine, batch, 'queued', `正在准备批量创作 ${count} 条`)
   const items = register(engine, batch).finally(() => preparing.delete(batch.id))
   preparing.set(batch.id, items)

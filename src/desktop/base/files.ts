@@ -8,9 +8,10 @@ import {
   openSync,
   renameSync as renameAtOnceSync,
   rmSync as rmAtOnceSync,
+  statSync,
   writeSync,
 } from 'node:fs'
-import { copyFile as copyAtOnce, mkdir, open, rename as renameAtOnce, rm as rmAtOnce } from 'node:fs/promises'
+import { chmod, copyFile as copyAtOnce, mkdir, open, rename as renameAtOnce, rm as rmAtOnce } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 
@@ -57,8 +58,11 @@ const tolerate = ({ force }: Removal, error: unknown): void => {
 export const rename = (from: string, to: string): Promise<void> => patiently(() => renameAtOnce(from, to))
 export const renameSync = (from: string, to: string): void => patientlySync(() => renameAtOnceSync(from, to))
 
-/** Writes over what is there. */
-export const copyFile = (from: string, to: string): Promise<void> => patiently(() => copyAtOnce(from, to))
+/** Writes over what is there. The copy is on the disk afterwards: the user may remove the original. */
+export async function copyFile(from: string, to: string): Promise<void> {
+  await patiently(() => copyAtOnce(from, to))
+  await flushFiles([to])
+}
 
 export const rm = (path: string, removal: Removal = {}): Promise<void> =>
   patiently(() => rmAtOnce(path, removal)).catch(error => tolerate(removal, error))
@@ -71,7 +75,53 @@ export function rmSync(path: string, removal: Removal = {}): void {
   }
 }
 
-// A file is flushed before it takes the old one's place: after a power cut either the old or the new text is there.
+// For half a minute and longer what was written is only in memory, and a power cut takes it. So a file and its name are
+// flushed before any record names it, and whoever reads such a record asks whether the file is there as it says.
+
+/**
+ * Flushes files and their names, so that a record of them can be saved. What has gone meanwhile needs nothing, and what
+ * can't be flushed, or is held for long, is whole all the same: the system writes it a little later.
+ */
+export async function flushFiles(files: Iterable<string>): Promise<void> {
+  const folders = new Set<string>()
+  for (const file of files) {
+    folders.add(dirname(file))
+    await patiently(() => flushFile(file)).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'ENOENT' && !CANT_FLUSH.has(error.code!) && !isHeld(error)) throw error
+    })
+  }
+  for (const folder of folders) await flushFolder(folder)
+}
+
+const isWindows = process.platform === 'win32'
+const FLUSHED = isWindows ? 'r+' : 'r' // Windows flushes only what is open for writing
+
+async function flushFile(file: string): Promise<void> {
+  if (isWindows) await chmod(file, 0o600) // copies of what a messenger has received are read-only
+  await flush(file, FLUSHED)
+}
+
+async function flush(path: string, flags: string): Promise<void> {
+  const handle = await open(path, flags)
+  await handle.sync().finally(() => handle.close())
+}
+
+function flushSync(path: string, flags: string): void {
+  const handle = openSync(path, flags)
+  try {
+    fsyncSync(handle)
+  } finally {
+    closeSync(handle)
+  }
+}
+
+/** Is a file there, and as large as its record says, where that says anything? What a power cut has emptied isn't. */
+export function isThere(file: string | null | undefined, bytes?: number): boolean {
+  const found = file ? statSync(file, { throwIfNoEntry: false }) : undefined
+  return !!found?.isFile() && found.size > 0 && (bytes ?? found.size) === found.size
+}
+
+// Records are flushed before they take the old one's place: after a power cut either the old or the new text is there.
 
 /** Replaces a file as a whole, readable by its owner only. The content may come in pieces. */
 export async function replaceFile(file: string, content: string | Uint8Array | Uint8Array[]): Promise<void> {
@@ -84,9 +134,10 @@ export async function replaceFile(file: string, content: string | Uint8Array | U
     await handle.close()
   }
   await rename(part, file)
+  await flushFolder(dirname(file))
 }
 
-/** The same for what has to be there before anything else happens: the old file doesn't come back after a power cut. */
+/** The same for what has to be there before anything else happens. */
 export function replaceFileSync(file: string, content: string | Uint8Array): void {
   const part = `${file}.tmp`
   const handle = openSync(part, 'w', 0o600)
@@ -103,7 +154,7 @@ export function replaceFileSync(file: string, content: string | Uint8Array): voi
     rmSync(part, { force: true }) // on a full disk it would take the room of the next try
     throw error
   }
-  flushFolder(dirname(file))
+  flushFolderSync(dirname(file))
 }
 
 /** Makes a folder where there is none: Windows refuses to make a drive's own, though it needn't. */
@@ -113,20 +164,28 @@ export async function makeFolder(folder: string): Promise<void> {
 
 const CANT_FLUSH = new Set(['EINVAL', 'ENOTSUP', 'EOPNOTSUPP', 'EBADF', 'EISDIR'])
 
-/** The new file is in its place already, so a folder that can't be flushed fails nothing. */
-function flushFolder(folder: string): void {
-  if (process.platform === 'win32') return
+/** Else the old file could come back. The new one is in its place already, so a folder that can't be flushed fails nothing. */
+async function flushFolder(folder: string): Promise<void> {
+  if (isWindows) return
   try {
-    const handle = openSync(folder, 'r')
-    try {
-      fsyncSync(handle)
-    } finally {
-      closeSync(handle)
-    }
+    await flush(folder, 'r')
   } catch (error) {
-    if (!CANT_FLUSH.has((error as NodeJS.ErrnoException).code!))
-      process.emitWarning(`记录已保存，但存储目录刷盘未确认；请检查存储设备。${folder}`)
+    warnOfFolder(folder, error as Error)
   }
+}
+
+function flushFolderSync(folder: string): void {
+  if (isWindows) return
+  try {
+    flushSync(folder, 'r')
+  } catch (error) {
+    warnOfFolder(folder, error as Error)
+  }
+}
+
+function warnOfFolder(folder: string, { code = '' }: NodeJS.ErrnoException): void {
+  if (!CANT_FLUSH.has(code) && code !== 'ENOENT')
+    process.emitWarning(`记录已保存，但存储目录刷盘未确认；请检查存储设备。${folder}`)
 }
 
 // Windows says EISDIR where a disk for cameras and sticks knows no links.
@@ -140,6 +199,7 @@ export function placeFile(file: string, target: string): 'link' | 'copy' {
   } catch (error) {
     if (!NO_LINKS.includes((error as NodeJS.ErrnoException).code ?? '')) throw error
     copyFileSync(file, target, constants.COPYFILE_EXCL)
+    flushSync(target, FLUSHED)
     return 'copy'
   }
 }

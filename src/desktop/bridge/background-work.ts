@@ -3,6 +3,7 @@ import { clean } from '../deletion/local-cleanup.ts'
 import { resumeAvatar } from '../library/digital-people/resume.ts'
 import { queueMaterialAnalysis, resumeMaterialBatch } from '../library/materials/material-analysis.ts'
 import { readPageState } from '../library/page-state.ts'
+import { restoreEmptied } from '../tasks/emptied-outputs.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { TaskRecovery } from '../tasks/task-recovery.ts'
 
@@ -41,6 +42,7 @@ export class BackgroundWork {
     for (const batch of Object.values(materialBillings))
       if (!batch.billing?.settled && isOwn(batch)) resumeMaterialBatch(engine, batch.id).catch(() => {})
     for (const task of tasks) if (isTakingVoice(task) && isOwn(task)) resumeAvatar(engine, task.id).catch(() => {})
+    restoreEmptied(engine, isOwn).catch(() => {}) // each stands on its task
     const pending = materials.filter(material => material.analysisStatus === 'pending' && isOwn(material))
     queueMaterialAnalysis(
       engine,

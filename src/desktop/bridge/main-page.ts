@@ -20,7 +20,7 @@ export interface PageFiles {
   kestoMedia(request: Request): Promise<Response>
 }
 
-type Launch = Pick<MainWindowOptions, 'headless' | 'debuggingPort'>
+type Launch = Pick<MainWindowOptions, 'headless' | 'debuggingPort' | 'hosts'>
 
 export interface PageOptions extends Launch {
   /** What answers the page. Its window opens meanwhile. */

@@ -14,7 +14,8 @@ export async function mediaFile(engine: Engine, id: string): Promise<string> {
   const clip = engine.state.materials.find(({ videoId, kind }) => videoId === id && kind === '视频')
   if (clip) return playedClip(engine, clip)
   const character = engine.state.characters.find(({ posterId }) => posterId === id)
-  if (character && character.posterVersion !== POSTER_VERSION) await renewPoster(engine, character).catch(() => {}) // the old one is still a poster
+  if (character && (character.posterVersion !== POSTER_VERSION || !engine.has(id)))
+    await renewPoster(engine, character).catch(() => {}) // the old one is still a poster
   return engine.file(id)
 }
 

@@ -1,7 +1,7 @@
 import { copyFile, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { AlignmentUnit } from '../../shared/narration/alignment.ts'
-import { rename, replaceFile } from '../base/files.ts'
+import { flushFiles, rename, replaceFile } from '../base/files.ts'
 import { command, ffmpeg, probe } from '../base/media.ts'
 import { projectScript } from '../narration/alignment/script-timing.ts'
 import type { AsrJobRequest, RecognitionCues, TtsJobRequest, WorkerKind } from './types.ts'
@@ -37,6 +37,7 @@ async function finishSpeech(made: string, { durationFactor, finalOutput }: TtsJo
   if (!audio || !(Math.abs(duration - spoken * durationFactor) <= 0.2))
     throw unconfirmed('本地配音后处理校验未通过，原始音频已保留')
   await rename(part, finalOutput)
+  await flushFiles([finalOutput])
   return { file: finalOutput, seconds: duration }
 }
 

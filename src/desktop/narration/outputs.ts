@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { MediaInfo } from '../../shared/library/media.ts'
@@ -61,6 +60,5 @@ export const sounds = ({ audio, duration }: MediaInfo): boolean => audio && dura
 
 /** Does a finished task still have the sound or video that it made? */
 export function hasMedia(engine: Engine, { status, outputId, media }: Task): boolean {
-  const file = outputId && engine.state.files[outputId]
-  return status === 'succeeded' && !!file && existsSync(file) && !!media && media.duration > 0
+  return status === 'succeeded' && engine.has(outputId) && !!media && media.duration > 0
 }

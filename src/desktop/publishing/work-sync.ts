@@ -1,4 +1,4 @@
-import { constants, statSync } from 'node:fs'
+import { constants } from 'node:fs'
 import { copyFile, link } from 'node:fs/promises'
 import { join } from 'node:path'
 import { withoutNumber } from '../../shared/creation/title.ts'
@@ -6,7 +6,7 @@ import type { Project, Work } from '../../shared/page-state.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { hash } from '../base/digest.ts'
 import { fileStamp, stampText } from '../base/file-stamp.ts'
-import { rename, rm } from '../base/files.ts'
+import { flushFiles, isThere, rename, rm } from '../base/files.ts'
 import { JsonFile } from '../base/json-file.ts'
 import { safeName } from '../base/safe-name.ts'
 import { pageStateFile, readPageState } from '../library/page-state.ts'
@@ -114,11 +114,17 @@ export class WorkSync {
     if (isAll.every(Boolean)) this.#brought = state
   }
 
-  /** Works whose copy in the project's folder was deleted there: they are brought again. */
+  /**
+   * Works whose copy in the project's folder was deleted or emptied there: they are brought again, if need be once their
+   * video has been made again.
+   */
   #missing(owner: string): string[] {
+    const { tasks } = this.#options.engine.state
     const { works } = this.map.value
     const rows = this.#options.store.rawRows<Pick<Job, 'id' | 'output_path'>>('SELECT id, output_path FROM tasks')
-    return rows.filter(({ id, output_path }) => works[id]?.owner === owner && !exists(output_path)).map(({ id }) => id)
+    return rows
+      .filter(({ id, output_path }) => works[id]?.owner === owner && !isThere(output_path))
+      .map(({ id }) => `${id} ${tasks.find(task => task.id === id)?.status}`)
   }
 
   /** What the user has deleted from the page's works is gone from here too, once nobody publishes it any more. */
@@ -177,7 +183,7 @@ export class WorkSync {
     if (inBin(store, 'work', id)) return true
     const [row] = store.rawRows<Job>('SELECT * FROM tasks WHERE id = ?', id)
     if (!row) return false
-    if (known?.sourceOutputId === outputId && exists(row.output_path)) return true
+    if (known?.sourceOutputId === outputId && isThere(row.output_path)) return true
     const theirs = parsed<WorkConfig>(row.config)?.owner
     if (row.project_id !== project || (theirs && theirs !== owner)) return true
     if (isBusy(id)) throw new Error('请先处理此作品的发布任务')
@@ -191,7 +197,7 @@ export class WorkSync {
     const folder = storage.workDirectory(project)
     const file = row?.output_path ?? newFile(folder, id, title)
     const known = this.map.value.works[id]
-    if (!exists(file) || (known && known.sourceOutputId !== outputId)) await put(engine.file(outputId), file)
+    if (!isThere(file) || (known && known.sourceOutputId !== outputId)) await put(engine.file(outputId), file)
     storage.register(project, file, 'work')
 
     const isTalk = task.operation === 'talk'
@@ -232,8 +238,6 @@ function wantAgain(store: Store, project: string, id: string): void {
   else if (inBin(store, 'work', id)) restoreItem(store, project, 'work', id)
 }
 
-const exists = (file: string | null): boolean => !!file && statSync(file, { throwIfNoEntry: false })?.isFile() === true
-
 function isFinished(task: Task | undefined, work: Work, user: string | undefined): task is FinishedTask {
   if (task?.status !== 'succeeded' || task.outputId !== work.outputId) return false
   if (task.billingOwner && task.billingOwner !== user) return false
@@ -265,6 +269,7 @@ async function put(source: string, file: string): Promise<void> {
   try {
     await link(source, part).catch(() => copyFile(source, part, constants.COPYFILE_FICLONE))
     await rename(part, file)
+    await flushFiles([file])
   } finally {
     await rm(part, { force: true })
   }

@@ -77,7 +77,7 @@ test('a plan serves its own configuration, and an open question is not asked ane
   await assert.rejects(compose(engine, config), open)
 
   const file = join(engine.root, 'video.mp4')
-  writeFileSync(file, '')
+  writeFileSync(file, 'video')
   engine.register('output', file)
   Object.assign(task, { status: 'succeeded', outputId: 'output', payload: { ...task.payload, compositionVersion: 15 } })
   const again = await compose(engine, { ...choice, planId: task.id, planOnly: true })

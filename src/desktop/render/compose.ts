@@ -6,7 +6,7 @@ import type { RenderConfig, RenderInput } from '../../shared/video/render-config
 import { normalizeVisualElements } from '../../shared/video/visual-elements.ts'
 import { catalog } from '../base/resources.ts'
 import type { Engine } from '../tasks/engine.ts'
-import { once } from '../tasks/execution.ts'
+import { once, restoreOutputs } from '../tasks/execution.ts'
 import type { ResumeOptions } from '../tasks/kinds.ts'
 import { usable } from './materials.ts'
 import { configMatches } from './planning/packaging.ts'
@@ -39,12 +39,11 @@ export async function compose(engine: Engine, config: RenderConfig, options: Res
   const warnings = input.materials.length < input.requestedMaterials.length ? [MISSING_MATERIALS] : []
   const task = planId ? plannedTask(engine, planId, input) : await engine.task('render', input)
   task.warnings = [...new Set([...(task.warnings ?? []), ...warnings])]
-  if (task.status === 'succeeded') {
-    engine.file(task.outputId)
-    return engine.result(task)
-  }
+  engine.reopenLost(task)
+  if (task.status === 'succeeded') return engine.result(task)
   const running = engine.inflight.get(task.id)
   if (running) return running as Promise<TaskResult>
+  await restoreOutputs(engine, findSpeech(engine, talk), talk)
   Object.assign(task, { renderIntent: planOnly ? 'plan' : 'render', sourceSeconds: talk.media!.duration })
   await engine.save()
   return once(engine, task, () => renderBody(engine, task, { talk, planOnly, ...options }))
@@ -53,10 +52,12 @@ export async function compose(engine: Engine, config: RenderConfig, options: Res
 export const preparePackaging = (engine: Engine, config: RenderConfig): Promise<TaskResult> =>
   compose(engine, { ...config, planOnly: true })
 
+/** The talk that is asked for, once it has been finished; it may have lost its file since. */
 function findTalk(engine: Engine, { mainId, projectId, creationId }: RenderConfig): Task<'talk'> {
   const talk = engine.find('talk', mainId)
   const ofProject = talk?.payload.projectId === projectId && (!creationId || creationOf(talk.payload) === creationId)
-  if (talk?.status !== 'succeeded' || !ofProject) throw new Error('请先在当前工程生成口播视频')
+  if (!talk || !(talk.outputId || talk.status === 'succeeded') || !ofProject)
+    throw new Error('请先在当前工程生成口播视频')
   return talk
 }
 

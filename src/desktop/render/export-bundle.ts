@@ -2,7 +2,7 @@ import { constants } from 'node:fs'
 import { copyFile, mkdtemp } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Task } from '../../shared/tasks/task.ts'
-import { rm } from '../base/files.ts'
+import { flushFiles, rm } from '../base/files.ts'
 import { safeName } from '../base/safe-name.ts'
 import type { Engine } from '../tasks/engine.ts'
 
@@ -56,6 +56,7 @@ async function copyAll(sources: string[], targets: string[]): Promise<boolean> {
       await copyFile(sources[i]!, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
       written.push(target)
     }
+    await flushFiles(written)
     return true
   } catch (error) {
     await Promise.all(written.map(file => rm(file, { force: true })))

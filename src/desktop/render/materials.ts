@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import type { Material } from '../../shared/library/library.ts'
 import type { Engine } from '../tasks/engine.ts'
 
@@ -7,7 +6,7 @@ export const usable = (engine: Engine, ids: string[], projectId: string): Materi
   [...new Set(ids)]
     .flatMap(id => engine.state.materials.find(one => one.id === id) ?? [])
     .filter(one => one.projectId === projectId && one.analysisStatus === 'success')
-    .filter(one => existsSync(engine.state.files[one.videoId] ?? ''))
+    .filter(one => engine.has(one.videoId))
     .map(withPictureTime)
 
 /** A picture can be shown for five seconds. */

@@ -26,7 +26,9 @@ test('a new library is on disk at once; a damaged one stops the start and stays 
   new Engine(fresh.root)
   const lists = { characters: [], files: {}, tasks: [], materials: [], userVoices: [] }
   assert.deepEqual(fresh.stored(), { version: 1, sampleCharactersVersion: 0, ...lists })
-  for (const damaged of ['{"tasks": [', 'null', '[]']) {
+  const task = { id: 'a', operation: 'music', status: 'succeeded', payload: {} }
+  const rows = [null, {}, 'x', { ...task, payload: undefined }].map(row => JSON.stringify({ tasks: [task, row] }))
+  for (const damaged of ['{"tasks": [', 'null', '[]', ...rows]) {
     const { root, file } = folder(t, damaged)
     assert.throws(() => new Engine(root), { message: '本机任务记录无法读取，请保留原文件后修复' })
     assert.equal(readFileSync(file, 'utf8'), damaged)
@@ -50,6 +52,7 @@ test('work that the end of the process cut off is told as such, without an event
       stored('render', { status: 'queued', stage: 'planning', updatedAt: 7 }),
       stored('talk', { status: 'succeeded' }),
       stored('music', { status: 'new' }),
+      stored('music', { status: 'of a newer version' }),
     ],
     materials: [{ id: 'm', analysisStatus: 'running' }],
   })
@@ -65,6 +68,7 @@ test('work that the end of the process cut off is told as such, without an event
       ['interrupted', '上次合成已中断，可继续原方案'],
       ['unknown', '上次合成已中断，可继续原方案'],
       ['succeeded', undefined],
+      ['unknown', undefined],
       ['unknown', undefined],
     ],
   )
@@ -98,6 +102,16 @@ test('the same request finds its task wherever it ran, an open one before a newe
 
   engine.state.deletedProjectIds = ['p']
   await assert.rejects(ask(), { message: '该创作或工程已删除，请新建创作' })
+})
+
+test('a task that only its owner may go on with is theirs from its first save', async t => {
+  const { root, stored } = folder(t)
+  const engine = new Engine(root)
+  const saved: unknown[] = []
+  const { save } = engine
+  Object.assign(engine, { save: () => save().then(() => void saved.push(stored().tasks[0].billingOwner)) })
+  await engine.task('music', MUSIC, { billingOwner: 'me' })
+  assert.deepEqual(saved, ['me'])
 })
 
 test('a new attempt starts from nothing, and only where an old one ended', async t => {
@@ -144,11 +158,22 @@ test('what still runs when the library is closed changes nothing any more', asyn
   await engine.close()
 })
 
-test('a media id without its file is told to the user', t => {
-  const { root } = folder(t)
+test('a media id whose file is missing, empty or not as its record says is told to the user', t => {
+  const { root } = folder(t, {
+    tasks: [{ id: 'd', operation: 'music', status: 'succeeded', payload: {}, media: { bytes: 3 } }],
+  })
   const engine = new Engine(root, { url: id => `/media/${id}` })
   assert.equal(engine.register('a', join(root, 'gone')), '/media/a')
-  for (const id of ['a', 'b', undefined])
+  const file = (content: string) => {
+    writeFileSync(join(root, content), content)
+    return join(root, content)
+  }
+  writeFileSync(join(root, 'empty'), '')
+  engine.register('c', join(root, 'empty'))
+  engine.register('output-d', file('whole'))
+  for (const id of ['a', 'b', 'c', 'output-d', undefined])
     assert.throws(() => engine.file(id), { message: '本机媒体文件已失联，请重新导入' })
+  engine.register('output-d', file('123'))
+  assert.equal(engine.file('output-d'), join(root, '123'))
   assert.equal(stable({ b: 1, a: { d: undefined, c: [null] } }), '{"a":{"c":[null]},"b":1}')
 })

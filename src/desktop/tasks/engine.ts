@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import type { ProgressEvent } from '../../shared/contract.ts'
 import { latest } from '../../shared/latest.ts'
 import type { PreferencesStore } from '../../shared/library/preferences.ts'
@@ -19,7 +19,7 @@ import type {
 } from '../../shared/tasks/task.ts'
 import type { Account } from '../account/account.ts'
 import { hash, stable } from '../base/digest.ts'
-import { replaceFile, replaceFileSync } from '../base/files.ts'
+import { flushFiles, isThere, replaceFile, replaceFileSync } from '../base/files.ts'
 import { followed } from '../base/moved-folder.ts'
 import { cloudDevice } from '../models/cloud-device.ts'
 import { createGateway, type Gateway } from '../models/gateway.ts'
@@ -27,7 +27,7 @@ import type { LocalExecution } from '../models/local-execution.ts'
 import { analysisKinds } from './analysis.ts'
 import { kindOf, type ResumeOptions, type TaskKinds } from './kinds.ts'
 import { createPayload, fingerprint, reusableTask } from './local-routing.ts'
-import { type EngineState, freshState, repair } from './state.ts'
+import { bytesOf, type EngineState, freshState, repair } from './state.ts'
 import { stateText } from './state-text.ts'
 
 export interface EngineOptions {
@@ -40,6 +40,8 @@ export interface EngineOptions {
 
 interface Wish extends ResumeOptions {
   fresh?: boolean
+  /** Whose a new task is, for work that nobody else may go on with: its first save says so already. */
+  billingOwner?: string
 }
 
 /**
@@ -64,6 +66,8 @@ export class Engine {
   pageState?(): Promise<StoredState | null>
   /** Asks the user before materials are imported and analysed for credits. */
   confirmMaterialImport?(files: string[], projectId: string): Promise<boolean>
+  /** Files that records name since the last save. */
+  readonly #made = new Set<string>()
   readonly #leaving = new AbortController()
   #closing?: Promise<void>
   #ended = false
@@ -77,7 +81,7 @@ export class Engine {
     this.gateway = createGateway(this)
     this.emit = emit
     this.url = url
-    this.state = repair(this.#read(), this.kinds)
+    this.state = this.#read()
     const { files } = this.state
     for (const [id, file] of Object.entries(files)) files[id] = followed(root, file)
   }
@@ -90,7 +94,7 @@ export class Engine {
     }
     try {
       const state: unknown = JSON.parse(readFileSync(this.storeFile, 'utf8'))
-      if (Array.isArray(Object(state).tasks)) return state as EngineState
+      if (Array.isArray(Object(state).tasks)) return repair(state as EngineState, this.kinds)
     } catch {}
     throw new Error('本机任务记录无法读取，请保留原文件后修复')
   }
@@ -99,8 +103,21 @@ export class Engine {
   readonly save = latest(async () => {
     if (this.#ended) await new Promise(() => {})
     this.#ended = !!this.#closing
-    await replaceFile(this.storeFile, await stateText(this.state))
+    const text = await stateText(this.state)
+    await this.#flushMade()
+    await replaceFile(this.storeFile, text)
   })
+
+  async #flushMade(): Promise<void> {
+    const files = [...this.#made]
+    this.#made.clear()
+    try {
+      await flushFiles(files)
+    } catch (error) {
+      for (const file of files) this.#made.add(file)
+      throw error
+    }
+  }
 
   /** Saves a last time. What still runs gets no further than its next save, as if the process had ended there. */
   close(): Promise<void> {
@@ -116,13 +133,23 @@ export class Engine {
   /** Names a file for the page; the caller saves. */
   register(id: string, file: string): string {
     this.state.files[id] = file
+    this.keep(file)
     return this.url(id)
   }
 
+  /** A record names this file of the library from now on: the next save puts it on the disk first. */
+  keep(file: string): void {
+    if (file.startsWith(this.root + sep)) this.#made.add(file)
+  }
+
+  /** Is the file of a media id there, whole as far as its record tells? */
+  has(id: string | undefined): boolean {
+    return id !== undefined && isThere(this.state.files[id], bytesOf(this.state, id))
+  }
+
   file(id: string | undefined): string {
-    const file = id === undefined ? undefined : this.state.files[id]
-    if (!file || !existsSync(file)) throw new Error('本机媒体文件已失联，请重新导入')
-    return file
+    if (!this.has(id)) throw new Error('本机媒体文件已失联，请重新导入')
+    return this.state.files[id!]!
   }
 
   /** The stored task of an id, when it is one of this operation. */
@@ -141,6 +168,7 @@ export class Engine {
       throw new Error('该创作或工程已删除，请新建创作')
     const known = reusableTask(this, operation, payload, wish)
     if (known) {
+      this.reopenLost(known)
       if (known.status === 'failed' && !known.submitted && !this.kinds[operation]?.countsAttempts) {
         startAttempt(known)
         known.status = 'new'
@@ -160,7 +188,21 @@ export class Engine {
       businessFingerprint,
       status: 'new',
       createdAt: Date.now(),
+      ...(wish.billingOwner && { billingOwner: wish.billingOwner }),
     } as unknown as Task<O>)
+  }
+
+  /** Has a finished task lost its file? */
+  isLost({ status, outputId, artifactOnly }: TaskBase): boolean {
+    return status === 'succeeded' && !!outputId && !artifactOnly && !this.has(outputId)
+  }
+
+  /**
+   * Opens such a task again. Its work is paid for: a service is asked for what it has made, and what was made here is made
+   * again of what it was made of.
+   */
+  reopenLost(task: TaskBase): void {
+    if (this.isLost(task)) task.status = 'download-lost'
   }
 
   /** Keeps a new task; it is on disk before anything is done for it. */

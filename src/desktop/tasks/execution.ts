@@ -64,6 +64,7 @@ export async function resume(engine: Engine, id: string, options: ResumeOptions 
     task.recoveryPaused = false
     await engine.save()
   }
+  engine.reopenLost(task)
   if (task.status === 'succeeded' && (task.outputId || kind.answer)) return storedResult(engine, task)
   if (!kind.resume) throw new Error('该操作需要在原页面重试')
   const goOn = async () => {
@@ -73,6 +74,12 @@ export async function resume(engine: Engine, id: string, options: ResumeOptions 
   if (options.retryUnsubmitted) await engine.localManager.prepareRouting()
   const isAnew = options.retryUnsubmitted && hasComeToNothing(engine, task)
   return current() || isAnew ? goOn() : inScope(engine, task, goOn)
+}
+
+/** Sees to it that tasks which have finished once have their files before anything is made of them. */
+export async function restoreOutputs(engine: Engine, ...tasks: Task[]): Promise<void> {
+  for (const task of tasks)
+    if (task.outputId && (task.status !== 'succeeded' || engine.isLost(task))) await resume(engine, task.id)
 }
 
 /** Jobs on this machine that failed are done anew when the user asks for it, with those of the task's parts. */

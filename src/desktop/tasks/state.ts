@@ -1,5 +1,5 @@
 import type { Character, Material, UserVoice } from '../../shared/library/library.ts'
-import { taskRule } from '../../shared/tasks/status.ts'
+import { isStatus, taskRule } from '../../shared/tasks/status.ts'
 import type { Operation, Task } from '../../shared/tasks/task.ts'
 import { hash, stable } from '../base/digest.ts'
 import type { AnalysisRecord } from './analysis.ts'
@@ -66,7 +66,19 @@ export const freshState = (): EngineState => ({
   userVoices: [],
 })
 
-/** Brings a stored document to where the end of the last process left its work. Nothing here counts as an event. */
+/** How large the file of a media id is by its record; nothing where none says that. A picture is kept in a size of our own. */
+export function bytesOf({ tasks, characters, materials }: EngineState, id: string): number | undefined {
+  if (id.startsWith(OUTPUT)) return tasks.find(task => task.id === id.slice(OUTPUT.length))?.media?.bytes
+  const material = materials.find(({ videoId }) => videoId === id)
+  return material && material.kind !== '图片' ? material.bytes : characters.find(({ videoId }) => videoId === id)?.bytes
+}
+
+const OUTPUT = 'output-'
+
+/**
+ * Brings a stored document to where the end of the last process left its work. Nothing here counts as an event. Fails when
+ * there is something else than tasks in its list.
+ */
 export function repair(state: EngineState, kinds: TaskKinds): EngineState {
   state.characters ??= []
   state.files ??= {}
@@ -74,6 +86,8 @@ export function repair(state: EngineState, kinds: TaskKinds): EngineState {
   state.userVoices ??= []
   for (const material of state.materials) if (material.analysisStatus === 'running') material.analysisStatus = 'pending'
   for (const task of state.tasks) {
+    if (!task.id || !task.operation || !task.payload) throw new Error('a record is no task')
+    if (!isStatus(task.status)) task.status = 'unknown'
     task.fingerprint = hash(stable({ operation: task.operation, ...task.payload }))
     const wasRunning = !!taskRule(task).working
     if (wasRunning) Object.assign(task, { status: 'unknown', message: '上次任务尚未确认，请查询原任务' })

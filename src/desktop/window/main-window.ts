@@ -19,6 +19,8 @@ export interface MainWindowOptions extends Pick<BrowserOptions, 'profile' | 'hea
   /** Goes with every request of the page, and of nothing else on this machine. */
   cookie: { name: string; value: string }
   onState(state: WindowState): void
+  /** What its frames may reach beside this machine. */
+  hosts?: string[]
 }
 
 /** The application's one page, in a window without tabs or address that shows nothing else, whatever happens. */
@@ -42,7 +44,7 @@ export class MainWindow {
     page.on('Runtime.bindingCalled', ({ name }) => name === NOTICE && this.#look().catch(() => {}))
   }
 
-  static async open({ url, script, cookie, onState, ...launch }: MainWindowOptions): Promise<MainWindow> {
+  static async open({ url, script, cookie, onState, hosts = [], ...launch }: MainWindowOptions): Promise<MainWindow> {
     const { origin } = new URL(url)
     script.catch(() => {}) // heard of below, once there is a browser to end
     let first: Session | undefined
@@ -53,7 +55,7 @@ export class MainWindow {
     prepareProfile(launch.profile)
     const browser = await Browser.start({
       ...launch,
-      args: [`--app=${url}`, `--window-size=${SIZE.width},${SIZE.height}`],
+      args: [`--app=${url}`, `--window-size=${SIZE.width},${SIZE.height}`, ...reachingOnly(hosts)],
       async prepare(page, opened) {
         if (first) return opened.closePage(page) // from a menu of the browser, for instance
         first = page
@@ -176,6 +178,15 @@ async function askInPage({ title, message, confirm, cancel }: Question): Promise
   const { kestoConfirm } = window as unknown as { kestoConfirm(question: object): Promise<{ response: number }> }
   return (await kestoConfirm({ title, message, buttons: [cancel, confirm] })).response === 1
 }
+
+/**
+ * Generated graphics are shown in this window, and the mere name of a host that they ask for could carry words out. So
+ * no name and no address leads anywhere, for sockets neither, but to this machine and these hosts.
+ */
+const reachingOnly = (hosts: string[]): string[] => [
+  `--host-resolver-rules=${['MAP * ~NOTFOUND', ...['127.0.0.1', 'localhost', ...hosts].map(host => `EXCLUDE ${host}`)]}`,
+  '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
+]
 
 function noWindow(): never {
   throw new Error('窗口未能打开，请检查浏览器后重试')

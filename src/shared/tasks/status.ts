@@ -39,4 +39,7 @@ const rules: Record<TaskStatus, StatusRule> = {
   paused: {},
 }
 
+/** Records may come from a newer version. */
+export const isStatus = (status: string): status is TaskStatus => Object.hasOwn(rules, status)
+
 export const taskRule = ({ status }: { status: TaskStatus }): StatusRule => rules[status]

@@ -32,7 +32,7 @@ export type TaskStatus =
   | 'failed' // safe to run again
   | 'unknown' // open at the service: may be asked for, never sent again by itself
   | 'interrupted' // a render with a plan, stopped by the end of the process
-  | 'download-lost' // the result can be fetched again without new work
+  | 'download-lost' // the result can be had again without a new charge
   | 'cancelled'
   | 'paused'
 

@@ -23,7 +23,7 @@ const isOneOf = <T extends string>(list: readonly T[], value: unknown): value is
 /** Makes a task for the signed-in user, lets it run and shows it. */
 async function begin<O extends Operation>(engine: Engine, operation: O, input: TaskInputs[O]): Promise<TaskView> {
   const billingOwner = signedIn(engine)
-  const task = await engine.task(operation, input, { fresh: true })
+  const task = await engine.task(operation, input, { fresh: true, billingOwner })
   task.billingOwner = billingOwner
   await engine.save()
   resumeAvatar(engine, task.id).catch(() => {}) // stands on the task

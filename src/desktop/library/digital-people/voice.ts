@@ -1,5 +1,5 @@
-import { existsSync } from 'node:fs'
 import type { Task } from '../../../shared/tasks/task.ts'
+import { isThere } from '../../base/files.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { createVoice } from '../voices/own-voices.ts'
 import { owned } from './ownership.ts'
@@ -30,7 +30,7 @@ function hasVoice(
 ): boolean {
   const voice = state.userVoices.find(({ id, owner }) => id === voiceId && owner === billingOwner)
   const isWhole = payload.duration !== 5 || !!voice?.avatarPadding
-  return voiceExtraction?.status === 'succeeded' && !!voice && existsSync(voice.referencePath) && isWhole
+  return voiceExtraction?.status === 'succeeded' && !!voice && isThere(voice.referencePath) && isWhole
 }
 
 /** A presenter who was saved before the voice was there gets it now. */

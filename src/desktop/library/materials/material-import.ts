@@ -61,7 +61,7 @@ export async function importMaterials(engine: Engine, files: string[], projectId
 
 const inTurn = turns<Engine>() // a file that comes in twice at once is found the second time
 
-/** The new material's id; nothing when the project has this file already. */
+/** The material's id; nothing when the project has this file already. */
 async function importOne(engine: Engine, file: string, projectId: string): Promise<string | undefined> {
   const kind = materialKind(file)
   if (!kind) throw new Error('素材格式无效')
@@ -71,10 +71,12 @@ async function importOne(engine: Engine, file: string, projectId: string): Promi
     throw new Error('素材无法读取或超过大小限制')
   const sourceHash = await hashFile(file)
   const { state } = engine
-  let id = materialId(projectId, sourceHash)
-  const same = (one: Material) => one.id === id || (one.projectId === projectId && one.sourceHash === sourceHash)
-  if (state.materials.some(same)) return undefined
-  if (state.deletedMaterialIds?.includes(id)) id = `material-${randomUUID().replaceAll('-', '').slice(0, 20)}`
+  const usual = materialId(projectId, sourceHash)
+  const same = (one: Material) => one.id === usual || (one.projectId === projectId && one.sourceHash === sourceHash)
+  const known = state.materials.find(same)
+  if (known && engine.has(known.videoId)) return undefined // else it has lost its file, and gets it again
+  const another = () => `material-${randomUUID().replaceAll('-', '').slice(0, 20)}`
+  const id = known?.id ?? (state.deletedMaterialIds?.includes(usual) ? another() : usual)
 
   const folder = join(engine.root, 'materials')
   await mkdir(folder, { recursive: true })
@@ -84,12 +86,13 @@ async function importOne(engine: Engine, file: string, projectId: string): Promi
     await store(kind, file, stored)
     await makePoster(kind, media, file, poster)
     if (state.deletedProjectIds?.includes(projectId)) throw new Error('该创作或工程已删除，请新建创作')
-    state.materials.push(newMaterial(engine, { id, projectId, kind, file, media, sourceHash }))
+    if (!known) state.materials.push(newMaterial(engine, { id, projectId, kind, file, media, sourceHash }))
     engine.register(id, stored)
     engine.register(`${id}-poster`, poster)
     await engine.save()
     return id
   } catch (error) {
+    if (known) throw error
     state.materials = state.materials.filter(one => one.id !== id)
     for (const key of [id, `${id}-poster`]) delete state.files[key]
     await Promise.all([stored, poster].map(path => rm(path, { force: true })))

@@ -29,8 +29,8 @@ export async function importMusic(
   if (!media.audio || !(media.duration > 0 && Number.isFinite(media.duration)) || media.bytes > 100 << 20)
     throw new Error('请选择 100 MB 以内的有效音乐文件')
   const id = await musicId(projectId, file)
-  if (engine.state.materials.some(one => one.id === id))
-    return { imported: 0, skipped: 1, materials: materials(engine), assetId: id }
+  const known = engine.state.materials.find(one => one.id === id)
+  if (known && engine.has(id)) return { imported: 0, skipped: 1, materials: materials(engine), assetId: id }
   const folder = join(engine.root, 'materials')
   await mkdir(folder, { recursive: true })
   const stored = join(folder, id + extname(file).toLowerCase())
@@ -49,7 +49,7 @@ export async function importMusic(
     state: '可用',
     metadata: media,
   }
-  engine.state.materials.push(material)
+  if (!known) engine.state.materials.push(material) // else it had lost its file
   await engine.save()
   return { imported: 1, skipped: 0, materials: materials(engine), assetId: id }
 }

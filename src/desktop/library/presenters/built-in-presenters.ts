@@ -15,7 +15,10 @@ function complete(character: Character, entry: PresenterEntry): boolean {
   return missing.length > 0
 }
 
-/** Imports them when a new version ships; `ensure` brings back those that are missing and leaves the others alone. */
+/**
+ * Imports them when a new version ships, and at any time those that have lost their video; `ensure` brings back those that
+ * are missing and leaves the others alone.
+ */
 export async function importPresenters(engine: Engine, { ensure = false } = {}): Promise<void> {
   const { state } = engine
   const before = new Set(state.characters.map(({ id }) => id))
@@ -23,16 +26,16 @@ export async function importPresenters(engine: Engine, { ensure = false } = {}):
   const find = (id: string) => state.characters.find(character => character.id === id)
   const completed = entries.map(entry => before.has(entry.id) && complete(find(entry.id)!, entry))
   if (completed.includes(true)) await engine.save()
-  if (!ensure && state.sampleCharactersVersion >= version) return
+  const isDue = ensure || state.sampleCharactersVersion < version
+  const wanted = entries.filter(({ id }) => (before.has(id) ? !engine.has(id) : isDue))
 
-  const files: string[] = []
-  for (const { id, file, sha256 } of entries) {
+  for (const { file, sha256 } of isDue ? entries : wanted) {
     if (file !== basename(file)) throw new Error('内置出镜形象路径无效')
-    const path = shipped('characters', file)
-    if (!(await isIntact(path, sha256).catch(() => false))) throw new Error('内置出镜形象文件校验失败，请重新安装')
-    if (!before.has(id)) files.push(path)
+    if (!(await isIntact(shipped('characters', file), sha256).catch(() => false)))
+      throw new Error('内置出镜形象文件校验失败，请重新安装')
   }
-  await Promise.all(files.map(file => importCharacters(engine, [file])))
+  await Promise.all(wanted.map(({ file }) => importCharacters(engine, [shipped('characters', file)])))
+  if (!isDue) return
   const rank = ({ id }: Character) => (before.has(id) ? -1 : entries.findIndex(entry => entry.id === id))
   state.characters.sort((one, other) => rank(one) - rank(other))
   for (const entry of entries) {

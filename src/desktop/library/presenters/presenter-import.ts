@@ -1,10 +1,10 @@
 import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises'
-import { basename, extname, join } from 'node:path'
+import { basename, dirname, extname, join } from 'node:path'
 import type { LibraryImport } from '../../../shared/contract.ts'
 import type { Character, CharacterView } from '../../../shared/library/library.ts'
 import type { MediaInfo } from '../../../shared/library/media.ts'
 import { hash } from '../../base/digest.ts'
-import { rm } from '../../base/files.ts'
+import { rename, rm } from '../../base/files.ts'
 import { probe } from '../../base/media.ts'
 import { catalog } from '../../base/resources.ts'
 import type { Engine } from '../../tasks/engine.ts'
@@ -64,8 +64,8 @@ async function importCharacter(engine: Engine, file: string): Promise<string[]> 
   if (problemOf(file, source)) throw new Error(`${fileName} 不符合 1–30 秒人物参考视频要求`)
   const bytes = await readFile(file)
   const id = `person-${hash(bytes).slice(0, 20)}`
-  const isKnown = () => engine.state.characters.some(character => character.id === id)
-  if (isKnown()) return [id]
+  const known = () => engine.state.characters.find(character => character.id === id)
+  if (known() && engine.has(id)) return [id]
 
   const library = join(engine.root, 'characters')
   await mkdir(library, { recursive: true })
@@ -80,7 +80,11 @@ async function importCharacter(engine: Engine, file: string): Promise<string[]> 
     const media = isPlain ? source : await probe(video)
     report('poster')
     await renderPoster(video, poster)
-    if (isKnown()) return [id] // the same video was imported meanwhile
+    const lost = known()
+    if (lost) {
+      if (!engine.has(id)) await bringBack(engine, lost, { media, video, poster })
+      return [id] // or the same video was imported meanwhile
+    }
     await keep(engine, { id, fileName, media, video, poster })
     kept = true
     return [id]
@@ -89,15 +93,27 @@ async function importCharacter(engine: Engine, file: string): Promise<string[]> 
   }
 }
 
+interface Made {
+  media: MediaInfo
+  video: string
+  poster: string
+}
+
+/** Gives a presenter the files again that it has lost. All else is as the user left it. */
+async function bringBack(engine: Engine, presenter: Character, { media, video, poster }: Made): Promise<void> {
+  for (const [id, made] of Object.entries({ [presenter.videoId]: video, [presenter.posterId]: poster })) {
+    const file = engine.state.files[id] ?? join(engine.root, 'characters', basename(made))
+    await mkdir(dirname(file), { recursive: true })
+    await rename(made, file)
+    engine.register(id, file)
+  }
+  Object.assign(presenter, media, { posterVersion: POSTER_VERSION })
+  await engine.save()
+}
+
 async function keep(
   engine: Engine,
-  {
-    id,
-    fileName,
-    media,
-    video,
-    poster,
-  }: { id: string; fileName: string; media: MediaInfo; video: string; poster: string },
+  { id, fileName, media, video, poster }: Made & { id: string; fileName: string },
 ): Promise<void> {
   const { state } = engine
   const posterId = `${id}-poster`

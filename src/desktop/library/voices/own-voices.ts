@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync } from 'node:fs'
 import { mkdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { UserVoice } from '../../../shared/library/library.ts'
 import type { MediaInfo } from '../../../shared/library/media.ts'
 import { hash } from '../../base/digest.ts'
-import { rename, rm } from '../../base/files.ts'
+import { isThere, rename, rm } from '../../base/files.ts'
 import { command, ffmpeg, probe } from '../../base/media.ts'
 import { ownVoices } from '../../narration/speech/voices.ts'
 import type { Engine } from '../../tasks/engine.ts'
@@ -19,11 +18,11 @@ const find = (engine: Engine, id: string) => engine.state.userVoices.find(voice 
 
 /** A voice whose recording is gone is still listed, without an address. */
 export const voices = (engine: Engine): (UserVoice & { url?: string })[] =>
-  ownVoices(engine).map(voice =>
-    existsSync(voice.referencePath)
-      ? { ...voice, url: engine.register(`voice-${voice.id}`, voice.referencePath) }
-      : voice,
-  )
+  ownVoices(engine).map(voice => {
+    const [id, file] = [`voice-${voice.id}`, voice.referencePath]
+    if (!isThere(file)) return voice
+    return { ...voice, url: engine.state.files[id] === file ? engine.url(id) : engine.register(id, file) }
+  })
 
 interface FromVideo {
   avatarTaskId: string
@@ -44,7 +43,7 @@ export async function createVoice(engine: Engine, file: string, name: string, vi
   const known = find(engine, id)
   if (known && known.owner !== owner) throw new Error('音色不属于当前账号')
   const padded = seconds === 5
-  if (known && existsSync(target) && (!padded || known.avatarPadding)) {
+  if (known && isThere(target) && (!padded || known.avatarPadding)) {
     engine.register(id, target)
     await engine.save()
     return id
@@ -109,7 +108,7 @@ const isVoice = ({ audio, duration }: MediaInfo) => audio && duration >= 5 && du
 
 /** A recording that an interrupted run has already made. */
 async function isWhole(target: string, duration: number): Promise<boolean> {
-  if (!existsSync(target)) return false
+  if (!isThere(target)) return false
   const made = await probe(target).catch(() => undefined)
   return !!made && isVoice(made) && Math.abs(made.duration - duration) <= 0.2
 }

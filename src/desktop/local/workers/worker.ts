@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { hash, hashFile } from '../../base/digest.ts'
-import { rename, replaceFile } from '../../base/files.ts'
+import { flushFiles, rename, replaceFile } from '../../base/files.ts'
 import { endWithParent } from '../programs.ts'
 import type { WorkerCompletionMarker, WorkerKind } from '../types.ts'
 import { markOf, outputOf } from './mark.ts'
@@ -55,6 +55,7 @@ export async function worker<Engine, Request extends { output: string }>(
       sha256: await hashFile(part),
     }
     await rename(part, file)
+    await flushFiles([file])
     await replaceFile(markOf(requestFile), JSON.stringify(mark))
     process.exit(0)
   } catch (error) {

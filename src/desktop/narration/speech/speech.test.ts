@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readFileSync, rmSync } from 'node:fs'
+import { readFileSync, rmSync, truncateSync } from 'node:fs'
 import { type TestContext, test } from 'node:test'
 import { fakeModels, finished, tone } from '../../../../test/narration/fake-models.ts'
 import { resume } from '../../tasks/execution.ts'
@@ -38,9 +38,27 @@ test('a script is on disk as submitted before it is sent, spoken once, and answe
   assert.equal((await speech(engine, { ...request, durationFactor: 1 })).id, result.id)
   assert.equal(asked.length, calls)
   assert.notEqual((await speech(engine, { ...request, fresh: true })).id, result.id)
+})
 
-  rmSync(engine.file(result.outputId))
-  await assert.rejects(resume(engine, result.id), { message: '本机媒体文件已失联，请重新导入' })
+test('a narration that has lost its file is fetched again, and never made again by itself', async t => {
+  const { engine, answers, asked } = speaking(t)
+  const { id, outputId } = await speech(engine, request)
+  const file = engine.file(outputId)
+  const losses = [() => rmSync(file), () => truncateSync(file), () => truncateSync(file, wav.length - 1)]
+  for (const lose of losses) {
+    asked.length = 0
+    lose()
+    assert.equal((await speech(engine, request)).id, id)
+    lose()
+    await resume(engine, id)
+    assert.ok(readFileSync(file).equals(wav))
+    assert.ok(!asked.some(call => call.startsWith('POST')), asked.join())
+  }
+
+  losses[0]!()
+  answers[`/v1/audio/tasks/${id}/result`] = () => Promise.reject(Object.assign(new Error('gone'), { status: 410 }))
+  await assert.rejects(speech(engine, request), { message: '服务端成品已不可下载，请重新生成' })
+  assert.notEqual((await speech(engine, { ...request, fresh: true })).id, id)
 })
 
 test('a script that is too long for a video is refused before it is paid for, by the pace of its voice', async t => {

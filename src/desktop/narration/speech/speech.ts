@@ -24,8 +24,8 @@ export async function speech(engine: Engine, request: SpeechRequest): Promise<Ta
   const task = await engine.task('speech', input, wish)
   if (request.name) task.name = request.name
   return once(engine, task, async () => {
-    if (task.status === 'succeeded') engine.file(task.outputId)
-    else if (input.segmentation) {
+    if (task.status === 'succeeded') return engine.result(task)
+    if (input.segmentation) {
       if (request.retryAnalysis && !task.segments) delete task.planningAttempt
       await speakSegments(engine, task, speech)
     } else await speak(engine, task, voice!)

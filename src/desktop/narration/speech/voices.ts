@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs'
 import type { CatalogVoice } from '../../../shared/library/catalog.ts'
 import type { UserVoice } from '../../../shared/library/library.ts'
+import { isThere } from '../../base/files.ts'
 import { catalog, isIntact, shipped } from '../../base/resources.ts'
 import type { Engine } from '../../tasks/engine.ts'
 
@@ -11,7 +11,7 @@ export function findVoice(engine: Engine, id: string | undefined): Voice | undef
   const shippedVoice = catalog().voices.find(voice => voice.id === id)
   if (shippedVoice) return shippedVoice
   const own = ownVoices(engine).find(voice => voice.id === id)
-  if (own && !existsSync(own.referencePath)) throw new Error('本机媒体文件已失联，请重新导入')
+  if (own && !isThere(own.referencePath)) throw new Error('本机媒体文件已失联，请重新导入')
   return own
 }
 

@@ -42,14 +42,12 @@ export async function highQualityTalk(engine: Engine, request: TalkRequest, askE
   }
   const { fresh } = request
   const task = (begun(engine, input, fresh) ?? (await engine.task('talk', input, { fresh }))) as HighTalk
+  engine.reopenLost(task)
   if (task.status === 'failed') agree(task, input)
   const { account } = engine
   if (!account?.token || !account.user || (task.billingOwner ?? account.user.id) !== account.user.id)
     throw new Error(OTHER_ACCOUNT)
-  if (task.status === 'succeeded') {
-    engine.file(task.outputId)
-    return engine.result(task)
-  }
+  if (task.status === 'succeeded') return engine.result(task)
   task.billingOwner = account.user.id
   const same = account.guard(OTHER_ACCOUNT)
   const still: HighRun['still'] = async wait => {
@@ -102,7 +100,7 @@ async function make(run: HighRun, plan: TalkPlan): Promise<TaskResult> {
   const segments = task.talkSegments!
   const videos: string[] = []
   for (const segment of segments) {
-    if (segment.status !== 'succeeded') {
+    if (segment.status !== 'succeeded' || !engine.has(segment.outputId)) {
       const audio = await segmentAudio(run, segment)
       const previous = segments[segment.index - 1]
       const media = { identity: picture, audio, continuity: previous && (await continuity(run, previous)) }

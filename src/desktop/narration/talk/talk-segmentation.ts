@@ -2,6 +2,7 @@ import { semanticPlan, type TalkPlan } from '../../../shared/narration/talk-cuts
 import type { Task } from '../../../shared/tasks/task.ts'
 import { digest, hashFile } from '../../base/digest.ts'
 import type { Engine } from '../../tasks/engine.ts'
+import { restoreOutputs } from '../../tasks/execution.ts'
 import { findPauses, speechBoundaries } from '../pauses.ts'
 
 export const VERSION = 'semantic-audio-v1'
@@ -11,10 +12,11 @@ export const VERSION = 'semantic-audio-v1'
  * plan is kept as long as the sound stays the same, and its fingerprint names it.
  */
 export async function prepare(engine: Engine, speech: Task<'speech'>): Promise<TalkPlan> {
-  if (speech.status !== 'succeeded' || !speech.outputId) throw new Error('请先完成配音')
+  if (!speech.outputId) throw new Error('请先完成配音')
   const { account } = engine
   if (speech.billingOwner && speech.billingOwner !== account?.user?.id) throw new Error('请使用原账号规划配音')
   const same = account?.guard('账号已变化，请使用原账号规划配音')
+  await restoreOutputs(engine, speech)
   const file = engine.file(speech.outputId)
   const audioHash = await hashFile(file)
   const cache = speech.highQualityPlanCache

@@ -6,13 +6,13 @@ import type { Engine } from '../../tasks/engine.ts'
 
 type Wanted = Pick<TalkRequest, 'speechId' | 'projectId' | 'creationId'>
 
-/** A finished narration of this very project and creation. */
+/** A narration of this very project and creation that has been finished, though it may have lost its file since. */
 export function finishedSpeech(
   engine: Engine,
   { speechId, projectId, creationId }: Wanted,
 ): Task<'speech'> | undefined {
   const speech = engine.find('speech', speechId)
-  if (speech?.status !== 'succeeded' || speech.payload.projectId !== projectId) return undefined
+  if (!speech?.outputId || speech.payload.projectId !== projectId) return undefined
   return !creationId || creationId === creationOf(speech.payload) ? speech : undefined
 }
 
@@ -22,6 +22,6 @@ export function talkSources(
 ): { character: Character; speech: Task<'speech'> } {
   const character = engine.state.characters.find(({ id }) => id === request.characterId)
   const speech = finishedSpeech(engine, request)
-  if (!character || !speech?.outputId) throw new Error('请先生成配音并选择可用的出镜形象')
+  if (!character || !speech) throw new Error('请先生成配音并选择可用的出镜形象')
   return { character, speech }
 }

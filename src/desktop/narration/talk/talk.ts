@@ -5,7 +5,7 @@ import { normalizeTalkQuality } from '../../../shared/narration/talk-quality-pla
 import { type TalkRequest, talkInput } from '../../../shared/narration/talk-request.ts'
 import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
 import type { Engine } from '../../tasks/engine.ts'
-import { adoptLocalJob, once, resumeRemote } from '../../tasks/execution.ts'
+import { adoptLocalJob, once, restoreOutputs, resumeRemote } from '../../tasks/execution.ts'
 import type { ResumeOptions, TaskKind } from '../../tasks/kinds.ts'
 import { reusableTask } from '../../tasks/local-routing.ts'
 import { hasMedia } from '../outputs.ts'
@@ -29,12 +29,14 @@ export async function talk(engine: Engine, request: TalkRequest, options: Resume
   // What failed at its service can only fail again: who asks for it wants it made anew.
   const fresh = request.fresh || (!!options.retryUnsubmitted && hasFailed(reusableTask(engine, 'talk', input)))
   const known = reusableTask(engine, 'talk', input, { fresh })
-  if (known?.status === 'succeeded') return stored(engine, known)
+  if (known) engine.reopenLost(known)
+  if (known?.status === 'succeeded') return engine.result(known)
   await engine.localManager.assertStandardTalk(known, request.segmentOf)
   if (!known?.submitted && !known?.remoteId) assertSettled(speech)
+  if (!known?.remoteId) await restoreOutputs(engine, speech)
   const task = await confirmedTalk(engine, await engine.task('talk', input, { fresh }), options)
   return once(engine, task, async () => {
-    if (task.status === 'succeeded') return stored(engine, task)
+    if (task.status === 'succeeded') return engine.result(task)
     const isLong = duration > CHUNK_DURATION || !!task.talkSegments
     if (isLong && !task.payload.segmentOf) return longTalk(engine, task, speech, talk)
     await adoptLocalJob(engine, task)
@@ -52,11 +54,6 @@ export async function talkPlan(
   const speech = finishedSpeech(engine, input)
   if (!speech) throw new Error('请先完成当前创作的配音')
   return prepare(engine, speech)
-}
-
-function stored(engine: Engine, task: Task): TaskResult {
-  engine.file(task.outputId)
-  return engine.result(task)
 }
 
 /** A narration made on this machine can be built on once the account server has its receipt. */

@@ -1,10 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { lstatSync } from 'node:fs'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { PlatformId } from '../../../shared/publishing/platforms.ts'
 import { hash } from '../../base/digest.ts'
-import { rename, rm } from '../../base/files.ts'
+import { flushFiles, isThere, rename, rm } from '../../base/files.ts'
 import { command, ffmpeg } from '../../base/media.ts'
 import type { SessionResponse } from '../../browser/session-request.ts'
 import type { PlatformSettings } from '../engine/settings.ts'
@@ -48,7 +47,7 @@ export class Avatars {
     const { avatarVersion } = account
     if (!avatarVersion || !/^[0-9a-f]{64}$/.test(avatarVersion)) return undefined
     const file = join(this.#directory(account), `${avatarVersion}.png`)
-    return lstatSync(file, { throwIfNoEntry: false })?.isFile() ? file : undefined
+    return isThere(file) ? file : undefined
   }
 
   /** Takes over a picture from the platform. Whatever goes wrong, the account keeps the one that it has. */
@@ -79,6 +78,7 @@ export class Avatars {
       if (signal.aborted || !isCurrent()) return
       const file = join(folder, `${version}.png`)
       await rename(part, file)
+      await flushFiles([file])
       try {
         // It may have been removed meanwhile, or somebody else has signed in.
         if (!isCurrent()) throw new Error('头像已不属于当前账号')

@@ -9,7 +9,7 @@ import type { RenderPlan } from '../../../shared/video/render-plan.ts'
 import { fromCues, validate } from '../../../shared/video/subtitle-track.ts'
 import { digest } from '../../base/digest.ts'
 import type { Engine } from '../../tasks/engine.ts'
-import { resume } from '../../tasks/execution.ts'
+import { restoreOutputs, resume } from '../../tasks/execution.ts'
 import type { ResumeOptions } from '../../tasks/kinds.ts'
 import { compose } from '../compose.ts'
 import { withPictureTime } from '../materials.ts'
@@ -108,8 +108,10 @@ export async function editablePreview(engine: Engine, request: PlanRequest): Pro
     plan.subtitleCues = fromCues(plan.cues, scriptOf(engine, source))
     plan.subtitleVersion = SUBTITLE_VERSION
   }
-  if (source.payload.subtitleMode === 'overlay' && source.status === 'succeeded')
+  if (source.payload.subtitleMode === 'overlay' && source.status === 'succeeded') {
+    await restoreOutputs(engine, source)
     return { ...engine.result(source), plan }
+  }
   const task = await derive(engine, source, { revision: digest(plan), subtitleMode: 'overlay' })
   task.plan = plan
   await engine.save()
@@ -122,7 +124,10 @@ const scriptOf = (engine: Engine, { payload }: Render): string =>
 /** The final version, with its subtitles in the picture. */
 export async function finalizePackaging(engine: Engine, request: PlanRequest): Promise<TaskResult> {
   const source = sourceOf(engine, request, '请先完成成片预览')
-  if (source.payload.subtitleMode === 'burned' && source.status === 'succeeded') return engine.result(source)
+  if (source.payload.subtitleMode === 'burned' && source.status === 'succeeded') {
+    await restoreOutputs(engine, source)
+    return engine.result(source)
+  }
   const task = await derive(engine, source, { revision: digest(source.plan), subtitleMode: 'burned' })
   if (!task.plan) {
     task.plan = structuredClone(source.plan)

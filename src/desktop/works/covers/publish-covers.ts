@@ -5,7 +5,7 @@ import type { MediaMetadata } from '../../../shared/library/media.ts'
 import type { CoverAspect } from '../../../shared/publishing/draft.ts'
 import type { CropArea } from '../../../shared/publishing/operations.ts'
 import { type FileStamp, fileStamp, sameFile } from '../../base/file-stamp.ts'
-import { placeFile, rmSync } from '../../base/files.ts'
+import { flushFiles, placeFile, rmSync } from '../../base/files.ts'
 import { ffmpeg } from '../../base/media.ts'
 import { execute, probe, shownAt } from '../media.ts'
 import { assertPicture, assertPixels, assertSize, CoverError, coverFilter, cropFilter } from './cover-picture.ts'
@@ -210,6 +210,7 @@ export class PublishCovers {
     const info = await look(result, job)
     assertPicture(info)
     assertSize(info, aspect)
+    await flushFiles([result])
     check()
 
     chmodSync(result, 0o600)

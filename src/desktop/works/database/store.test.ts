@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -120,8 +120,21 @@ test('a file of an earlier version opens with all its rows, and what it left run
   assert.throws(() => store.assertProject('p'), /项目不存在/)
 })
 
-test('what is no database is refused and left alone', t => {
+test('what is no database, or damaged somewhere inside, is refused and left alone', t => {
   const root = folder(t)
-  writeFileSync(join(root, 'kesto.sqlite'), 'x'.repeat(5000))
-  assert.throws(() => openStore(root), { message: '作品记录损坏，请保留文件并联系支持' })
+  const file = join(root, 'kesto.sqlite')
+  const damaged = { message: '作品记录损坏，请保留文件并联系支持' }
+  writeFileSync(file, 'x'.repeat(5000))
+  assert.throws(() => openStore(root), damaged)
+
+  rmSync(file)
+  const whole = openStore(root)
+  const project = { name: '花'.repeat(500), created_at: '', updated_at: '' }
+  whole.transaction(() => {
+    for (let id = 0; id < 50; id++) whole.put('projects', { ...project, id: `${id}` })
+  })
+  whole.close()
+  const bytes = readFileSync(file)
+  writeFileSync(file, bytes.fill(255, bytes.length - 8192)) // the newest projects
+  assert.throws(() => openStore(root).projects(), damaged)
 })

@@ -25,17 +25,18 @@ function open(file: string): Database {
   return db
 }
 
-/** Failures that the user can do something about, by SQLite's codes. */
-const PROBLEMS: [codes: number[], message: string][] = [
-  [[5], '作品记录正被另一个程序使用，请关闭它后重试'],
-  [[8, 10, 13, 14], '作品记录未能保存，请检查磁盘空间后重试'],
-  [[11, 26], '作品记录损坏，请保留文件并联系支持'],
+/** Failures that the user can do something about, by SQLite's codes and words: a read that fails comes without a code. */
+const PROBLEMS: [codes: number[], words: RegExp, message: string][] = [
+  [[5], /database is locked/, '作品记录正被另一个程序使用，请关闭它后重试'],
+  [[8, 10, 13, 14], /readonly|disk I\/O|is full|unable to open/, '作品记录未能保存，请检查磁盘空间后重试'],
+  [[11, 26], /malformed|not a database/, '作品记录损坏，请保留文件并联系支持'],
 ]
 
 function explained(error: unknown): unknown {
-  const code = ((error as { errcode?: number }).errcode ?? 0) & 0xff
-  const message = PROBLEMS.find(([codes]) => codes.includes(code))?.[1]
-  return message ? new Error(message, { cause: error }) : error
+  const { code, errcode, message } = error as Error & { code?: string; errcode?: number }
+  const says = (words: RegExp) => code === 'ERR_SQLITE_ERROR' && !errcode && words.test(message)
+  const known = PROBLEMS.find(([codes, words]) => codes.includes((errcode ?? 0) & 0xff) || says(words))
+  return known ? new Error(known[2], { cause: error }) : error
 }
 
 function reading<T>(work: () => T): T {

@@ -1,0 +1,31 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { restoreEmptied } from './emptied-outputs.ts'
+import { Engine } from './engine.ts'
+
+test('what a power cut has emptied comes back; what is whole, missing or of somebody else is left alone', async t => {
+  const root = mkdtempSync(join(tmpdir(), 'emptied-'))
+  t.after(() => rmSync(root, { recursive: true }))
+  const resumed: string[] = []
+  const resume = async (_: Engine, { payload }: { payload: { name: string } }) => void resumed.push(payload.name)
+  const engine = new Engine(root, { kinds: { music: { resume } } })
+  const finished = async (name: string, content?: string, billingOwner?: string) => {
+    const task = await engine.task('music', { name, prompt: '', duration: 30 })
+    const outputId = `output-${task.id}`
+    const file = join(root, `${name}.wav`)
+    if (content !== undefined) writeFileSync(file, content)
+    engine.register(outputId, file)
+    Object.assign(task, { status: 'succeeded', outputId, billingOwner })
+  }
+  await finished('one', '')
+  await finished('whole', 'sound')
+  await finished('removed')
+  await finished('foreign', '', 'other')
+  await finished('two', '')
+  await restoreEmptied(engine, ({ billingOwner }) => !billingOwner)
+  assert.deepEqual(resumed, ['two', 'one'])
+  assert.equal(engine.state.tasks[0]!.status, 'download-lost')
+})
