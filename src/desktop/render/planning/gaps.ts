@@ -1,5 +1,6 @@
 import { inMilliseconds } from '../../../shared/seconds.ts'
-import { drawnSubtitles } from '../../../shared/video/large-texts.ts'
+import { drawnSubtitles, saysNothing } from '../../../shared/video/large-texts.ts'
+import { PAUSE } from '../../../shared/video/line-breaks.ts'
 import { READ } from '../../../shared/video/message.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
@@ -43,5 +44,12 @@ const sentences = (plan: RenderPlan, from: number, to: number): StoryboardScene[
     : drawnSubtitles(plan).flatMap(({ id, text, start, end }) =>
         start < from || end > to
           ? []
-          : scene(`scene-${id}`, 'presenter', text, start, end).map(said => ({ ...said, plain: true })),
+          : scene(`scene-${id}`, 'presenter', told(text), start, end).map(said => ({ ...said, plain: true })),
       )
+
+/** A sentence without what only fills it. */
+const told = (text: string): string =>
+  text
+    .split(PAUSE)
+    .filter(part => !saysNothing(part))
+    .join(PAUSE)
