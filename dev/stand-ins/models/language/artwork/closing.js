@@ -1,8 +1,14 @@
-// A claim over the presenter, and smaller below it what adds to it. The very first picture is the title of the video: it stands where covers and a profile's
-// grid show it whole.
-const PARTS = { all: [0, 1], claim: [0, 0.69], about: [0.69, 0.31] } // of the band: from where, and how much
+// A claim over the presenter, and smaller below it what adds to it; or one thing after the other below a small heading.
+// The very first picture is the title of the video: it stands where covers and a profile's grid show it whole.
+const PARTS = {
+  all: band,
+  claim: { y: band.y, h: 0.69 * band.h },
+  about: { y: band.y + 0.69 * band.h, h: 0.31 * band.h },
+  top: { y: 0.035 * H, h: 0.1 * H },
+}
 const closing = scene => {
-  const { id, start, end, presenter, heading, items, itemStarts } = scene
+  const { id, start, end, type, presenter, heading, items, itemStarts } = scene
+  const claims = type !== 'network'
   if (presenter === 'circle') {
     const room = open(scene)
     return tell(room, room.whole, { most: 34 * u })
@@ -13,10 +19,9 @@ const closing = scene => {
   const first = start < 0.5
   const indent = first ? Math.max(side, (W - 0.75 * H) / 2 + 4 * u) : side
   const strips = (text, { from, until, stands, part = 'all' }) => {
-    const [above, share] = PARTS[part]
+    const { y, h: high } = PARTS[part]
     const adds = part === 'about'
-    const y = band.y + above * band.h
-    const place = { w: first ? Math.min(W - 2 * side, 0.75 * H - 8 * u) : W - 2 * side, h: share * band.h }
+    const place = { w: first ? Math.min(W - 2 * side, 0.75 * H - 8 * u) : W - 2 * side, h: high }
     const lines = linesOf(text, place, (adds ? 9 : 30) * u)
     let at = adds ? y : y + place.h - heightOf(lines)
     lines.forEach(({ text, size, loud }, i) => {
@@ -46,9 +51,9 @@ const closing = scene => {
   const alone = first || begins - start > 1.5
   if (alone) strips(heading, { from: start + 0.1, until: begins, stands: first })
   if (!shown.length) return
-  strips(heading, { from: alone ? begins : start + 0.1, until: end, part: 'claim' })
+  strips(heading, { from: alone ? begins : start + 0.1, until: end, part: claims ? 'claim' : 'top' })
   shown.forEach(({ text, at, more }, i) => {
     const until = i < shown.length - 1 ? shown[i + 1].at : end
-    strips([text, ...more].join('，'), { from: at, until, part: 'about' })
+    strips([text, ...more].join('，'), { from: at, until, part: claims ? 'about' : 'all' })
   })
 }
