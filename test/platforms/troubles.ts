@@ -121,6 +121,11 @@ async function goOn({ call, rest }: Rig, id: string): Promise<Delivery> {
 export async function withstandsPeople(t: TestContext, rig: Rig, { usual, draft, video }: Publication) {
   const { world, platform, useServices, call, accountId } = rig
   if (usual) await call('savePlatformPublishDefaults', accountId, usual)
+  const account = async () => (await rig.runtime.snapshot('p')).platformAccounts[0]!
+  await until('the end of the first login', async () => {
+    const { avatarVersion, fansCount, worksCount } = await account()
+    return avatarVersion && fansCount !== undefined && worksCount !== undefined
+  })
   const [own, other] = world.people as [(typeof world.people)[0], (typeof world.people)[0]]
   for (const way of ['services', 'form'] as const) {
     useServices(way === 'services')
@@ -138,8 +143,13 @@ export async function withstandsPeople(t: TestContext, rig: Rig, { usual, draft,
       assert.match(message, /登录|扫码/)
       own.name = `${own.name}铺` // people give themselves other names
       world.change(platform, own.uid)
-      await call('checkPlatformAccount', accountId)
-      await until('it goes on', async () => (await rig.delivery(id)).status !== 'login_required')
+      await until('it goes on', async () => {
+        const waits = (await rig.delivery(id)).status === 'login_required'
+        // Refused when the delivery has just gone on. A page that is slow to load leaves a check open: there is another.
+        if (waits && (await account()).loginStatus !== 'logged_in')
+          await call('checkPlatformAccount', accountId).catch(() => {})
+        return !waits
+      })
       let delivery = await goOn(rig, id)
       if (delivery.preparedForReview) delivery = await approve(rig, delivery)
       assert.deepEqual([delivery.status, world.posts.map(({ uid }) => uid)], ['published', [own.uid]], delivery.message)
