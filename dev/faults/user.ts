@@ -1,6 +1,6 @@
 // The back end as a process of its own, and a user who walks the paid road in it: script, speech, talking video,
 // composition, saved work. Asked again after a restart, the user goes on as the page would let them.
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { openBackEnd } from '../../src/desktop/application.ts'
@@ -425,7 +425,8 @@ try {
       const started = Date.now()
       await steps[step]()
       notes.done.push(step)
-      writeFileSync(file!, JSON.stringify(notes))
+      writeFileSync(`${file}.next`, JSON.stringify(notes))
+      renameSync(`${file}.next`, file!) // whole, whenever this process is killed
       tell({ done: step, ms: Date.now() - started })
     }
     if (step === until) break
