@@ -49,6 +49,9 @@ const platform = (process.env.FAULTS_PLATFORM ?? 'douyin') as PlatformId
 /** Talking videos of high quality are made and charged in another way. */
 const isHigh = process.env.FAULTS_QUALITY === 'high'
 
+/** What 哔哩哔哩 wants to know of every post. */
+const bilibili = { copyright: 'original', partitionId: '1020', source: '', creationStatementId: '-1' } as const
+
 const { FAULTS_MACHINE: described, FAULTS_MODELS: models } = process.env
 const played = described && JSON.parse(readFileSync(described, 'utf8'))
 const machine = played ? simulatedMachine(played, played.port) : undefined
@@ -346,7 +349,10 @@ const steps: Record<Step, () => Promise<void>> = {
       try {
         if (!backEnd.account.token) await signIn().catch(() => {})
         const { platformAccounts, publishQueue } = await host.publishingSnapshot('p')
-        const entry = { workId: notes.workId!, draft: aDraft({ accountIds: [platformAccounts[0]!.id] }) }
+        const entry = {
+          workId: notes.workId!,
+          draft: aDraft({ accountIds: [platformAccounts[0]!.id], tags: ['咖啡'] }, { bilibili }),
+        }
         const price = { billingQuote: { unitPrice: 2, priceVersion: 1 } }
         if (!publishQueue.deliveries.length) await host.publishingCall('publishBatch', [[entry], price])
         await bringToEnd(publishing, isPosted, { patience: 90_000, pause: 300 })

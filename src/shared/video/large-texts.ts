@@ -81,7 +81,11 @@ export function shownSubtitles(plan: RenderPlan): SubtitleCue[] {
   })
 }
 
-/** The parts of a subtitle, each with the moment in the middle of it. What only counts them says nothing. */
+/** What only counts or fills: nobody needs to read it. */
+export const saysNothing = (part: string): boolean =>
+  /^(?:第?.|对了|哦对了|说实话|说白了|真的|你看|还有啊?|其实|怎么说呢|你知道吗|好[了吧]|没错|是的)$/u.test(part)
+
+/** The parts of a subtitle, each with the moment in the middle of it. */
 function clausesOf({ text, start, end }: LargeText): { text: string; at: number }[] {
   const parts = text.split(PAUSE)
   let before = 0
@@ -90,6 +94,6 @@ function clausesOf({ text, start, end }: LargeText): { text: string; at: number 
     before += part.length
     return { text: part, at }
   })
-  const telling = clauses.filter(({ text }) => !/^第?.$/.test(text))
+  const telling = clauses.filter(({ text }) => !saysNothing(text))
   return telling.length ? telling : clauses
 }

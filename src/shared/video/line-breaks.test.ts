@@ -29,6 +29,10 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     ['2月5日除夕', '初几上班'],
     ['领导说“辛苦了”', '怎么回'],
     ['社保断缴三个月', '会怎样？'],
+    ['F和弦', '按不响？'],
+    ['半个月内', '拔过牙'],
+    ['营地费', '180 元'],
+    ['等阀落下', '10–15 分钟'],
   ]
   const linesOf = (text: string) => poster(text, 950, 460, 324).map(line => line.text)
   assert.deepEqual(

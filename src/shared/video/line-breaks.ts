@@ -45,6 +45,7 @@ const UNIT =
   '|流明|分钟|小时|厘米|毫米|公里|公斤|毫升|毫安|千克|星期|个月|块钱|平米|平方|点钟|之[一二三四五六七八九十])'
 const WAY = '(?:[上下进出回过起开]?[来去])' // 拿 出来
 const WHAT = '(?:什么|啥|哪.|多少)'
+const THING = '(?:[数率性者员费价款钱店馆院厂站器机液剂板架柜箱票号线证险肌粉键人]|人员)' // behind a word
 
 /** What no line may tear. The place is at |, with two words before it and two behind. */
 const TOGETHER = new RegExp(
@@ -59,10 +60,10 @@ const TOGETHER = new RegExp(
     ` .[上晨午]\\|${FIGURE}+ ?点`, // 晚上|8 点
     `(?:${FIGURE}.|${WHAT})\\|[都也] `, // 一个|都 不
     `\\|(?:[的地得了着过们吗呢吧啊呀嘛个儿么啦呗]|的话|之.?) `,
-    `\\|(?:[里上下前后中外内时处]|时候|[以之][上下内外前后]|左右) (?![不得])`, // 合同|上, 睡|前
-    `..\\|(?:[数率性者员费价款钱店馆院厂站器机液剂板架柜箱票号线证险肌粉键人]|人员) `, // 养老|钱
+    `\\|(?:[里上下前后中外内时处边]|时候|[以之][上下内外前后]|左右) (?![不得])`, // 合同|上, 睡|前
+    `..\\|${THING} `, // 养老|钱
     ` .\\|(?:[在到给成]|不[了着到起动住上下出进过开好完清懂得]) `, // 放|在, 看|不到
-    `\\|[不得] (?:[着了到起住动清完出上下掉开懂见过进好直]|${WAY}) `, // 搬|不 动
+    `\\|[不得] (?:[着了到起住动清完出上下掉开懂见过进好直响熟透准]|${WAY}) `, // 搬|不 动, 按|不 响
     ` [不没未最很太更挺第各每越]\\|`, // they say nothing without what follows
     `\\|(?:${WHAT}|[不没]) [？！，。]? $`, // 选|哪个, 保熟|不？
     `什么\\|..? `, // 什么|区别
@@ -80,9 +81,9 @@ const SAYS = /[说问喊叫答写读]$/
 const QUOTES = /^[“‘「『《]/
 const MARKS = /[，、；：。！？,;:!?]$/
 const LATIN = /^[!-~]+$/
-const CLOCK = /\d [:：]\|\d/ // 10:|30
+const ONE_FIGURE = /\d [:：/–~～]\|\d/ // 10:|30, 1/|3, 10–|15
 const GOES_ON = new RegExp(`${FIGURE} 、\\|${FIGURE}`)
-const MOMENT = /^(?:[前后时]|时候|[以之][前后])$/
+const MOMENT = /^(?:[前后时内]|时候|[以之][前后])$/
 const TENSE = /^[了着过]$/
 const RESULT = new RegExp(
   `^(?:[到起住掉完好成满开走进出会懂给在着干透烂熟碎断破匀错死光清倒]|${WAY}|一[点下些]|一会儿?)$`,
@@ -91,11 +92,12 @@ const RESULT = new RegExp(
 const PERSON = /^(?:[你我他她它您咱谁]们?|自己|大家|全家|别人|有人|没人|没有人)$/
 const COUNT = new RegExp(`^(?:第?(?:${FIGURE}|[这那哪每])+${UNIT}?|[\\d.,]+|什么|啥|多.)$`)
 const COUNT_BEFORE = new RegExp(`${FIGURE} ${UNIT}$`)
+const IS_THING = new RegExp(`.. ${THING}$`)
 const PREPOSITION = /^[把被给让用跟和从在对向]$/
 
 function roleOf(word: string, n: number, words: string[]): Role {
   const [before = '', after = ''] = [words[n - 1], words[n + 1]]
-  const kind = kindOf(word)
+  const kind = IS_THING.test(`${before} ${word}`) ? '' : kindOf(word)
   if (PERSON.test(word)) {
     const isAlone = before.length === 1 && /[vd]/.test(kindOf(before)) && !/[怕说想]/.test(before)
     if (word !== '自己' && (isAlone || /[给到跟]$/.test(before))) return 'a' // 骂你 怎么回, 借给别人 会坐牢
@@ -109,7 +111,7 @@ function roleOf(word: string, n: number, words: string[]): Role {
 function costAfter(words: string[], roles: Role[], n: number, length: number): number {
   const [before = '', last = '', next = '', after = ''] = [words[n - 1], words[n], words[n + 1], words[n + 2]]
   const place = ` ${before} ${last}|${next} ${after} `
-  if (CLOSES.test(next) || OPENS.test(last) || CLOCK.test(place)) return NEVER
+  if (CLOSES.test(next) || OPENS.test(last) || ONE_FIGURE.test(place)) return NEVER
   if (QUOTES.test(next) && SAYS.test(last)) return BEFORE_WORDS
   if (MARKS.test(last)) return GOES_ON.test(place) ? IN_A_COUNT : FREE
   if (LATIN.test(last) && LATIN.test(next)) return IN_A_NAME
@@ -126,20 +128,28 @@ function costAfter(words: string[], roles: Role[], n: number, length: number): n
   }
   if (last === '的') return following === 'm' || following === 'd' ? 1.3 : 1.6
   if (/^[地得]$/.test(last)) return BETWEEN.d[following]
-  const isShort = last.length === 1 && (role === 'v' || following === 'm') && before !== '一' && !/[dp]/.test(following) // 买 二手
+  const isShort =
+    !TENSE.test(last) &&
+    last.length === 1 &&
+    (role === 'v' || (following === 'm' && (role || length < 3))) &&
+    before !== '一' &&
+    !/[dp]/.test(following) // 买 二手
   const price = BETWEEN[/\d$/.test(last) ? 'a' : role][following]
   return price + (isShort ? (following === 'm' ? 2 : 3) : length === 1 ? 0.8 : 0)
 }
 
-const DENIAL = /^(?:千万|最好|一定|永远|从来|并|先)?(?:别|没|不|不[要能是会用得准许该敢想]|没有)(?:再|急着|着急)?$/
+const DENIAL = /^(?:千万|最好|一定|永远|从来|并|先)?(?:别|没|不|不[要能是会用得准许该敢想算]|没有)(?:再|急着|着急)?$/
 const NEW_THOUGHT = /^(?:[先再才又却]|还是|而是|但是?|所以|因为|怎么.*|为什么|可以|谁)$/
 
 /** Is this a place within a short quote? */
 function isQuoted(before: string, after: string): boolean {
   const [begun = ''] = /[“‘「『《][^”’」』》]*$/.exec(before) ?? []
   const [left = ''] = /^[^“‘「『《”’」』》]*[”’」』》]/.exec(after) ?? []
-  return !!begun && !!left && begun.length + left.length <= 12
+  return !!begun && !!left && begun.length + left.length <= 9
 }
+
+/** Does a text say what isn't, or what nobody should do? */
+export const denies = (text: string): boolean => piecesOf(text).some(piece => piece.denies)
 
 const ENDLESS = 28 // characters of one word
 

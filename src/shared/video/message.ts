@@ -1,10 +1,12 @@
+import { denies } from './line-breaks.ts'
 import type { PlanGraphic, StoryboardScene } from './render-plan.ts'
 import { kindOf } from './scene-kinds.ts'
 import { saysTheSame, widthOf } from './typesetting.ts'
 
 // What a scene says and when, whoever planned it: a storyboard, or a card that the narration gave rise to by itself.
 
-type MessageKind = 'rows' | 'sides' | 'figure' | 'words'
+/** A claim is its heading: the items only add to it. */
+type MessageKind = 'rows' | 'sides' | 'figure' | 'claim' | 'words'
 
 export interface Message {
   kind: MessageKind
@@ -70,7 +72,8 @@ export function inTurn(items: Message['items'], end: number): { text: string; st
 /** `before`: what the message has of that name. */
 export function messageOfScene(scene: StoryboardScene, before?: number): Message {
   const { heading } = scene
-  const { drawn, mark, flows } = kindOf(scene.type)
+  const { drawn, flows, ...kind } = kindOf(scene.type)
+  const mark = kind.mark === 'tick' && denies(heading) ? undefined : kind.mark // what is wrong isn't ticked off
   const said = itemsOf(scene)
   const first = said[0]!.text
   const isAll = said.length === 1 && saysTheSame(first, heading)
@@ -79,7 +82,7 @@ export function messageOfScene(scene: StoryboardScene, before?: number): Message
   if (isAll) return { kind: 'words', heading: first, items: [] }
   if (said.length === 1 && heading.includes(first)) return { kind: 'words', heading, items: [] }
   if (drawn === 'sides' && said.length === 2) return { kind: 'sides', heading, items: said }
-  return { kind: 'rows', heading, items: said, mark, flows, before }
+  return { kind: drawn === 'claim' ? drawn : 'rows', heading, items: said, mark, flows, before }
 }
 
 const parts = (text: string) => text.split(/[，,；;]/).filter(part => part.trim())

@@ -2,7 +2,7 @@ import { PAUSE } from './line-breaks.ts'
 import { glyph } from './subtitle-text.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
 
-const MARK = /[，,、；;：:]/
+const MARK = /[，,、；;：:…—]/
 const JOINED = /^[a-z\d][-/&'’._][a-z\d]$/i // Wi-Fi
 
 /**

@@ -2,8 +2,8 @@
 
 interface SceneKind {
   means: string // as the language model is told
-  /** How its items are drawn: below each other, as two sides, or below the first one, which is a figure. */
-  drawn: 'rows' | 'sides' | 'figure'
+  /** How its items are drawn: below each other, as two sides, below the first one, which is a figure, or below a claim. */
+  drawn: 'rows' | 'sides' | 'figure' | 'claim'
   mark?: 'number' | 'tick' // before each row
   flows?: true // each row leads to the next
 }
@@ -14,8 +14,8 @@ export const sceneKinds = {
   features: { means: '功能或特点', drawn: 'rows', mark: 'tick' },
   comparison: { means: '真实存在的对比', drawn: 'sides' },
   price: { means: '价格与包含的内容（第一项是价格，其余是权益）', drawn: 'figure' },
-  statement: { means: '核心观点', drawn: 'rows' },
-  closing: { means: '品牌与行动号召', drawn: 'rows' },
+  statement: { means: '核心观点', drawn: 'claim' },
+  closing: { means: '品牌与行动号召', drawn: 'claim' },
   material: { means: '展示真实素材', drawn: 'rows' },
   network: { means: '真实的汇聚、分发或连接关系', drawn: 'rows' },
   timeline: { means: '有明确先后的阶段', drawn: 'rows', flows: true },

@@ -50,8 +50,9 @@ const SAYS: [words: RegExp, drawing: string][] = [
   [/越来越|增长|翻倍|攒|涨|提高|进步/, 'growth'],
 ]
 
-function drawingFor({ type, materialId, heading, items }: StoryboardScene): string {
+function drawingFor({ type, materialId, heading, items, presenter }: StoryboardScene): string {
   if (materialId) return 'picture'
+  if (type === 'network' && presenter === 'full') return 'closing'
   if (type === 'comparison' && items.length === 2) return 'contrast'
   const said = SAYS.find(([words]) => type === 'features' && words.test([heading, ...items].join(' ')))
   return said?.[1] ?? DRAWINGS[type] ?? (items.every(item => /\d\s*%/.test(item)) ? 'parts' : 'rows')
@@ -67,13 +68,13 @@ const FLAWS = {
 function design({ width, height, theme, scenes, materials, duration = 1e9 }: Order): string {
   const drawn = scenes.map(scene => ({ scene, name: drawingFor(scene) }))
   const calls = drawn.map(({ scene, name }) => {
-    const { id, start, end, presenter, heading, kind, materialId } = scene
+    const { id, start, end, type, presenter, heading, kind, materialId } = scene
     // A picture with one thing to say about it doesn't say its heading twice.
     const told = scene.items.map((_, i) => i).filter(i => !i || !materialId || scene.items[i] !== heading)
     const [items, itemStarts] = [told.map(i => scene.items[i]), told.map(i => scene.itemStarts[i])]
     const material = materials.find(one => one.id === materialId)
     const size = material && { width: material.width, height: material.height }
-    return `${name}(${JSON.stringify({ id, start, end, presenter, heading, items, itemStarts, kind, size })})`
+    return `${name}(${JSON.stringify({ id, start, end, type, presenter, heading, items, itemStarts, kind, size })})`
   })
   const names = [...new Set(drawn.map(({ name }) => name))]
   const whole = `position:absolute;left:0;top:0;width:${width}px;height:${height}px`

@@ -145,7 +145,8 @@ function posterOf(points: Point[], type: 'statement' | 'closing'): Drawn {
     second.text.length > 6 &&
     (ASKS.test(second.text) || kindOf(wordsOf(first.text)[0]!) === 't')
   if (type === 'statement' && isSetting) return posterOf([{ ...first, text: second.text }, ...rest], type)
-  return { heading: first.text, type, points: inRows([second, ...rest]) }
+  // What follows is no less than what leads to it.
+  return { heading: first.text, type: 'network', points: inRows([second, ...rest]) }
 }
 
 /** The picture of one sentence, or of so much of it as there is time for. */

@@ -112,9 +112,9 @@ function placeMaterials(pictures: Picture[], segments: Segment[], materials: Mat
 /** A figure, two sides and a long list need the frame; otherwise the presenter comes back to it after every such picture. */
 function standingIn(pictures: Picture[]): ('full' | 'circle')[] {
   const standing: ('full' | 'circle')[] = []
-  for (const { type, points } of pictures) {
+  for (const [i, { type, points }] of pictures.entries()) {
     const needsFrame = ['price', 'comparison', 'features', 'timeline'].includes(type) || points.length > 3
-    const speaks = type === 'statement' || type === 'closing'
+    const speaks = type === 'statement' || type === 'closing' || !i || i === pictures.length - 1
     standing.push(speaks || (!needsFrame && standing.at(-1) === 'circle') ? 'full' : 'circle')
   }
   return standing

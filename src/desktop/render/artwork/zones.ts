@@ -1,6 +1,9 @@
 /** Over a presenter who fills the frame artwork shows above and below this part of it, from the top in fractions. */
 export const FACE = { top: 0.15, bottom: 0.55 }
 
+/** Below it are subtitles, from the top in percent: two lines of them take more of a low frame. */
+export const floorOf = ({ width, height }: { width: number; height: number }): number => (height > width ? 84 : 79)
+
 /** Smaller texts can't be read on a phone, in pixels. */
 export const smallestText = (width: number): number => Math.ceil(0.035 * width)
 

@@ -56,24 +56,25 @@ async function measure(): Promise<LayoutReport> {
     return { index, text: element.textContent ?? '', font, fontSize: Number.parseFloat(fontSize), ...box, overflow }
   })
   const isAway = ({ x, width: wide }: Box) => x >= width || x + wide <= 0
-  // What isn't yet in the picture at the middle of its scene, or no longer, is measured when it is.
+  // What is on its way at the middle of its scene, or not in the picture, is measured when it stands.
   const moments = [0.5, 0.75, 0.9, 0.3, 0.15]
   const graphics = [...document.querySelectorAll<HTMLElement>('.story-scene,.strips,.tape')].map((element, index) => {
     const inStage = element.matches('.story-scene')
     const left = new Set(element.querySelectorAll(inStage ? '[data-story-text]' : '.line'))
-    const text: TextBox[] = []
+    const found = new Map<Element, TextBox>()
     for (const part of moments) {
       if (!left.size) break
       timeline.seek(Number(element.dataset.start) + Number(element.dataset.duration) * part, false)
       for (const inner of left) {
         const innerBox = boxOf(inner)
         if (isAway(innerBox)) continue
-        left.delete(inner)
         const overflow = outside(innerBox, inStage ? boxOf(element) : frame) || (inStage && tooWide(inner))
-        text.push({ text: inner.textContent ?? '', ...innerBox, overflow })
+        found.set(inner, { text: inner.textContent ?? '', ...innerBox, overflow })
+        if (!overflow) left.delete(inner)
       }
     }
     const box = boxOf(element)
+    const text = [...found.values()]
     const overflow = text.some(entry => entry.overflow) || (inStage && element.scrollHeight > element.clientHeight + 1)
     const padding = Number.parseFloat(getComputedStyle(element).paddingTop)
     return { index, id: element.id, ...box, padding, text, overflow }

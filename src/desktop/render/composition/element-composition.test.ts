@@ -9,6 +9,7 @@ import type { Block, Step } from './document.ts'
 import { elementComposition } from './element-composition.ts'
 import { type Box, bottomOf, overlap, rightOf } from './geometry.ts'
 import { gridOf } from './grid.ts'
+import { toHTML } from './markup.ts'
 import { focusWindow } from './material-focus.ts'
 import { chooseMaterialStyle, chooseMotion } from './option-choice.ts'
 
@@ -165,6 +166,20 @@ test('each way to show a material looks different', () => {
     }
 })
 
+test('nothing lies over a sheet that is read, and one that is longer than the frame scrolls', () => {
+  const shown = (width: number, height: number, page: VisualAsset) => {
+    const picture = { type: 'material', materialId: 'a', heading: '先看这一栏', items: ['度数'] }
+    const plan = { scenes: [scene(5, picture)], inserts: [insert('a', 5)], visualAssets: { a: page } }
+    const { blocks, steps } = compose(plan, {}, presets[0], { width, height })
+    const over = blocks.some(({ kind }) => kind.includes('scene-headline'))
+    return [over, steps.some(({ target, to }) => target === '#insert-0 .asset' && Number(to.y) < 0)]
+  }
+  const [sheet, phone] = [asset(1600, 1130, '一张验光单'), asset(1080, 2340, '手机截图')]
+  assert.deepEqual(shown(1920, 1080, sheet), [false, false])
+  assert.deepEqual(shown(1080, 1920, phone), [false, true])
+  assert.deepEqual(shown(1080, 1920, { ...phone, description: '高楼' }), [true, false])
+})
+
 test('scenes whose material is gone are left out, and files keep the numbers of their inserts', () => {
   const scenes = [scene(2, { materialId: 'gone' }), scene(9, { materialId: 'kept' }), scene(14.2)]
   const { blocks } = compose({ scenes, inserts: [insert('other', 30), insert('kept', 9)] })
@@ -207,6 +222,17 @@ test('a subtitle is there when the picture shows another text than it says', () 
   assert.deepEqual([shown(3, over!), shown(7, over!), shown(7, beside!)], [false, true, false])
   const short = { presenter: 'full' as const, items: [text], itemStarts: [1.2], end: 2.8 }
   assert.ok(shown(1.4, scene(0.1, short)), 'a short opening has its title only')
+})
+
+test('what a statement claims stays larger than what adds to it', () => {
+  const claim = { type: 'statement', heading: '下次等 6 个月后', items: ['给身体时间恢复'], itemStarts: [3] }
+  for (const [width, height] of FRAMES)
+    for (const presenter of ['full', 'circle'] as const) {
+      const { blocks } = compose({ scenes: [scene(3, { ...claim, presenter })] }, {}, presets[0], { width, height })
+      const written = toHTML(blocks.map(({ content }) => content))
+      const sizeOf = (word: string) => Number(new RegExp(`font-size:([\\d.]+)px">[^<]*${word}`).exec(written)![1])
+      assert.ok(sizeOf('6 个月') > 1.1 * sizeOf('恢复'), `${width}×${height}, ${presenter}`)
+    }
 })
 
 test('the first picture of a video has its title, also when that is all that its scene says', () => {

@@ -25,7 +25,7 @@ export function drawFigure(
   const top = heading ? body.top : 0.06 * frame.height
   const area = { left: side, top, width: frame.width - 2 * side, height: floor - top }
   const [upper = area] = clearOfWindow(area, grid)
-  const size = Math.min(0.8 * upper.height, area.width / Math.max(1, 0.94 * widthOf(figure)))
+  const size = Math.min(0.8 * upper.height, area.width / Math.max(1, 0.96 * widthOf(figure)))
   const from = upper.top + upper.height / 2 + 0.58 * size
   const lower = { ...area, top: from, height: floor - from }
   const told = aboutFigure(message, start)
@@ -49,7 +49,7 @@ export function drawFigure(
   }
   const content = [
     element('div', number, element('span', {}, figure)),
-    told.map(({ text }) => written(text, lower, 26)),
+    told.map(({ text }) => written(text, lower, Math.min(26, (0.6 * size) / grid.unit))),
     heading ? written(heading, title, 17) : undefined,
   ]
   const twin = (ground: string) => element('div', { class: `measure ${ground}` }, content)

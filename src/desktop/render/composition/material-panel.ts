@@ -4,6 +4,7 @@ import { type Step, silentVideo, timing } from './document.ts'
 import type { Box } from './geometry.ts'
 import { type Content, drawing, type Element, element } from './markup.ts'
 import * as focus from './material-focus.ts'
+import { isRead } from './material-place.ts'
 
 // A picture or video of the user's own, shown whole, with the motion that was chosen for it.
 
@@ -16,6 +17,7 @@ export interface Panel {
   style: MaterialStyle
   motion: Motion
   crop: boolean // it fills its place; else all of it is shown
+  scrolls?: number // as a page does: so much of it is below its place
   asset?: VisualAsset
   detail?: FocusRect
   gallery: string[] // addresses of the pictures that a gallery turns through
@@ -68,11 +70,13 @@ export function animate(panel: Panel): Step[] {
     ease: 'none',
   })
   if (style === 'gallery') return galleryTurns(panel)
+  if (panel.scrolls)
+    return [{ target: asset, to: { y: -panel.scrolls }, at: at + 0.2 * length, duration: 0.6 * length, ease: 'none' }]
   const steps: Step[] = style === 'zoom' ? [drift({ scale: 1 }, { scale: 1.18 })] : []
   if (!at && style !== 'zoom' && !MOVING.includes(motion))
     steps.push({ target: asset, from: { scale: 1.1 }, to: { scale: 1 }, at, duration: 0.9, ease: 'power3.out' })
   // A picture that nothing moves comes nearer once, in a cut.
-  if (style !== 'zoom' && !MOVING.includes(motion) && insert.kind === 'image' && length > 3.5)
+  if (style !== 'zoom' && !MOVING.includes(motion) && insert.kind === 'image' && length > 3.5 && !isRead(panel.asset))
     steps.push({ target: asset, to: { scale: 1.12 }, at: at + 0.55 * length })
   if (style !== 'zoom' && motion === 'pan')
     steps.push(drift({ xPercent: -1.5, scale: 1.04 }, { xPercent: 1.5, scale: 1.04 }))
@@ -113,6 +117,7 @@ export const css = `
 .panel.material-card{border:calc(1*var(--u)) solid var(--panel);border-radius:var(--radius);box-shadow:calc(1.4*var(--u)) calc(1.4*var(--u)) 0 var(--accent)}
 .asset{display:block;width:100%;height:100%;object-fit:contain}
 .crop .asset{object-fit:cover}
+.scrolls .asset{height:auto}
 .gallery-main{position:absolute;left:0;right:0;top:0;bottom:20%}
 .gallery-slide{position:absolute;inset:0}
 .gallery-strip{position:absolute;left:5%;right:5%;bottom:3%;height:14%;display:flex;justify-content:center;gap:3%}

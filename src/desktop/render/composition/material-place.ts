@@ -30,8 +30,14 @@ const NOTE = 13 // hundredths of the shorter side, for a line that is read at a 
 
 /** So much of a picture must be left for it to fill its place. */
 const LEFT = 0.74
-/** What these show is read to its edges. */
-const IS_READ = /截图|截屏|录屏|界面|网页|表格|报名表|申请表|文件|文档|合同|证书|报告|单据|账单|聊天记录/
+const SHEET = '(?:[账清菜订保]|验光|体检|化验|检查|成绩|报销|快递|价目|课程|时刻|排班|申请|报名|登记|统计|对照)'
+const IS_READ = new RegExp(
+  `screen ?shot|截图|截屏|录屏|界面|网页|表格|文件|文档|合同|证书|报告|单据|聊天记录|说明书|处方|病历|发票|${SHEET}[单表]`,
+  'i',
+)
+/** Is a picture read to its edges? */
+export const isRead = (picture?: Partial<VisualAsset>): boolean =>
+  IS_READ.test(`${picture?.name} ${picture?.description}`)
 
 const textCell = (grid: Grid, tile: Box, text: string, most: number, at?: number): Cell => {
   const { unit, side, frame, shape, floor } = grid
@@ -60,11 +66,12 @@ function fill(
 ): MaterialPlace {
   const shape = picture?.width && picture.height ? picture.height / picture.width : whole.height / whole.width
   const ratio = whole.height / whole.width
-  const isRead = IS_READ.test(`${picture?.name} ${picture?.description}`)
-  if (isRead && heading && shape > 1 && shape < 0.95 * ratio) {
+  if (isRead(picture) && heading && shape > 1 && ratio > 1) {
     const above = { ...area, height: 0.15 * grid.frame.height }
-    const room = hug({ ...area, top: above.height, height: area.height - above.height }, picture)
-    return { room, crop: false, cells: [ground(whole), textCell(grid, above, heading, 17)] }
+    const below = (box: Box) => ({ ...box, top: above.height, height: box.height - above.height })
+    const cells = [ground(whole), textCell(grid, above, heading, 17)]
+    if (shape < 0.95 * ratio) return { room: hug(below(area), picture), crop: false, cells }
+    if (picture?.kind === '图片') return { room: below(whole), crop: true, cells }
   }
   if (Math.min(shape / ratio, ratio / shape) > LEFT) return { room: whole, crop: true, cells: [] }
   if (!heading) return { room: whole, crop: Math.min(shape / ratio, ratio / shape) > 0.5, cells: [] }
@@ -185,7 +192,8 @@ export function placeMaterial(
   }
   if (style === 'card' && standing === 'full') return panel(asset, grid)
   const isTall = asset?.width && asset.height && asset.height > 1.3 * asset.width // as a print it would be a stamp
-  if (style === 'card' && !isTall) return card(asset, texts, grid)
+  // Nothing lies over what is read.
+  if ((style === 'card' || isRead(asset)) && !isTall) return card(asset, texts, grid)
   if (standing === 'circle' && style === 'split') {
     const left = { ...whole, width: 0.5 * frame.width }
     const right = { left: left.width, top: 0, width: frame.width - left.width, height: floor }
@@ -220,4 +228,11 @@ function overlaid(placed: MaterialPlace, { heading }: MaterialTexts, { floor, un
     ...placed,
     words: { edge: 'left', left: room.left, width: room.width, top: 0.6 * floor, height: 0.4 * floor - unit },
   }
+}
+
+/** How much of a page that is read is below its room, or behind the subtitles there. */
+export function hiddenBelow(room: Box, asset: VisualAsset | undefined, { floor, unit }: Grid): number {
+  if (asset?.kind !== '图片' || !asset.width || !asset.height || !isRead(asset)) return 0
+  const hidden = (room.width * asset.height) / asset.width - (Math.min(bottomOf(room), floor) - room.top)
+  return hidden > 4 * unit ? hidden : 0
 }

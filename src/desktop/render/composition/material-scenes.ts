@@ -4,7 +4,7 @@ import { arrive, leave, spells } from './arrivals.ts'
 import { drawCells } from './cells.ts'
 import { type Drawn, join } from './document.ts'
 import * as panels from './material-panel.ts'
-import { placeMaterial } from './material-place.ts'
+import { hiddenBelow, placeMaterial } from './material-place.ts'
 import { roomBeside } from './presenter-moves.ts'
 import type { PlottedScene } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
@@ -27,6 +27,7 @@ export function drawMaterialScene(scene: PlottedScene, stage: Stage, motion: Mot
   const insert = plan.inserts[entry.insert]!
   const gallery =
     plan.gallerySources ?? plan.inserts.flatMap(({ kind }, i) => (kind === 'image' ? [`insert-${i}.png`] : []))
+  const scrolls = place.crop && !entry.scene?.focus ? hiddenBelow(place.room, asset, grid) : 0
   const shown: panels.Panel = {
     id,
     insert: { ...insert, start, end: entry.end },
@@ -36,6 +37,7 @@ export function drawMaterialScene(scene: PlottedScene, stage: Stage, motion: Mot
     style,
     motion,
     crop: place.crop && style !== 'gallery',
+    scrolls,
     asset,
     detail: entry.scene?.focus,
     gallery,
@@ -54,7 +56,7 @@ export function drawMaterialScene(scene: PlottedScene, stage: Stage, motion: Mot
     blocks: [
       {
         id,
-        kind: `insert panel motion-${motion} material-${style}${over}${shown.crop ? ' crop' : ''}`,
+        kind: `insert panel motion-${motion} material-${style}${over}${shown.crop ? ' crop' : ''}${scrolls ? ' scrolls' : ''}`,
         track: 2,
         start,
         end: until,

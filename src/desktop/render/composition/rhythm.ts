@@ -1,4 +1,4 @@
-import { aloneUntil, fromTheStart, type Message, READ } from '../../../shared/video/message.ts'
+import { aloneUntil, fromTheStart, itemsOf, type Message, READ } from '../../../shared/video/message.ts'
 import type { Entry, Showing, Telling } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
 
@@ -25,8 +25,8 @@ const itemsIn = (message: Message, start: number, end: number): Said[] =>
   fromTheStart(message.items, aloneUntil(message, start, end))
 
 /** Over the talk there is room for what was said last. */
-const lastOf = ({ heading }: Message, said: Said | undefined, at: number): Message => ({
-  kind: 'rows',
+const lastOf = ({ kind, heading }: Message, said: Said | undefined, at: number): Message => ({
+  kind: kind === 'claim' ? kind : 'rows',
   heading,
   items: said ? [{ ...said, at }] : [],
 })
@@ -71,11 +71,12 @@ export function withEnding(entry: Telling, end: number, stage: Stage): Telling[]
 
 const LOOKED_AT = 2 // seconds more than a text needs
 
-/** A picture that has been looked at gives way to the talk, too; a film goes on by itself. */
+/** A picture that has been looked at, with all its notes, gives way to the talk, too; a film goes on by itself. */
 export function withTalk(entry: Showing, end: number, stage: Stage): Entry[] {
   const { start, scene, insert } = entry
   if (!scene || stage.plan.inserts[insert]!.kind !== 'image') return [entry]
-  const [at] = quietMoments(stage, start + LOOKED_AT, end)
+  const noted = itemsOf(scene).at(-1)?.at ?? start
+  const [at] = quietMoments(stage, Math.max(start + LOOKED_AT, noted), end)
   if (!at) return [entry]
   const message: Message = { kind: 'words', heading: scene.heading, items: [] }
   return [

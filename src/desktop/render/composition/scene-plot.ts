@@ -129,7 +129,12 @@ export function plotScenes(stage: Stage): PlottedScene[] {
   const entries = usual === 'full' ? inRhythm(planned, stage) : beside
   // Covers are taken from the first second: what begins in it is there from the start.
   const [first] = entries
-  if (first && first.start < OPENING && (usual === 'circle' || first.kind === 'material')) first.start = 0
+  if (
+    first &&
+    first.start < OPENING &&
+    (usual === 'circle' || first.kind === 'material' || first.scene?.presenter === 'circle')
+  )
+    first.start = 0
   const isCard = (entry: Entry) => entry.kind === 'message' && !entry.scene
   const moves = (entry: Entry) => !isCard(entry) || selection.presenterMode !== 'smart'
   const scenes = entries.map((entry, position) => {

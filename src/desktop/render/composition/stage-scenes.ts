@@ -58,11 +58,11 @@ function cellsOf({ kind, heading, items, mark, before, flows }: Message, grid: G
   if (kind === 'sides') return [...title, ...sideCells(grid, items, !!heading)]
   const area = heading ? body : { ...body, top: 0, height: floor }
   if (!heading || items.length > 1) return [...title, ...rowCells(grid, area, items, { mark, before, flows })]
-  const top = 0.4 * floor
+  const top = (kind === 'claim' ? 0.55 : 0.4) * floor
   return [
-    headingCell(grid, heading, top, 34),
+    headingCell(grid, heading, top, kind === 'claim' ? 44 : 34),
     ...rowCells(grid, { ...body, top, height: floor - top }, items, {
-      most: 40,
+      most: kind === 'claim' ? 14 : 40,
       ...(before !== undefined && { mark, before }),
     }),
   ]

@@ -44,9 +44,10 @@ export function drawTalkScene(
   const items = fromTheStart(message.items, told)
   // A very large face leaves no room for a heading: it is said first, in the place of all that follows.
   const unsaid = heading && told === start && !grid.heading ? [{ text: heading, at: start }] : []
+  const claim = message.kind === 'claim' && grid.heading ? heading : undefined
   const above = [
     ...(told > start ? [strip(`${id}-lead`, heading, title, { opens, end: told + meets, stays: false })] : []),
-    ...(heading && grid.heading
+    ...(heading && grid.heading && !claim
       ? [strip(`${id}-heading`, heading, grid.heading, { start: told, top: true, most: 11 })]
       : []),
   ]
@@ -56,14 +57,16 @@ export function drawTalkScene(
       const span = { start: item.start, end: last ? end : item.end + meets, stays: stays && last }
       return strip(k ? `${name}-${k}` : name, item.text, place, { ...span, ...more })
     })
-  if (!figure) return join([...above, ...each([...unsaid, ...items], id, grid.words)])
-  const about = [...unsaid, ...items.slice(1)]
-  const [upper, lower] = divide(grid.words, about.length ? [1.5, 1] : [1, 0]).map(box => ({ ...grid.words, ...box }))
+  const large = figure ?? claim
+  if (!large) return join([...above, ...each([...unsaid, ...items], id, grid.words)])
+  const about = [...unsaid, ...items.slice(claim ? 0 : 1)]
+  const share = claim ? 2.2 : 1.5
+  const [upper, lower] = divide(grid.words, about.length ? [share, 1] : [1, 0]).map(box => ({ ...grid.words, ...box }))
   const at = told + 0.3 * pace
   return join([
     ...above,
-    strip(id, figure, upper!, { start: told, most: 40 }),
-    ...each(about, `${id}-about`, lower!, { top: true, quiet: true }),
+    strip(id, large, upper!, { start: told, most: 40 }),
+    ...each(about, `${id}-about`, lower!, { top: true, quiet: true, most: claim ? 9 : 13 }),
     { blocks: [], steps: [], counts: counts ? countsOf(message, `#${id}>.line`, at, Math.min(1, end - at)) : [] },
   ])
 }

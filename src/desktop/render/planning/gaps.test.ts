@@ -5,7 +5,7 @@ import { createDefaultVisualElements } from '../../../shared/video/visual-elemen
 import { withoutGaps } from './gaps.ts'
 
 test('where the storyboard has nothing for long, the title or the sentence is large', () => {
-  const cues = ['先说一句', '再说一句', '很多人一生气，就走了', '短', '最后一句'].map((text, i) => ({
+  const cues = ['先说一句', '再说一句', '对了，很多人一生气，就走了', '短', '最后一句'].map((text, i) => ({
     start: i * 4,
     end: i * 4 + 3,
     text,
@@ -14,7 +14,7 @@ test('where the storyboard has nothing for long, the title or the sentence is la
   const subtitleCues = cues.map(({ start, end, text }, i) => {
     return {
       id: `subtitle-${i}`,
-      text: text.replace('，', ''),
+      text: text.replaceAll('，', ''),
       start,
       end: text === '短' ? start + 1 : end,
       x: 50,
@@ -36,5 +36,8 @@ test('where the storyboard has nothing for long, the title or the sentence is la
   const said = 'scene-subtitle-2 很多人一生气\u2002就走了 8-11'
   assert.deepEqual(shown(20), ['scene-title 标题 0-2', planned[0], said, planned[1]])
   assert.deepEqual(shown(26).at(-1), 'scene-ending 标题 22-26')
+  scenes[0] = { ...scenes[0]!, start: 0.3, presenter: 'circle' }
+  assert.deepEqual(shown(20).slice(0, 2), ['scene-title 标题 0-2', planned[0]])
+  scenes[0].start = 2
   assert.deepEqual(shown(26, { presenterMode: 'fixed', presenter: 'circle' }), planned)
 })

@@ -1,5 +1,6 @@
 import { inMilliseconds } from '../../../shared/seconds.ts'
-import { drawnSubtitles } from '../../../shared/video/large-texts.ts'
+import { drawnSubtitles, saysNothing } from '../../../shared/video/large-texts.ts'
+import { PAUSE } from '../../../shared/video/line-breaks.ts'
 import { READ } from '../../../shared/video/message.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
@@ -9,10 +10,12 @@ import { CLOSING } from '../composition/scene-plot.ts'
 
 const TITLE = 3 // seconds
 const LONG = 3
+const OPENS = 2 // so long the title stands before a scene that would come at once
 
 export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
-  const { title, duration, scenes = [], visualElements } = plan
-  if (!selectedVisualOptions(visualElements!, 'presenter').includes('full')) return scenes
+  const { title, duration, scenes: planned = [], visualElements } = plan
+  if (!selectedVisualOptions(visualElements!, 'presenter').includes('full')) return planned
+  const scenes = planned.map((one, i) => (i || !title ? one : afterTitle(one)))
   const [first, last] = [scenes[0]!, scenes.at(-1)!]
   const ending = duration - last.end < CLOSING ? duration : inMilliseconds(Math.max(last.end + 0.5, duration - CLOSING))
   const titled = [
@@ -23,6 +26,10 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const says = visualElements!.information.includes('subtitles')
   return titled.flatMap((one, i) => [one, ...(says ? sentences(plan, one.end, titled[i + 1]?.start ?? duration) : [])])
 }
+
+/** A video opens with its presenter and its title, also where the storyboard begins with something else. */
+const afterTitle = (first: StoryboardScene): StoryboardScene =>
+  first.presenter === 'circle' && first.start < OPENS && first.end - OPENS >= LONG ? { ...first, start: OPENS } : first
 
 function scene(id: string, type: string, text: string, start: number, end: number): StoryboardScene[] {
   if (!text || end - start < READ) return []
@@ -37,5 +44,12 @@ const sentences = (plan: RenderPlan, from: number, to: number): StoryboardScene[
     : drawnSubtitles(plan).flatMap(({ id, text, start, end }) =>
         start < from || end > to
           ? []
-          : scene(`scene-${id}`, 'presenter', text, start, end).map(said => ({ ...said, plain: true })),
+          : scene(`scene-${id}`, 'presenter', told(text), start, end).map(said => ({ ...said, plain: true })),
       )
+
+/** A sentence without what only fills it. */
+const told = (text: string): string =>
+  text
+    .split(PAUSE)
+    .filter(part => !saysNothing(part))
+    .join(PAUSE)

@@ -81,7 +81,7 @@ test('a model on this machine is told what was wrong, three times at most', asyn
   const { task, asked, plan } = await open(t, good, { title: '只有标题' }, good, good, '不是JSON', '[]', {})
   task.payload.executionMode = 'local'
   await plan()
-  assert.equal(planned(task).length, 4)
+  assert.equal(planned(task).length, 5) // the title comes first
   const correction = asked[2]!.messages[2]!.content
   assert.match(correction, /分镜缺少有效scenes.*从0到2/)
 

@@ -37,7 +37,9 @@ const write = (into, text, place, { most = 30 * u, down = 0.5, align = 0 } = {})
     const [w, h] = [Math.min(place.w, (widthOf(text) + 0.05) * size), size * LINE_HEIGHT]
     const box = area({ x: place.x + (place.w - w) * align, y, w, h })
     y += h
-    const node = add(into, 'p', { style: `${box};font-size:${size}px;line-height:${h}px;text-align:center` })
+    const node = add(into, 'p', {
+      style: `${box};font-size:${size}px;line-height:${h}px;text-align:${align ? 'center' : 'left'}`,
+    })
     node.textContent = text
     return node
   })
@@ -86,7 +88,7 @@ const open = ({ id, start, end, presenter, heading, items, itemStarts, kind }) =
 
   const once = round && items.length === 1 && items[0] === heading // it needs no heading
   const upper = once ? 0.06 * H : (wide ? 0.21 : 0.19) * H
-  const foot = 0.84 * H
+  const foot = (W < H ? 0.84 : 0.79) * H
   if (round) {
     paint(ground(box, { x: 0, y: 0, w: W, h: H }, 'deep'), 'deep')
     const head = ground(box, { x: 0, y: 0, w: W, h: upper }, 'deep')
