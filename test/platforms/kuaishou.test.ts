@@ -61,7 +61,7 @@ const troubles: Trouble[] = [
   {
     name: 'the answer is cut',
     change: { answer: 'cut' },
-    services: ['unknown', /网络连接中断；请查看平台作品列表，不会自动重发/, 1, 'held'],
+    services: ['unknown', /未收到明确回执；请查看平台作品列表，不会自动重发/, 1, 'held'],
     hurry: 'submitting',
   },
   {

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { networkKind } from '../../../shared/errors/error-texts.ts'
 import type { Delivery, PublishReceipt, PublishSubmission } from '../../../shared/publishing/delivery.ts'
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import type { LateCheckResult } from '../../../shared/publishing/operations.ts'
@@ -230,8 +229,8 @@ async function send<Media>(api: ApiPage, route: ApiRoute<Media>, named: object, 
     const way = byForm && { reviewTransport: 'native' as const }
     return run.update({ ...unsent(run.delivery, 'refused-by-platform'), ...way, message })
   }
-  const said = record?.message || record?.error || '未收到明确回执'
-  const reason = networkKind(said) === 'network' ? '网络连接中断' : said
+  // A failed request names itself in English, or by a code.
+  const reason = [record?.message, record?.error].find(said => said && /\p{Script=Han}/u.test(said)) ?? '未收到明确回执'
   run.update(unconfirmed(run.delivery, messages.unknown(reason, record?.code)))
 }
 
