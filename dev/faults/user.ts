@@ -437,12 +437,12 @@ try {
     }
     if (step === until) break
   }
-  // Charges that are still open are settled in the background.
+  // Charges that are still open are settled in the background, where one that failed is tried again after a minute.
   const open = async () =>
     chargedRecords(backEnd.engine.state).filter(
       ({ billing, localBilling }) => billing?.pending || localBilling?.phase === 'completing',
     )
-  for (let round = 0; round < 60 && (await open()).length; round++) await setTimeout(200)
+  for (let round = 0; round < 450 && (await open()).length; round++) await setTimeout(200)
   const unsettled = (await open()).map(({ operation, billing }) => `${operation}: ${billing?.message ?? ''}`)
   for (let round = 0; round < 500 && feesToTell(); round++) {
     if (!backEnd.account.token) await signIn().catch(() => {})
