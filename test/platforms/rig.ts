@@ -126,9 +126,14 @@ export async function openRig(t: TestContext, platform: Platform = 'douyin', { p
   ) => rest(await start(workId, draft, { look }), hurry)
 
   /** The user has looked into the list of works on the platform, and frees the account's place. */
-  async function settle({ id, status }: Delivery): Promise<void> {
+  async function settle({ id }: Delivery): Promise<void> {
     const posted = world.posts.length > 0
-    if (status === 'unknown' && posted) await call('reconcilePublish', id, true)
+    const { status } = await delivery(id)
+    // The page may confirm the post by itself just now.
+    const isConfirmed = async (error: Error) => {
+      if ((await delivery(id)).status !== 'published') throw error
+    }
+    if (status === 'unknown' && posted) await call('reconcilePublish', id, true).catch(isConfirmed)
     else if (status !== 'published') await call('cancelPublish', id)
     if (status === 'unknown' && !posted) {
       await call('reconcilePublish', id, false)
