@@ -12,7 +12,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { lastingPort } from '../../src/desktop/base/ports.ts'
 import { pathOf } from '../../src/desktop/models/routes.ts'
@@ -107,7 +107,9 @@ const sessions = new Map<Step, Insight['sessions']>()
 async function keep(step: Step): Promise<void> {
   sessions.set(step, structuredClone((await insight()).sessions))
   mkdirSync(kept(step), { recursive: true })
-  cpSync(profile, join(kept(step), 'profile'), { recursive: true })
+  // A browser that is just ending marks its profile as taken.
+  const filter = (file: string) => !basename(file).startsWith('Singleton')
+  cpSync(profile, join(kept(step), 'profile'), { recursive: true, filter })
   if (existsSync(notes)) cpSync(notes, join(kept(step), 'notes.json'))
 }
 /** Whoever signed in since has ended the session of the kept profile: it goes on as if they hadn't. */
