@@ -49,24 +49,15 @@ async function succeeds(file: string): Promise<boolean> {
   return code === 0
 }
 
-/** Answers the files that failed. */
-async function run(files: string[], atOnce: number): Promise<string[]> {
-  const rest = [...files]
-  const failed: string[] = []
-  const next = async () => {
-    for (let file = rest.shift(); file; file = rest.shift()) if (!(await succeeds(file))) failed.push(file)
-  }
-  await Promise.all(Array.from({ length: atOnce }, next))
-  return failed
-}
-
 const [resources] = await Promise.all([buildSmallResources(), buildPage(), buildTests(files), demoMedia()])
 Object.assign(process.env, { LANYIN_PAGE_BUILT: '1', LANYIN_TESTS_BUILT: '1' })
 
-const failed = await run(runs, availableParallelism())
-if (failed.length)
-  console.log(`\nOnce more, each by itself, since a busy machine can fail a test:\n${failed.join('\n')}\n`)
-const again = await run(failed, 1)
-if (again.length) console.log(`\nFailed:\n${again.join('\n')}`)
-console.log(`\nFiles: ${runs.length - again.length} passed, ${again.length} failed`)
-process.exit(again.length ? 1 : 0)
+const rest = [...runs]
+const failed: string[] = []
+const next = async () => {
+  for (let file = rest.shift(); file; file = rest.shift()) if (!(await succeeds(file))) failed.push(file)
+}
+await Promise.all(Array.from({ length: availableParallelism() }, next))
+if (failed.length) console.log(`\nFailed:\n${failed.join('\n')}`)
+console.log(`\nFiles: ${runs.length - failed.length} passed, ${failed.length} failed`)
+process.exit(failed.length ? 1 : 0)
