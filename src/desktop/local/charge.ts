@@ -51,8 +51,10 @@ export interface Usage {
 }
 
 export interface LocalCharging extends LocalMetering {
-  /** One call of a model. Its key names it among the calls of its task, so that a repeated one counts once. The task may
-   * be a part of the one that is charged. */
+  /**
+   * One call of a model. Its key names it among the calls of its task, so that a repeated one counts once. The task may be
+   * a part of the one that is charged.
+   */
   inference<T extends { usage?: Usage }>(
     task: Pick<Task, 'id'>,
     key: string,

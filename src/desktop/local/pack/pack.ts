@@ -14,7 +14,7 @@ import { placeBelow } from './places.ts'
 // The models of this machine: fetched, checked, and enabled once each of them has started here.
 
 interface PackRecord extends FolderRecord {
-  paused: boolean // by the user, until he goes on himself
+  paused: boolean // until the user goes on
   /** Once there was one, nobody waits for the pack any more. */
   proof?: 'ready' | 'unusable'
   version?: string // whose models have started here
