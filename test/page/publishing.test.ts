@@ -68,7 +68,7 @@ test('a work goes out by the keyboard alone', async () => {
   await goTo('作品定时发布时间')
   await page.keyboard.press('Enter')
   await goTo('发布时间分钟')
-  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('ArrowDown') // at most an hour later; up may be too early for the platform
   await page.keyboard.press('Enter')
   await goTo('保存设置')
   await page.keyboard.press('Enter')
