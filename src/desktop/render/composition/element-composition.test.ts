@@ -115,12 +115,12 @@ test('the presenter waits in the window through a short pause, and the scene sta
   const short = pause(1.5)
   assert.deepEqual(moves(short.steps), [
     [2, false],
-    [12.75, true],
+    [13.3875, true],
   ])
   assert.equal(short.blocks.find(({ id }) => id === 'graphic-0')!.end, 9.25, 'until the next has closed over it')
   const long = pause(2.2)
   assert.equal(moves(long.steps).length, 4)
-  assert.equal(long.blocks.find(({ id }) => id === 'graphic-0')!.end, 7)
+  assert.equal(long.blocks.find(({ id }) => id === 'graphic-0')!.end, 7.6375, 'until its last sentence is over')
 })
 
 test('beside a presenter who is fixed to the window, whatever is said fills the frame', () => {

@@ -126,14 +126,14 @@ function staysOf(scenes: PlottedScene[], { plan, selection, pace }: Stage): Stay
       stays.push({ standing, from, to: plan.duration, atOnce })
     } else last.standing = standing
   }
-  for (const { entry, standing, moves, returns, asides } of scenes) {
+  for (const { entry, standing, moves, returns, until, asides } of scenes) {
     if (!moves) continue
     go(standing, entry.start, comesAtOnce(entry))
     for (const { start, end } of asides) {
       go(usual, start, true)
       go(standing, end, true)
     }
-    if (returns) go(usual, Math.max(entry.start + pace, entry.end - pace))
+    if (returns) go(usual, Math.max(entry.start + pace, until - pace))
   }
   return stays
 }

@@ -192,11 +192,13 @@ function timingOf(
   const returns = !round && !closes && (!next || bares || inMilliseconds(next.entry.start - end) >= PAUSE)
   if (closes) return { returns, until: end }
   const follows = next?.entry.start ?? plan.duration
-  if (standing === 'full') {
-    const until = returns ? end : follows
-    return { returns, leaves: until - 0.35 * pace, until }
+  const going = (standing === 'full' ? 0.35 : 0.85) * pace
+  // What is said last can be read until its sentence is over.
+  if (returns) {
+    const leaves = entry.kind === 'message' && entry.scene ? end : end - going
+    return { returns, leaves, until: leaves + going }
   }
-  if (returns) return { returns, leaves: end - 0.85 * pace, until: end }
+  if (standing === 'full') return { returns, leaves: follows - going, until: follows }
   // The next scene closes over this one; only a presenter who moves on needs it gone.
   const covered = !next || next.standing === standing
   // Its strips lie above all that could close over them, and its ground shows below artwork, which closes at once.
