@@ -73,8 +73,9 @@ export function inTurn(items: Message['items'], end: number): { text: string; st
 export function messageOfScene(scene: StoryboardScene, before?: number): Message {
   const { heading } = scene
   const { drawn, flows, ...kind } = kindOf(scene.type)
-  const mark = kind.mark === 'tick' && denies(heading) ? undefined : kind.mark // what is wrong isn't ticked off
   const said = itemsOf(scene)
+  const isWrong = [heading, ...said.map(({ text }) => text)].some(denies)
+  const mark = kind.mark === 'tick' && isWrong ? undefined : kind.mark // what is wrong isn't ticked off
   const first = said[0]!.text
   const isAll = said.length === 1 && saysTheSame(first, heading)
   if (drawn === 'figure' && widthOf(first) <= LONGEST_FIGURE)

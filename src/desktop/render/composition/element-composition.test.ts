@@ -123,6 +123,14 @@ test('the presenter waits in the window through a short pause, and the scene sta
   assert.equal(long.blocks.find(({ id }) => id === 'graphic-0')!.end, 7.6375, 'until its last sentence is over')
 })
 
+test('what is wrong has no tick before it', () => {
+  const ticked = (change: Partial<StoryboardScene>) =>
+    JSON.stringify(compose({ scenes: [scene(2, change)] }).blocks).includes('M3 13l6 6L21 5')
+  assert.ok(ticked({}))
+  assert.ok(!ticked({ heading: '别这样热饭' }))
+  assert.ok(!ticked({ items: ['5 号：放心热', '6 号：别加热', '1 号：只装凉的'] }))
+})
+
 test('beside a presenter who is fixed to the window, whatever is said fills the frame', () => {
   const fixed = { presenter: 'circle', presenterMode: 'fixed', presenterChoices: ['circle'] }
   const subtitleCues = [0.2, 3, 6].map(start => {
