@@ -182,9 +182,10 @@ test('nothing lies over a sheet that is read, and one that is longer than the fr
     const over = blocks.some(({ kind }) => kind.includes('scene-headline'))
     return [over, steps.some(({ target, to }) => target === '#insert-0 .asset' && Number(to.y) < 0)]
   }
-  const [sheet, phone] = [asset(1600, 1130, '一张验光单'), asset(1080, 2340, '手机截图')]
+  const [sheet, phone] = [asset(1600, 1130, '一张验光单'), asset(1080, 2340)]
   assert.deepEqual(shown(1920, 1080, sheet), [false, false])
-  assert.deepEqual(shown(1080, 1920, phone), [false, true])
+  for (const description of ['手机截图', '设置里的账户页面'])
+    assert.deepEqual(shown(1080, 1920, { ...phone, description }), [false, true])
   assert.deepEqual(shown(1080, 1920, { ...phone, description: '高楼' }), [true, false])
 })
 

@@ -32,7 +32,7 @@ const NOTE = 13 // hundredths of the shorter side, for a line that is read at a 
 const LEFT = 0.74
 const SHEET = '(?:[账清菜订保]|验光|体检|化验|检查|成绩|报销|快递|价目|课程|时刻|排班|申请|报名|登记|统计|对照)'
 const IS_READ = new RegExp(
-  `screen ?shot|截图|截屏|录屏|界面|网页|表格|文件|文档|合同|证书|报告|单据|聊天记录|说明书|处方|病历|发票|${SHEET}[单表]`,
+  `screen ?shot|截图|截屏|录屏|界面|页面|网页|表格|文件|文档|合同|证书|报告|单据|聊天记录|说明书|处方|病历|发票|${SHEET}[单表]`,
   'i',
 )
 /** Is a picture read to its edges? */
