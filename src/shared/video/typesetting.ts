@@ -3,8 +3,8 @@ import { PAUSE, piecesOf } from './line-breaks.ts'
 // How large type is and where its lines break, for any text and without measuring in a browser.
 
 function widthOfChar(char: string): number {
-  if (/[%@MWmw]/.test(char)) return 0.95
-  if (/[A-Z]/.test(char)) return 0.68
+  if (/[%@MWmw]/.test(char)) return 1
+  if (/[A-Z]/.test(char)) return 0.74
   if (/[ilI.,:;'|!]/.test(char)) return 0.34
   if (/[!-~]/.test(char)) return 0.61
   if (char === PAUSE) return 0.5
