@@ -5,7 +5,7 @@ import { joined, read, readNews, write } from './store.ts'
 
 // The projects of this page, each with its draft, and the dialog in which they are chosen, made and deleted.
 
-export const PROJECTS_KEY = 'vocaret.projects.v1'
+const PROJECTS_KEY = 'vocaret.projects.v1'
 const PER_PAGE = 5
 const LONGEST_NAME = 60
 

@@ -14,7 +14,7 @@ import type {
 } from './model.ts'
 import { ensureProject, seedLibrary } from './seed.ts'
 
-export const LIBRARY_KEY = 'vocaret.m1.library'
+const LIBRARY_KEY = 'vocaret.m1.library'
 export const DRAFT_KEY = 'vocaret.m1.draft'
 
 /** What the page around it does for the library. */
