@@ -6,7 +6,7 @@ import { openBrowser, openLook, seek } from './look-page.ts'
 import { type Look, looks } from './look-samples.ts'
 import { videos } from './look-videos.ts'
 
-const [name = 'looks', ...words] = process.argv.slice(2)
+const [name = 'build/looks', ...words] = process.argv.slice(2)
 const folder = resolve(name)
 
 /** One picture of all moments of a sample, side by side. */

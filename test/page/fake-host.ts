@@ -329,7 +329,6 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
         : { html: '<body style="margin:0;background:#17201c;color:#f2f5ef;font:40px sans-serif">一束花怎么养得久' }
       return { id, plan: plan ?? planOf(''), duration: 8, ...shown }
     },
-    previewOption: () => ({ url: '/media/finished.mp4', duration: 8 }),
     autopilotBatch: (input: object) => {
       const batch = start('autopilot-batch', input)
       notify(batch, { status: 'running', executing: true, progress: 0, message: '正在创作第 1 条' })

@@ -131,7 +131,7 @@ test('who has left a project comes back, with voice and appearances', async () =
   assert.deepEqual((await people()).sort(), before.toSorted())
 })
 
-test('an earlier tab takes nothing from a later one when it is left', async () => {
+test('an earlier tab takes nothing from a later one, neither in its own work nor when it is left', async () => {
   const later = await page.context().newPage()
   await later.goto(page.url())
   await later.click('[data-action=projects]')
@@ -139,8 +139,15 @@ test('an earlier tab takes nothing from a later one when it is left', async () =
   await later.fill('#kx-project-name', '夏日冰饮')
   await later.click('[data-action=kx-project-create]')
   await later.waitForSelector('.project:has-text("夏日冰饮")')
+  await later.click('[data-action=lib-reuse]')
+  await later.click('dialog label:has-text("秋澄")')
+  await later.click('[data-action=lib-reuse-save]')
+  await route('editor')
+  await page.fill('#sc-script', '先写一句。')
+  await route('prepare')
   await page.reload()
   await press('projects')
-  await page.waitForSelector('dialog:has-text("夏日冰饮")')
+  await page.click('dialog [data-engineering-switch]:has-text("夏日冰饮")')
+  await page.waitForSelector('[aria-label=工程人物]:has-text("秋澄")')
   await later.close()
 })

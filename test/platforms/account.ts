@@ -21,7 +21,7 @@ const HOMES: Partial<Record<Platform, string>> = {
   kuaishou: '/profile',
   channels: '/platform/home',
 }
-export const PEOPLE = ['1001', '1002'] as const
+const PEOPLE = ['1001', '1002'] as const
 
 export async function openPlatforms(scenario: Partial<Record<Platform, Partial<Scenario>>> = {}) {
   await builtPage()

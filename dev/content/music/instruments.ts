@@ -53,7 +53,7 @@ function ring({ frequency, seconds }: Tone, partials: Partial[], attack: number,
 }
 
 /** A piano with felt between hammer and strings: few overtones, two strings a little apart. */
-export function piano(tone: Tone): Float32Array {
+function piano(tone: Tone): Float32Array {
   const { frequency, force } = tone
   const length = 3.2 * (220 / frequency) ** 0.55
   const partials = Array.from({ length: 9 }, (_, i) => {
@@ -66,7 +66,7 @@ export function piano(tone: Tone): Float32Array {
 }
 
 /** An electric piano: a warm bar with a short bell on top. */
-export function electricPiano(tone: Tone): Float32Array {
+function electricPiano(tone: Tone): Float32Array {
   const { frequency, seconds, force } = tone
   const out = samplesFor(Math.min(seconds + 0.4, 6))
   const long = 1.6 * (260 / frequency) ** 0.4
@@ -107,11 +107,11 @@ function string(tone: Tone, { bright, sustain }: { bright: number; sustain: numb
   return shape(out, seconds, 0.003, 0.5)
 }
 
-export const guitar = (tone: Tone) => string(tone, { bright: 0.25 + tone.force * 0.15, sustain: 0.5 })
+const guitar = (tone: Tone) => string(tone, { bright: 0.25 + tone.force * 0.15, sustain: 0.5 })
 /** A zither: brighter and longer than a guitar. */
-export const zither = (tone: Tone) => string(tone, { bright: 0.42, sustain: 0.9 })
+const zither = (tone: Tone) => string(tone, { bright: 0.42, sustain: 0.9 })
 
-export const marimba = (tone: Tone) => {
+const marimba = (tone: Tone) => {
   const decay = 0.32 * (440 / tone.frequency) ** 0.5
   const level = 0.5 * tone.force
   const partials = [
@@ -122,7 +122,7 @@ export const marimba = (tone: Tone) => {
   return ring(tone, partials, 0.002, 0.4)
 }
 
-export const bells = (tone: Tone) => {
+const bells = (tone: Tone) => {
   const level = 0.26 * tone.force
   const partials = [
     { ratio: 1, level, decay: 1.1 },
@@ -133,7 +133,7 @@ export const bells = (tone: Tone) => {
 }
 
 /** Many players at once, a little apart, that swell and fade. */
-export function strings({ frequency, seconds, force }: Tone): Float32Array {
+function strings({ frequency, seconds, force }: Tone): Float32Array {
   const release = 1.4
   const out = samplesFor(seconds + release)
   const next = dice(Math.round(frequency))
@@ -148,7 +148,7 @@ export function strings({ frequency, seconds, force }: Tone): Float32Array {
   return shape(out, seconds, Math.min(0.9, seconds * 0.45), release)
 }
 
-export function bass(tone: Tone): Float32Array {
+function bass(tone: Tone): Float32Array {
   const { frequency, seconds, force } = tone
   const out = samplesFor(seconds + 0.12)
   for (let i = 0; i < out.length; i++) {
@@ -161,7 +161,7 @@ export function bass(tone: Tone): Float32Array {
   return shape(out, seconds, 0.008, 0.12)
 }
 
-export function kick({ force }: Tone): Float32Array {
+function kick({ force }: Tone): Float32Array {
   const out = samplesFor(0.32)
   let phase = 0
   for (let i = 0; i < out.length; i++) {
@@ -173,7 +173,7 @@ export function kick({ force }: Tone): Float32Array {
 }
 
 /** Noise between two frequencies that dies away. */
-export function hiss(seconds: number, low: number, high: number, fall: number, seed: number): Float32Array {
+function hiss(seconds: number, low: number, high: number, fall: number, seed: number): Float32Array {
   const out = samplesFor(seconds)
   const next = dice(seed)
   const [a, b] = [1 - Math.exp((-TAU * low) / RATE), 1 - Math.exp((-TAU * high) / RATE)]
@@ -190,13 +190,12 @@ export function hiss(seconds: number, low: number, high: number, fall: number, s
 
 const scaled = (out: Float32Array, level: number) => out.map(value => value * level)
 
-export const shaker = ({ force }: Tone) =>
-  shape(scaled(hiss(0.09, 5000, 11000, 45, 3), 0.55 * force), 0.05, 0.012, 0.04)
-export const hat = ({ force }: Tone) => scaled(hiss(0.06, 7000, 14000, 75, 5), 0.6 * force)
-export const brush = ({ force }: Tone) => shape(scaled(hiss(0.22, 900, 6500, 20, 7), 0.6 * force), 0.12, 0.006, 0.1)
+const shaker = ({ force }: Tone) => shape(scaled(hiss(0.09, 5000, 11000, 45, 3), 0.55 * force), 0.05, 0.012, 0.04)
+const hat = ({ force }: Tone) => scaled(hiss(0.06, 7000, 14000, 75, 5), 0.6 * force)
+const brush = ({ force }: Tone) => shape(scaled(hiss(0.22, 900, 6500, 20, 7), 0.6 * force), 0.12, 0.006, 0.1)
 
 /** A stick on the rim: a short knock. */
-export const rim = (tone: Tone) =>
+const rim = (tone: Tone) =>
   ring(
     { ...tone, frequency: 1 },
     [
@@ -208,7 +207,7 @@ export const rim = (tone: Tone) =>
   )
 
 /** Several hands that don't quite meet. */
-export function clap({ force }: Tone): Float32Array {
+function clap({ force }: Tone): Float32Array {
   const out = samplesFor(0.25)
   for (const [n, delay] of [0, 0.011, 0.021].entries()) {
     const hand = hiss(0.2, 800, 4200, n === 2 ? 24 : 130, 11 + n)

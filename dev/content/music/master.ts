@@ -29,7 +29,7 @@ const rounded = (x: number) => {
 }
 
 /** Loudness of a sound in LUFS. */
-export async function loudness(sound: Buffer): Promise<number> {
+async function loudness(sound: Buffer): Promise<number> {
   const report = 'ebur128=metadata=1,ametadata=print:key=lavfi.r128.I:file=-'
   const seen = await run(ffmpeg, ['-v', 'error', '-i', '-', '-af', report, '-f', 'null', '-'], sound)
   return Number(seen.toString().trim().split('=').at(-1))

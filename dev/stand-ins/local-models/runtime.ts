@@ -6,7 +6,7 @@ import type { InstalledModels } from '../../../src/desktop/local/types.ts'
 export const enginesRunHere = process.arch === 'x64' && process.platform !== 'darwin'
 
 /** The small models, where `makeModels` put them. */
-export const modelsIn = (folder: string): InstalledModels => ({
+const modelsIn = (folder: string): InstalledModels => ({
   qwen: { name: 'small-chat', folder, files: ['chat.gguf', 'eyes.gguf'].map(name => join(folder, name)) },
   tts: { name: 'small-voice', folder: join(folder, 'voice'), files: [] },
   asr: { name: 'small-ear', folder: join(folder, 'ear'), files: [] },

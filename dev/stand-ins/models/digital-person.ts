@@ -34,7 +34,7 @@ type Remembered = Pick<TalkOrder, 'root_request_id' | 'segment_index' | 'audio_s
 
 const shortSides = { '768P': 768, '2K': 1440 }
 
-export function sizeFor({ resolution, ratio }: Pick<TalkOrder, 'resolution' | 'ratio'>): Size {
+function sizeFor({ resolution, ratio }: Pick<TalkOrder, 'resolution' | 'ratio'>): Size {
   const [width, height] = ratio.split(':').map(Number) as [number, number]
   const unit = shortSides[resolution] / Math.min(width, height)
   const even = (value: number) => Math.round((value * unit) / 2) * 2

@@ -23,7 +23,7 @@ function inOrder(units: Unit[]): Unit[] {
 }
 
 /** The heard sentences: what is said up to each mark that holds the voice. */
-export function sentences({ characters }: Pick<Recognised, 'characters'>): Unit[] {
+function sentences({ characters }: Pick<Recognised, 'characters'>): Unit[] {
   const out: Unit[] = []
   let open: Unit | undefined
   for (const [i, { text, start, end }] of characters.entries()) {

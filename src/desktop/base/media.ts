@@ -71,7 +71,7 @@ interface Held {
 }
 
 /** Do players lay the picture on its side? Phones film in one way and mark in which one they were held. */
-export function isTurned({ side_data_list, tags }: Held): boolean {
+function isTurned({ side_data_list, tags }: Held): boolean {
   const marked = side_data_list?.find(({ rotation }) => rotation !== undefined)?.rotation
   return Math.abs(Number(marked ?? tags?.rotate ?? 0) % 180) === 90
 }

@@ -18,7 +18,7 @@ export const pageStateTurn = turns<Library>()
 
 export const pageStateFile = ({ root }: Pick<Engine, 'root'>) => join(root, 'frontend-state.json')
 
-export const hasPageState = (engine: Pick<Engine, 'root'>): boolean => existsSync(pageStateFile(engine))
+const hasPageState = (engine: Pick<Engine, 'root'>): boolean => existsSync(pageStateFile(engine))
 
 export const readPageState = async (engine: Pick<Engine, 'root'>): Promise<StoredState | null> =>
   hasPageState(engine) ? JSON.parse(await readFile(pageStateFile(engine), 'utf8')) : null

@@ -3,7 +3,7 @@ import { mode } from './scope.ts'
 
 // The one way to ask the language model, and the one reader of its answers.
 
-export const LANGUAGE_MODEL = 'qwen3.8-27b-fp8'
+const LANGUAGE_MODEL = 'qwen3.8-27b-fp8'
 export const VISION_MODEL = 'Qwen3-VL-235B-A22B-Instruct'
 
 export interface ChatMessage {

@@ -38,7 +38,7 @@ export async function keepDownload(
 export const writePart = (part: string, bytes: Uint8Array): Promise<void> =>
   writeFile(part, bytes, { mode: 0o600, flush: true })
 
-export async function checkPart(part: string, target: string, { accepts, otherwise }: Check): Promise<MediaInfo> {
+async function checkPart(part: string, target: string, { accepts, otherwise }: Check): Promise<MediaInfo> {
   const media = await probe(part)
   if (!accepts(media)) throw new Error(otherwise)
   await rename(part, target)

@@ -10,7 +10,7 @@ import type { TaskKinds } from './kinds.ts'
 
 // Which work may run on this machine, and which stored task answers a request that was made before.
 
-export function businessPayload<P extends object>(payload: P): Omit<P, keyof ExecutionRoute> {
+function businessPayload<P extends object>(payload: P): Omit<P, keyof ExecutionRoute> {
   const { executionMode, billingMode, routingVersion, ...business } = payload as P & Partial<ExecutionRoute>
   return business as Omit<P, keyof ExecutionRoute>
 }

@@ -12,7 +12,7 @@ interface Work {
 
 const isOpen = ({ status }: Delivery) => status !== 'published' && status !== 'canceled'
 
-export const hasOpenWork = ({ deliveries, isRunning }: Work): boolean => isRunning || deliveries.some(isOpen)
+const hasOpenWork = ({ deliveries, isRunning }: Work): boolean => isRunning || deliveries.some(isOpen)
 
 /** What the user should know before the application ends. */
 export function quitQuestion({ deliveries, isRunning }: Work): { title: string; message: string; detail: string } {

@@ -52,7 +52,7 @@ function shadowOf({ shadow = 0, shadowColor = '#000000', glow = 0, glowColor = '
 }
 
 /** The lines of a caption and the rules by which they stand where they will stand in the video. */
-export function captionLook(text: string, style: Partial<SubtitleStyle>, ratio: string) {
+function captionLook(text: string, style: Partial<SubtitleStyle>, ratio: string) {
   const [width, height] = outputDimensions({ resolution: '1080p', ratio: ratioParts(ratio) ? ratio : '9:16' })
   const { font, size, color, bold, outline, outlineColor, x, y } = { ...PLAIN, ...style }
   const placed = captionLayout(captionText(text), width, height, size, x, y)

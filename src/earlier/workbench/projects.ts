@@ -1,11 +1,11 @@
 import { html, nothing } from 'lit-html'
 import type { WorkbenchDraft } from './draft.ts'
 import { button, type Dialog, drawAnew, field, type Markup, onAction, textOf } from './kit.ts'
-import { read, write } from './store.ts'
+import { joined, read, readNews, write } from './store.ts'
 
 // The projects of this page, each with its draft, and the dialog in which they are chosen, made and deleted.
 
-export const PROJECTS_KEY = 'vocaret.projects.v1'
+const PROJECTS_KEY = 'vocaret.projects.v1'
 const PER_PAGE = 5
 const LONGEST_NAME = 60
 
@@ -46,8 +46,18 @@ export function createProjectStore(legacy: Partial<WorkbenchDraft>, save = write
     return { version: 1, activeId: id, projects: [project] }
   }
 
+  /** Takes over what other tabs have written since, but for the project that is open here. */
+  function catchUp() {
+    const elsewhere = readNews<ProjectStoreState>(PROJECTS_KEY, isState)
+    if (!elsewhere) return
+    const open = state.projects.find(({ id }) => id === state.activeId)
+    const projects = elsewhere.projects.map(project => (project.id === open?.id ? open : project))
+    state = { ...state, projects: joined(projects, state.projects) }
+  }
+
   /** The next state counts once it is stored. */
   function change(work: (next: ProjectStoreState) => void) {
+    catchUp()
     const next = structuredClone(state)
     work(next)
     if (!save(PROJECTS_KEY, next)) throw new Error('浏览器存储不可用，请释放空间后重试')

@@ -32,6 +32,19 @@ export function write(key: string, value: unknown): boolean {
   }
 }
 
+/** A record that another tab has written since this one knew it. */
+export function readNews<T>(key: string, isWhole: (value: Partial<T>) => boolean): T | undefined {
+  const before = known.get(key)
+  const value = read<T>(key, isWhole)
+  return known.get(key) === before ? undefined : value
+}
+
+/** A list with what only another one has. */
+export const joined = <T extends { id: string }>(own: T[], others: T[]): T[] => [
+  ...own,
+  ...others.filter(({ id }) => !own.some(known => known.id === id)),
+]
+
 /** Writes something at the first start only. */
 export function writeOnce(key: string, value: unknown) {
   if (localStorage.getItem(key) === null) write(key, value)

@@ -10,7 +10,7 @@ export interface Wanted {
   several?: boolean
 }
 
-export function accepts(types: string, { name, type }: Pick<File, 'name' | 'type'>): boolean {
+function accepts(types: string, { name, type }: Pick<File, 'name' | 'type'>): boolean {
   const entries = types.split(',').map(entry => entry.trim().toLowerCase())
   return entries.some(entry => {
     if (!entry) return entries.length === 1

@@ -195,7 +195,7 @@ const extra = {
 export type MainSetting = keyof typeof main
 export type ExtraSetting = keyof typeof extra
 
-export const mainSettings: Record<MainSetting, Setting> = main
+const mainSettings: Record<MainSetting, Setting> = main
 export const extraSettings: Record<ExtraSetting, Setting> = extra
 export const settings: Record<string, Setting | undefined> = { ...main, ...extra }
 

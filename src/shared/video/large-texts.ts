@@ -16,7 +16,7 @@ interface LargeText {
 }
 
 /** The large texts of a video and when they show. */
-export function largeTexts(plan: RenderPlan): LargeText[] {
+function largeTexts(plan: RenderPlan): LargeText[] {
   const { title, duration, emphasis, graphics = [], scenes = [], inserts, cues } = plan
   return [
     ...(title ? [{ start: 0, end: Math.min(3, duration), text: title }] : []),

@@ -8,7 +8,7 @@ const LIGHT_INK = '#F2F5EF'
 const TEXTURES: unknown[] = ['solid', 'line', 'grid', 'paper'] satisfies Texture[]
 
 /** Relative luminance and contrast as WCAG 2 defines them. */
-export function luminance(color: string): number {
+function luminance(color: string): number {
   const [red, green, blue] = [1, 3, 5].map(at => {
     const c = Number.parseInt(color.slice(at, at + 2), 16) / 255
     return c <= 0.04045 ? c / 12.92 : ((c + 0.055) / 1.055) ** 2.4

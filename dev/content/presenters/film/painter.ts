@@ -25,7 +25,7 @@ const program = existsSync(bundled)
       .then(() => import('${new URL('./painter-thread.ts', import.meta.url)}'))`
 
 /** A thread that draws poses. It takes two at a time: one waits while the other's frame is read. */
-export class Painter {
+class Painter {
   readonly subject: string
   readonly #worker: Worker
   readonly #slots: Uint8Array[]

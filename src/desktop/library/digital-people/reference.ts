@@ -39,7 +39,7 @@ export async function importReference(engine: Engine, file: string): Promise<Ava
 const divisor = (a: number, b: number): number => (b ? divisor(b, a % b) : a)
 
 /** The greatest size with even sides that keeps the picture's shape and is no larger than the picture. */
-export function referenceSize(source: { width: number; height: number }) {
+function referenceSize(source: { width: number; height: number }) {
   const shared = divisor(source.width, source.height)
   const [across, down] = [source.width / shared, source.height / shared]
   const ratio = `${across}:${down}`

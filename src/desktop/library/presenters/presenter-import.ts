@@ -38,7 +38,7 @@ export async function importChosen(engine: Engine, files: string[], projectId: s
   return { imported, refused }
 }
 
-export async function showAgain({ state, save }: Engine, ids: string[], projectId: string): Promise<void> {
+async function showAgain({ state, save }: Engine, ids: string[], projectId: string): Promise<void> {
   const removed = state.removedAppearances?.[projectId]
   if (!removed?.some(id => ids.includes(id))) return
   state.removedAppearances![projectId] = removed.filter(id => !ids.includes(id))

@@ -101,7 +101,7 @@ export class Avatars {
 }
 
 /** Pictures come from the platform's own hosts only, at every step of the way. */
-export function pictureAddress(settings: PlatformSettings, platform: PlatformId, address: string): string {
+function pictureAddress(settings: PlatformSettings, platform: PlatformId, address: string): string {
   const refuse = () => new Error('头像地址无效')
   if (address.length > 4096 || !URL.canParse(address)) throw refuse()
   const { protocol, username, password, port, hash: fragment, hostname } = new URL(address)

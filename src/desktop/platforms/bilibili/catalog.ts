@@ -27,7 +27,7 @@ function choices(
   return found
 }
 
-export const partitionsIn = ({ code, data }: Answer): BilibiliChoice[] =>
+const partitionsIn = ({ code, data }: Answer): BilibiliChoice[] =>
   choices(code === 0 ? data?.type_list : undefined, '分区', {
     most: 500,
     name: 'name',
@@ -35,7 +35,7 @@ export const partitionsIn = ({ code, data }: Answer): BilibiliChoice[] =>
     fits: isPartition,
   })
 
-export const statementsIn = ({ code, data }: Answer): BilibiliChoice[] =>
+const statementsIn = ({ code, data }: Answer): BilibiliChoice[] =>
   choices(code === 0 ? data?.neutral_mark?.mark_list : undefined, '创作声明', {
     ...{ most: 100, name: 'content', longest: 300, fits: isStatement },
   })
@@ -49,7 +49,7 @@ const permissionFields: Record<BilibiliPermission, string> = {
   hiRes: 'lossless_music',
 }
 
-export function permissionsIn({ code, data = {} }: Answer): BilibiliCatalog['permissions'] {
+function permissionsIn({ code, data = {} }: Answer): BilibiliCatalog['permissions'] {
   const told = Object.entries(permissionFields).filter(([, field]) =>
     [true, false, 0, 1].includes(data[field] as never),
   )

@@ -9,7 +9,7 @@ import type { ArchivePageState } from './page-state.ts'
 const UNSAVED = 'B站主封面尚未确认，请保存封面后继续'
 const requestedCover = (run: PublishRun) => chosenCover(run.delivery.draft, 'landscape')
 
-export function isCoverTaken(run: PublishRun, { cover }: ArchivePageState): boolean {
+function isCoverTaken(run: PublishRun, { cover }: ArchivePageState): boolean {
   const coverId = requestedCover(run)
   const saved = savedPreview(run, coverId)
   return !coverId || (!!saved && saved === cover.preview && !cover.editor)

@@ -11,7 +11,7 @@ const { limits } = platformMetadata.bilibili
 
 export const optionsOf = ({ settings }: DraftContent): Partial<BilibiliPostSettings> => settings.bilibili ?? {}
 
-export function draftIssues(draft: DraftContent): string[] {
+function draftIssues(draft: DraftContent): string[] {
   const { title, description, tags, settings, chapters } = draft
   const { copyright = '', partitionId, creationStatementId: statement = '', source = '' } = optionsOf(draft)
   const isTag = (tag: string) => !!tag.trim() && tag.length <= limits.tagLength && !/[,，\n\r#]/.test(tag)

@@ -36,7 +36,7 @@ export function sampleTimes(duration: number, scenes: Span[], range?: Span): num
 const distinct = (texts: string[], most: number): string => [...new Set(texts)].slice(0, most).join(' / ')
 
 /** What is wrong in what was seen, in the words that the model gets to mend it. */
-export function problemsOf(samples: ArtworkSample[]): string[] {
+function problemsOf(samples: ArtworkSample[]): string[] {
   const collisions = new Map<string, string>()
   for (const { time, collisions: found } of samples)
     for (const { kind, text, other } of found)

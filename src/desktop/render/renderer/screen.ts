@@ -74,7 +74,7 @@ export class Screen {
  * While it keeps its size, a video is read at just that size: FFmpeg scales it beside us, and less has to be carried.
  * On the way from one size to another it is read as large as it gets, never larger than it is.
  */
-export function runsOf({ first, end, states }: Layer, natural: { width: number; height: number }, fps: number): Run[] {
+function runsOf({ first, end, states }: Layer, natural: { width: number; height: number }, fps: number): Run[] {
   const even = (size: number) => Math.max(2, Math.round(size / 2) * 2)
   const spans = states.flatMap((state, i) => {
     const span = { first: state.frame, end: states[i + 1]?.frame ?? end }

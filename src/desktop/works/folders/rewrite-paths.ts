@@ -3,7 +3,7 @@ import { type Job, parsed } from '../database/records.ts'
 import type { Store } from '../database/store.ts'
 
 /** What an edit of a work was made from: when it differs, the edit is out of date. */
-export const revisionOf = ({ config, status, output_path, finished_at }: Job): string =>
+const revisionOf = ({ config, status, output_path, finished_at }: Job): string =>
   hash(JSON.stringify([config, status, output_path, finished_at]))
 
 interface NewPlaces {

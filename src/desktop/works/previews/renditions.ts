@@ -6,7 +6,7 @@ import { SQUARE } from '../../base/plain-picture.ts'
 // What the page can play, and how it is made from what it can't.
 
 /** The page plays these as they are. */
-export const hasPlayableStreams = ({ video, codec, pixelFormat, audio, audioCodec }: MediaMetadata): boolean =>
+const hasPlayableStreams = ({ video, codec, pixelFormat, audio, audioCodec }: MediaMetadata): boolean =>
   video && codec === 'h264' && pixelFormat === 'yuv420p' && (!audio || audioCodec === 'aac')
 
 export const playable = (info: MediaMetadata, file: string): boolean =>

@@ -83,7 +83,7 @@ async function cloudVoices(host: SpeechHost): Promise<VoiceEntry[]> {
 }
 
 /** What the system prints of its voices: a name, a language, an example. */
-export const macVoices = (text: string): VoiceEntry[] =>
+const macVoices = (text: string): VoiceEntry[] =>
   text.split('\n').flatMap(line => {
     const [, name, locale] = /^(.+?)\s{2,}(zh_CN|zh_TW|en_US)\s+#/.exec(line) ?? []
     return name && locale ? { id: name.trim(), name: name.trim(), locale } : []

@@ -9,20 +9,20 @@ import type { ResourceState, StudioServices } from '../services.ts'
 const TECHNICAL = /Qwen|Whisper|CosyVoice|torch|Python|pip|Traceback|safetensors|gguf|modelscope|\.whl/i
 
 /** What the user reads of a failure; the names of programs say nothing to them. */
-export function resourceError(failure: unknown): string {
+function resourceError(failure: unknown): string {
   const raw = (failure as Error).message ?? String(failure)
   return TECHNICAL.test(raw) ? '本地资源处理失败，请点击修复后重试' : kestoErrors.message(failure)
 }
 
 const gigabytes = (bytes: number) => `${(bytes / 1024 ** 3).toFixed(1)} GB`
 
-export const cardName = ({ name, vramMB }: HardwareReport['gpus'][number]): string =>
+const cardName = ({ name, vramMB }: HardwareReport['gpus'][number]): string =>
   `${name.replace(/^NVIDIA GeForce /, '')} · ${(vramMB / 1024).toFixed(1)} GB`
 
 type Bundle = PublicBundleSnapshot['bundle']
 
 /** How far the resource pack is: the first that holds. */
-export function bundleState({ status, enabled, complete }: Bundle, busy: boolean): { name: string; failed?: true } {
+function bundleState({ status, enabled, complete }: Bundle, busy: boolean): { name: string; failed?: true } {
   if (busy) return { name: '准备中' }
   if (status === 'error') return { name: '需修复', failed: true }
   if (status === 'paused') return { name: '已暂停' }

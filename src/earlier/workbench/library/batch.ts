@@ -39,7 +39,7 @@ const TABS = [
 const MOST_GROUPS = 5
 const PER_PAGE = 4
 
-export const RUN_MODES = [
+const RUN_MODES = [
   ['review', '逐步确认'],
   ['auto', '自动完成'],
 ] as const
@@ -83,7 +83,7 @@ export function renderBatch(library: Library): Markup {
       <aside>${tab === 'allocation' ? entryDetail(library) : groupRange(library)}</aside></div>`
 }
 
-export const modeSwitch = ({ host }: Library) =>
+const modeSwitch = ({ host }: Library) =>
   segment(
     '创作数量',
     host.draft.mode,

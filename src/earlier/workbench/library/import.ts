@@ -164,7 +164,7 @@ export async function importSingleVoice(library: Library, file: File): Promise<L
 }
 
 /** Lets the user choose a file; nothing happens when that is given up. */
-export function chooseFiles(accept: string, take: (files: File[]) => unknown, several = false) {
+function chooseFiles(accept: string, take: (files: File[]) => unknown, several = false) {
   const input = Object.assign(document.createElement('input'), {
     type: 'file',
     accept,

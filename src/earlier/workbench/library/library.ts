@@ -1,7 +1,7 @@
 import type { WorkbenchDraft } from '../draft.ts'
 import type { Dialog, Markup } from '../kit.ts'
 import { MediaMap } from '../media-files.ts'
-import { read, refill, write } from '../store.ts'
+import { joined, read, readNews, refill, write } from '../store.ts'
 import { type AllocationRow, type AllocationSnapshot, allocate } from './allocate.ts'
 import { migrateAppearances, migrateBuiltInResourceCopy, normalize, ownersIn } from './migrate.ts'
 import type {
@@ -14,7 +14,7 @@ import type {
 } from './model.ts'
 import { ensureProject, seedLibrary } from './seed.ts'
 
-export const LIBRARY_KEY = 'vocaret.m1.library'
+const LIBRARY_KEY = 'vocaret.m1.library'
 export const DRAFT_KEY = 'vocaret.m1.draft'
 
 /** What the page around it does for the library. */
@@ -105,10 +105,26 @@ export class Library {
 
   /** Saves the library and the draft; the user is told once when that fails. */
   persist(): boolean {
+    this.#catchUp()
     const isSaved = write(LIBRARY_KEY, this.state) && write(DRAFT_KEY, this.host.draft)
     if (!isSaved && !this.#isTold) this.host.notify('本地保存失败，草稿仍在内存中，请释放空间后重试')
     this.#isTold = !isSaved
     return isSaved
+  }
+
+  /** Takes over what other tabs have added since, and their projects. */
+  #catchUp() {
+    const elsewhere = readNews<WorkbenchLibrary>(LIBRARY_KEY, isLibrary)
+    if (!elsewhere) return
+    const { state, host } = this
+    const open = host.draft.projectId || host.draft.project
+    const own = state.projects[open]
+    Object.assign(state, {
+      people: joined(state.people, elsewhere.people),
+      resources: joined(state.resources, elsewhere.resources),
+      plans: joined(state.plans, elsewhere.plans),
+      projects: { ...state.projects, ...elsewhere.projects, ...(own && { [open]: own }) },
+    })
   }
 
   /** Saves and draws anew. */

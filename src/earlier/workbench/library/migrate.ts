@@ -4,7 +4,7 @@ import { LETTERS, POSES, QIU, seedLibrary, ZHOU } from './seed.ts'
 // Libraries that were stored by earlier versions of this page, brought up to this one.
 
 /** The last figure of a built-in id, which tells its picture. */
-export const pictureOf = (id: string): number => (Number(id.at(-1)) || 0) % 3
+const pictureOf = (id: string): number => (Number(id.at(-1)) || 0) % 3
 
 const SUFFIXES = [
   ['正面自然讲述', '轻松日常分享', '门店知识讲解'],

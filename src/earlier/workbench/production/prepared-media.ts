@@ -41,7 +41,7 @@ export const mediaKinds: Record<MediaKind, Kind> = {
   logo: { type: 'image/' },
 }
 
-export const isClip = (kind: MediaKind) => mediaKinds[kind].type === 'video/'
+const isClip = (kind: MediaKind) => mediaKinds[kind].type === 'video/'
 
 export async function registerMedia(bench: Workbench, kind: MediaKind, file: File): Promise<void> {
   const { media, draft } = bench

@@ -9,7 +9,7 @@ import type { ProductionTask } from './tasks.ts'
 
 // What has been made in this visit. A single narration is a video; an entry of a batch stands for one.
 
-export const worksOf = ({ session }: Workbench) => session.tasks.filter(({ state }) => state === 'succeeded')
+const worksOf = ({ session }: Workbench) => session.tasks.filter(({ state }) => state === 'succeeded')
 export const selectedWorks = (bench: Workbench) => worksOf(bench).filter(({ id }) => bench.selected.has(id))
 
 const publishLabel = (bench: Workbench) => `发布准备${bench.selected.size ? ` · ${bench.selected.size}条` : ''}`

@@ -109,7 +109,7 @@ export function updatePublishSummary(bench: Workbench) {
 }
 
 /** What is typed means Beijing time, wherever the machine is. */
-export const isFuture = (schedule: string, now = Date.now()) => Date.parse(`${schedule.slice(0, 16)}:00+08:00`) > now
+const isFuture = (schedule: string, now = Date.now()) => Date.parse(`${schedule.slice(0, 16)}:00+08:00`) > now
 
 function reviewPublication(bench: Workbench) {
   updatePublishSummary(bench)

@@ -78,7 +78,7 @@ const PLACES = [
 ] as const
 
 /** The place that a style comes near to. */
-export const nearestPlace = (y: number) => String(PLACES.find(([at]) => Math.abs(at - y) < 0.06 - 1e-9)?.[0] ?? '')
+const nearestPlace = (y: number) => String(PLACES.find(([at]) => Math.abs(at - y) < 0.06 - 1e-9)?.[0] ?? '')
 
 function subtitles({ draft, captionAdvancedOpen }: EditorOptions): Markup {
   const style = captionStyle(draft)

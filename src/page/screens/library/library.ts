@@ -39,7 +39,7 @@ export const libraryScreen: Screen = {
 }
 
 /** Goes to a tab; whoever calls it draws the page afterwards. */
-export async function showTab(id: TabId): Promise<void> {
+async function showTab(id: TabId): Promise<void> {
   current().leave?.()
   library.tab = id
   startAtTop()

@@ -7,7 +7,7 @@ import { knownDraft } from '../publishing/drafts.ts'
 /** Names that earlier versions gave to files: what was made, its number in the batch, and an id between them. */
 const MADE = /^星鹿-(.+)-[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}-(\d+)\.[^.]+$/i
 
-export const nameOfFile = (file: string): string =>
+const nameOfFile = (file: string): string =>
   file.replace(MADE, (_, label: string, number: string) => `${label} · ${Number(number)}`)
 
 /** A work goes by the title that it is published with. */

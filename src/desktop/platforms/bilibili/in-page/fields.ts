@@ -4,7 +4,7 @@ import { seen } from '../../engine/in-page/reading.ts'
 
 // What 哔哩哔哩's form consists of.
 
-export const isVideoInput = ({ accept }: HTMLInputElement): boolean =>
+const isVideoInput = ({ accept }: HTMLInputElement): boolean =>
   /video|\.(mp4|mov|webm|mkv|avi)(?=[,\s]|$)/i.test(accept)
 
 /** Where the page takes a video; such fields are never seen. */

@@ -42,7 +42,7 @@ export const findForm = (): PageObject | undefined =>
     ),
   )
 
-export const partsOf = (component: PageObject): PageObject[] =>
+const partsOf = (component: PageObject): PageObject[] =>
   (component.$children ?? []).flatMap((part: PageObject) => [part, ...partsOf(part)])
 
 /** The one part of a component that can do all this. */

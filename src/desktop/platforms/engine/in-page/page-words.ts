@@ -28,7 +28,7 @@ function onTop(): HTMLElement[] {
 }
 
 /** Notices, questions and checks that lie over the page. */
-export const saidOver = (): string[] =>
+const saidOver = (): string[] =>
   [...new Set([...visible(LAYERS), ...onTop()])].filter(layer => !holdsContent(layer)).map(textOf)
 
 const LONGEST = 1500

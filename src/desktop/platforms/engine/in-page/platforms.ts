@@ -5,7 +5,7 @@ declare const PLATFORMS: PlatformSettings
 
 export const platforms: PlatformSettings = PLATFORMS
 
-export const originOf = (host: string): string => `https://${host}`
+const originOf = (host: string): string => `https://${host}`
 /** Finds the parts of a class. */
 export const named = (name: string): string => `.${CSS.escape(name)}`
 

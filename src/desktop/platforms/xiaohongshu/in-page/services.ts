@@ -16,7 +16,7 @@ const valuesOf = (state: PageObject, names: string) =>
 const stampOf = ({ name, size, lastModified }: File) => ({ name, size, mtime: lastModified })
 
 /** A note is there when the platform names it; an answer of plain success may come without a code. */
-export function readAnswer(answer: PageObject) {
+function readAnswer(answer: PageObject) {
   const { code, success, data } = answer
   const isCodeless = code === undefined || code === null || code === 'N/A'
   const ids = [data, answer].flatMap(place => [place?.note_id, place?.noteId, place?.id])

@@ -17,7 +17,7 @@ const KINDS: Record<string, string> = {
   CALL: '调用记录',
 }
 
-export const kindName = (kind: string): string => KINDS[kind] ?? '积分变动'
+const kindName = (kind: string): string => KINDS[kind] ?? '积分变动'
 
 interface Status {
   name: string

@@ -17,7 +17,8 @@ import { creator, projectOf, whileOpen } from '../state.ts'
 import { analysedMaterials, renderConfig, reusablePlan } from '../style/packaging.ts'
 import { type CueEdits, editsOf } from './plan-edits.ts'
 
-// Changes by hand what is shown while each sentence is spoken. Buttons with `edit-plan` and `preview-package` come here.
+// Changes by hand what is shown while each sentence is spoken. No screen places `planSummary` or a button for one of the
+// `planActions`; one that does is served.
 
 /** Has the pictures of the video planned, unless they are. */
 async function ensurePlan(): Promise<boolean> {

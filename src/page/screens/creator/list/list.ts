@@ -77,7 +77,7 @@ interface Search {
 }
 
 /** Those that a search finds, the one that changed last first. */
-export function found(items: CreationItem[], { filter, text }: Search): CreationItem[] {
+function found(items: CreationItem[], { filter, text }: Search): CreationItem[] {
   const wanted = text.trim().toLocaleLowerCase()
   return items
     .filter(

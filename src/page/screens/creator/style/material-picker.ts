@@ -12,7 +12,7 @@ import { analysedMaterials, elementSelection } from './packaging.ts'
 type Choice = Pick<CreatorDraft, 'materials' | 'materialMode'>
 
 /** Whoever chooses materials wants to see them: a look that shows none gets a way to. */
-export function withMaterials(choices: CreatorDraft, chosen: Choice): Partial<CreatorDraft> {
+function withMaterials(choices: CreatorDraft, chosen: Choice): Partial<CreatorDraft> {
   const selection = elementSelection(choices)
   const wanted = chosen.materialMode === 'smart' || chosen.materials.length > 0
   if (!choices.visualElements || !wanted || materialPresentationEnabled(selection)) return chosen

@@ -22,7 +22,7 @@ import { captionSample } from './style-samples.ts'
 const fitting = (text: string, ...words: (string | undefined)[]) => words.join(' ').toLocaleLowerCase().includes(text)
 
 /** Subtitles are one of the elements of a look: there they are switched on and off. */
-export function withCaption({ visualElements }: CreatorDraft, id: string, color?: string): Partial<CreatorDraft> {
+function withCaption({ visualElements }: CreatorDraft, id: string, color?: string): Partial<CreatorDraft> {
   const chosen = { subtitle: id, ...(color && { color }) }
   if (!visualElements) return chosen
   const others = visualElements.information.filter(kind => kind !== 'subtitles')

@@ -6,7 +6,7 @@ import type { AvatarDraft, AvatarSettings } from '../../../state/types.ts'
 
 export const UNNAMED = '未命名形象'
 
-export const newSettings = (): AvatarSettings => ({
+const newSettings = (): AvatarSettings => ({
   name: UNNAMED,
   person: defaultPerson(),
   sceneCustom: false,

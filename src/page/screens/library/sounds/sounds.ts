@@ -14,7 +14,7 @@ const wanted = { text: '', category: '' }
 
 const sounds = (): SoundEffect[] => vocaretLive.resources.soundEffects
 
-export function matching(all: SoundEffect[], { text, category } = wanted): SoundEffect[] {
+function matching(all: SoundEffect[], { text, category } = wanted): SoundEffect[] {
   const part = text.toLowerCase()
   return all.filter(
     sound =>

@@ -19,7 +19,7 @@ const NEAREST = 4
 
 export const clamp = (value: number, least: number, most: number): number => Math.min(most, Math.max(least, value))
 
-export const ratioOf = (kind: CoverKind): number => (kind === 'portrait' ? 3 / 4 : 4 / 3)
+const ratioOf = (kind: CoverKind): number => (kind === 'portrait' ? 3 / 4 : 4 / 3)
 
 /** The largest cover that a picture holds, and how far one can go into it. */
 export function sourceFrame({ width, height }: Size, kind: CoverKind): Size & { maxZoom: number } {
