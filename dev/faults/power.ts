@@ -5,6 +5,7 @@ import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { appendFileSync, copyFileSync, existsSync, mkdirSync, readFileSync, statSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Insight } from '../stand-ins/account/control.ts'
 import { startServices } from '../stand-ins/account/start.ts'
 import { askControl } from '../stand-ins/account/workshop.ts'
@@ -34,6 +35,18 @@ process.on('exit', () => {
   } catch {} // nothing is mounted
 })
 mkdirSync(profile)
+
+/** On a busy machine, what the user had started takes a while to end. */
+async function unmount(): Promise<void> {
+  for (let tries = 0; ; tries++)
+    try {
+      run('umount', place)
+      return
+    } catch (error) {
+      if (tries === 30) throw error
+      await pause(1000)
+    }
+}
 
 const services = await startServices({ faults: true })
 const platforms = await startPlatforms()
@@ -93,7 +106,7 @@ const whole = await insight()
 for (const { step, files, paid } of cuts)
   for (const how of ['cut', 'emptied']) {
     if (Date.now() > end) break
-    run('umount', place)
+    await unmount()
     copyImage(step, 'live')
     run('mount', '-o', 'loop', imageOf('live'), place)
     copyFileSync(join(home, `${step}.json`), notes)

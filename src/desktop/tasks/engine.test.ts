@@ -115,11 +115,15 @@ test('a task that only its owner may go on with is theirs from its first save', 
 })
 
 test('a new attempt starts from nothing, and only where an old one ended', async t => {
-  const engine = new Engine(folder(t).root, { kinds: { render: renderKind } })
+  const events: ProgressEvent[] = []
+  const engine = new Engine(folder(t).root, { kinds: { render: renderKind }, emit: event => events.push(event) })
   const failed = { status: 'failed', message: 'x', progress: 5 } as const
   const music = Object.assign(await engine.task('music', MUSIC), failed)
   assert.equal(await engine.task('music', MUSIC), music)
   assert.deepEqual([music.status, music.progressAttempt, music.progress, 'message' in music], ['new', 1, null, false])
+  Object.assign(music, { status: 'unknown', needsNewCall: true })
+  const { id } = await engine.task('music', MUSIC, { retryUnsubmitted: true })
+  assert.equal((events.at(-1) as Task).retryTaskId, id, 'the page hears what has taken its place')
   const render = Object.assign(await engine.task('render', {} as never), failed)
   assert.equal((await engine.task('render', {} as never)).status, 'failed')
   await engine.notify(render as Task, 'running')

@@ -179,8 +179,9 @@ export class Engine {
     const businessFingerprint = fingerprint(operation, payload)
     const routed = createPayload(this, operation, payload as TaskInputs[O] & TaskLinks)
     const id = randomUUID().replaceAll('-', '')
-    if (before && wasUseless(before)) before.retryTaskId = id // who waits for that one follows this one
-    return this.add({
+    const useless = before && wasUseless(before) ? before : undefined
+    if (useless) useless.retryTaskId = id // who waits for that one follows this one
+    const task = await this.add({
       id,
       operation,
       payload: routed,
@@ -190,6 +191,8 @@ export class Engine {
       createdAt: Date.now(),
       ...(wish.billingOwner && { billingOwner: wish.billingOwner }),
     } as unknown as Task<O>)
+    if (useless) this.emit(this.taskView(useless as Task))
+    return task
   }
 
   /** Has a finished task lost its file? */

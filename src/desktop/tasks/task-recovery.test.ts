@@ -90,8 +90,10 @@ test('work that its service no longer knows has failed; the end of a session say
 })
 
 test('an open charge is settled without a model call, and again later when that fails', async t => {
-  const { store, recovery, fault, insight } = await open(t)
+  const { engine, store, recovery, fault, insight } = await open(t)
   const task = await store('speech', { status: 'succeeded', billing: { pending: true } })
+  const told: unknown[] = []
+  Object.assign(engine, { emit: ({ billing }: Task) => told.push(billing) })
   await fault({ endpoint: '/api/vocaret/operations/complete', how: 'drop' })
   await Promise.all(recovery.tick())
   assert.equal(task.billing?.pending, true)
@@ -99,6 +101,7 @@ test('an open charge is settled without a model call, and again later when that 
   recovery.retries.clear()
   await Promise.all(recovery.tick())
   assert.deepEqual([task.billing?.settled, task.billing?.charge], [true, 0])
+  assert.equal(told.at(-1), task.billing)
   assert.equal((await insight()).calls.filter(({ endpoint }) => endpoint === TRANSPORT).length, 0)
 })
 

@@ -122,9 +122,12 @@ export class TaskRecovery {
   #settle(record: Task | AnalysisRecord): Promise<void> | undefined {
     const { engine } = this
     if (!this.#user || record.billingOwner !== this.#user) return undefined
-    return this.#start(record.id, `bill-${record.id}`, () =>
-      inScope(engine, record, () => engine.gateway.run(record, async () => undefined)),
-    )
+    return this.#start(record.id, `bill-${record.id}`, async () => {
+      await inScope(engine, record, () => engine.gateway.run(record, async () => undefined))
+      const task = engine.state.tasks.find(({ id }) => id === record.id)
+      if (task) engine.emit(engine.taskView(task)) // what is paid for costs nothing on the next press
+      return undefined
+    })
   }
 
   #reconcile(task: Task): Promise<void> | undefined {

@@ -98,8 +98,10 @@ test('whatever stops a request, it goes on from what is paid', async t => {
 })
 
 test('an answer is read in every form in which models write; one of no use ends its request', async t => {
-  const { addWork, writer, publishing, charges } = await open(t)
+  const { addWork, writer, publishing, charges, fault } = await open(t)
   addWork('one', coffee)
+  await fault({ endpoint: TRANSPORT, how: { status: 422 } }) // the same question would be refused again
+  await assert.rejects(writer.generateDraft('one'))
   const unusable = { cutShort: '发布文案返回不完整，请查看原任务', prose: '模型未返回有效 JSON' } as const
   for (const [fault, message] of Object.entries(unusable)) {
     faults[fault as keyof typeof unusable] = true
@@ -109,7 +111,7 @@ test('an answer is read in every form in which models write; one of no use ends 
   const copy = await writer.generateDraft('one')
   assert.match(copy.title, /记得收藏起来慢慢看$/)
   assert.deepEqual(copy.copyFieldErrors, { title: '主标题最多 20 字' })
-  assert.deepEqual([copy.titleWarning, publishing.state.generationRequests.length], ['主标题最多 20 字', 3])
+  assert.deepEqual([copy.titleWarning, publishing.state.generationRequests.length], ['主标题最多 20 字', 4])
   assert.equal(await charges(), 3)
 })
 

@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { CoverAspect, GeneratedDraft } from '../../../shared/publishing/draft.ts'
 import { isRequestId } from '../../../shared/publishing/draft-fields.ts'
 import { isRecord, publicationPreferences } from '../../../shared/publishing/platform-settings.ts'
-import { UnusableAnswer } from '../../models/language-model.ts'
+import { endsAttempt, UnusableAnswer } from '../../models/language-model.ts'
 import type {
   CopySuggestion,
   GenerationRequest,
@@ -155,7 +155,7 @@ export class CopyWriter {
       this.#note(request, { status: 'complete', result, acknowledged: false })
       return structuredClone(result)
     } catch (error) {
-      this.#note(request, { status: error instanceof UnusableAnswer ? 'failed' : 'retryable' })
+      this.#note(request, { status: endsAttempt(error as Error) ? 'failed' : 'retryable' })
       throw error
     }
   }

@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { type BillingCapability, talkCapability } from '../../../shared/account/billing.ts'
 import { operationEstimate, quote, speechCharacters } from '../../../shared/account/pricing.ts'
+import type { Operation } from '../../../shared/tasks/task.ts'
 import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
 import { confirmedAccount } from '../../host/account.ts'
 import { host } from '../../host/bridge.ts'
@@ -9,7 +10,9 @@ import type { CreatorDraft } from '../../state/types.ts'
 import { highQualityRule, highTalkCredits, highTalkPlanReady } from './content/quality.ts'
 import { draft } from './draft.ts'
 import { chargeIsOpen, narrationIsPaid, subtitlesAreTimed, talkIsPaid } from './making/known-work.ts'
+import type { Input } from './making/records.ts'
 import { session } from './session.ts'
+import { liveTasks } from './state.ts'
 import { reusablePlan } from './style/packaging.ts'
 
 // What the next step costs: it stands on the button that spends it, and is asked for again before anything is sent.
@@ -68,6 +71,21 @@ export const cost = (text: string) => (text ? html`<span class="cost">· ${text}
 
 /** What an amount of one capability costs, in words. */
 export const fee = (capability: BillingCapability, units: number | null = 1) => words(price(capability, units))
+
+/** Several amounts as one. */
+export const total = (amounts: (number | null)[]) =>
+  words(amounts.includes(null) ? null : amounts.reduce<number>((sum, credits) => sum + credits!, 0))
+
+/** The credits of a call that is made again, since the answer to the last one was of no use. */
+export function creditsAgain(
+  operation: Operation,
+  { text = '', durationFactor = 1, ...input }: Input = {},
+): number | null {
+  if (operation === 'write') return price('SCRIPT', 1)
+  if (operation === 'speech') return price('SPEECH', speechUnits({ script: text, durationFactor }))
+  const talk = liveTasks().find(({ id }) => id === input.mainId)
+  return input.generatedMotion ? price('MOTION', talk?.media?.duration ?? null) : 0
+}
 
 /** What it costs to have a text spoken; without one, the open creation's. */
 export const speechFee = (choices?: Script) =>

@@ -9,6 +9,7 @@ import type { CreatorDraft } from '../../state/types.ts'
 import { chosen, completeDraft, draft } from './draft.ts'
 import { affordable, operationCredits, packagingFee, speechFee, talkFee } from './fees.ts'
 import { invalidate, type Level } from './invalidation.ts'
+import { creditsAnew } from './list/batch.ts'
 import { canBeFilmed } from './making/generate.ts'
 import { session, take } from './session.ts'
 import { creator, liveTasks } from './state.ts'
@@ -189,6 +190,34 @@ test('what is there already costs nothing, and what broke off only what is missi
   draft().script = `${script}。`
   assert.ok(operationCredits('voice')! > 0)
   draft().script = script
+})
+
+test('going on with a batch names what is paid for a second time', () => {
+  const own = { creationId: 'c', batchId: 'b' }
+  const batch = { operation: 'autopilot-batch', payload: own } as unknown as TaskView<'autopilot-batch'>
+  const useless = { status: 'unknown', needsNewCall: true, createdAt: 2 }
+  const rejected = { durationValidation: { attempts: [{ state: 'rejected' }] } }
+  const talk = { id: 't', operation: 'talk', payload: own, media: { duration: 30 }, createdAt: 1 }
+  const film = { ...own, mainId: talk.id, generatedMotion: true }
+  const before = [...liveTasks()]
+  const cases: [item: object, last: object, credits: (number | null)[]][] = [
+    [{}, { operation: 'write', ...useless }, [5]],
+    [{}, { operation: 'write', ...useless, status: 'succeeded' }, []],
+    [{}, { operation: 'speech', ...useless, payload: { ...own, text: '字'.repeat(40) } }, [4]],
+    [{}, { operation: 'render', ...useless, payload: film }, [15]],
+    [{}, { operation: 'talk', status: 'failed', createdAt: 2 }, []],
+    [rejected, { operation: 'speech', status: 'succeeded', createdAt: 2 }, [5]],
+    [{ status: 'succeeded' }, { operation: 'write', ...useless }, []],
+  ]
+  for (const [item, last, credits] of cases) {
+    const step = { payload: own, ...last }
+    const older = { operation: 'write', payload: own, ...useless, createdAt: 1 } // answered by a newer one
+    const one = { operation: 'autopilot', status: 'failed', payload: own, ...item }
+    const hearing = { operation: 'align', status: 'succeeded', payload: own, createdAt: 3 } // a part of the render
+    liveTasks().unshift(...([hearing, step, older, talk, one] as unknown as TaskView[]))
+    assert.deepEqual(creditsAnew(batch), credits, JSON.stringify(last))
+    liveTasks().splice(0, Infinity, ...before)
+  }
 })
 
 test('a step tells its price before and after there is something to measure', () => {

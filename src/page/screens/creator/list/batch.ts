@@ -13,8 +13,8 @@ import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import type { CreatorDraft } from '../../../state/types.ts'
 import { defaults } from '../draft.ts'
-import { cost, fee } from '../fees.ts'
-import { ownerOf } from '../making/records.ts'
+import { cost, creditsAgain, total } from '../fees.ts'
+import { counts, inputOf, latestOf, ownerOf } from '../making/records.ts'
 import { liveTasks, messageOf } from '../state.ts'
 import { effectiveMaterialIds, effectiveSubtitle } from '../style/packaging.ts'
 import { addCreation, showList } from './opening.ts'
@@ -32,16 +32,17 @@ function wayOn({ status, pauseRequested }: TaskView<'autopilot-batch'>) {
 
 const MARKS: Partial<Record<TaskView['status'], string>> = { paused: 'waiting', failed: 'failed', unknown: 'failed' }
 
-/** Scripts that didn't fit or never came are written anew, at the price of a script each. */
-const newScripts = ({ payload: { batchId } }: TaskView<'autopilot-batch'>) =>
-  liveTasks().filter((task: TaskView & AutopilotRecord) => {
-    const { operation, payload, durationValidation } = task
-    if (operation !== 'autopilot' || payload.batchId !== batchId) return false
-    if (isUsersOwn(vocaretLocal.state.creatorDrafts[payload.creationId!]?.script, task)) return false
-    const isMissing = (other: TaskView) =>
-      other.operation === 'write' && ownerOf(other) === payload.creationId && wasUseless(other) && !other.retryTaskId
-    return (durationValidation && isRejected(durationValidation)) || liveTasks().some(isMissing)
-  }).length
+/** The credits of what is made a second time when a batch goes on: after a script that didn't fit, or an answer of no use. */
+export const creditsAnew = ({ payload: { batchId } }: TaskView<'autopilot-batch'>): (number | null)[] =>
+  liveTasks().flatMap((item: TaskView & AutopilotRecord) => {
+    const { operation, payload, durationValidation, status } = item
+    if (operation !== 'autopilot' || payload.batchId !== batchId || status === 'succeeded') return []
+    if (isUsersOwn(vocaretLocal.state.creatorDrafts[payload.creationId!]?.script, item)) return []
+    if (durationValidation && isRejected(durationValidation)) return [creditsAgain('write')]
+    const steps = liveTasks().filter(task => task !== item && ownerOf(task) === payload.creationId && counts(task))
+    const last = latestOf(steps)
+    return last && wasUseless(last) ? [creditsAgain(last.operation, inputOf(last))] : []
+  })
 
 /** The batches of the open project that are not done. */
 export function batchCards() {
@@ -54,10 +55,10 @@ export function batchCards() {
 function card(batch: TaskView<'autopilot-batch'>) {
   const { action, label, disabled } = wayOn(batch)
   const { count = batch.jobs?.length ?? 0 } = batch.payload
-  const scripts = action === 'creation-batch-resume' && newScripts(batch)
+  const anew = action === 'creation-batch-resume' ? creditsAnew(batch) : []
   return html`<div class="batch"><span class="status" data-status=${MARKS[batch.status] ?? 'running'}>批量创作 ${count} 条</span>
     <small class="cut">${batch.message || '等待开始'}</small><button type="button" class="plain end" data-creator=${action} data-id=${batch.id}
-      ?disabled=${disabled}>${label}${scripts ? cost(fee('SCRIPT', scripts)) : nothing}</button></div>`
+      ?disabled=${disabled}>${label}${anew.some(credits => credits !== 0) ? cost(total(anew)) : nothing}</button></div>`
 }
 
 async function control(id: string, action: 'pause' | 'resume'): Promise<void> {

@@ -39,7 +39,7 @@ export const ownerOf = ({ payload }: TaskView) => creationOf(payload)
 export const isSegment = ({ payload }: TaskView) => !!(payload.segmentOf || payload.localSegmentOf)
 
 /** Work that the user asked for in a creation, no part of it and nothing left over from what was deleted. */
-const counts = (task: TaskView) =>
+export const counts = (task: TaskView) =>
   MAKING.includes(task.operation) && !task.detached && !task.internal && !isSegment(task) && !inputOf(task).alone
 
 /** Has a newer one taken its place? */

@@ -40,7 +40,8 @@ export function openSpeech(): void {
   const speak = async (event: Event) => {
     event.preventDefault()
     const { name, voice: voiceId, text } = form
-    const way = { segmentation: 'semantic-v1', pronunciationVersion: 1, alone: true } as const
+    // A press is the user's word: what came to nothing the last time is tried again.
+    const way = { segmentation: 'semantic-v1', pronunciationVersion: 1, alone: true, retryAnalysis: true } as const
     told = '正在生成配音…'
     const isMade = await work.run(async () => {
       await host.speech({ text, voiceId, projectId: shell.projectId, name, ...way })
