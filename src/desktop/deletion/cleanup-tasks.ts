@@ -1,3 +1,4 @@
+import { creationTitle } from '../../shared/creation/title.ts'
 import { creationOf, wasUseless, wholeOf } from '../../shared/tasks/links.ts'
 import { taskRule } from '../../shared/tasks/status.ts'
 import type { Operation, Task, TaskLinks } from '../../shared/tasks/task.ts'
@@ -79,7 +80,8 @@ function assertFree(draft: Draft, affected: Task[]): void {
   const blocks = (task: Task) => busy(task) && !canWait(draft, task) && !(task.detached && !around.isRunning(task.id))
   const blocking = affected.find(blocks) ?? state.tasks.find(task => !task.detached && busy(task) && uses(draft, task))
   if (!blocking) return
-  const title = titles[creationOf(blocking.payload)]?.title || '相关创作'
+  const named = titles[creationOf(blocking.payload)]
+  const title = named ? creationTitle(named) : '相关创作'
   const message = `“${title}”仍在处理或等待核对，请先在AI创作中处理或移除该记录，再移除素材`
   throw Object.assign(new Error(message), { code: 'RESOURCE_IN_USE' })
 }
