@@ -117,6 +117,9 @@ test('a digital person goes from suggested settings to a presenter with their ow
   await next('video')
   await page.click('dialog [data-vc-close]') // the work goes on
   await page.click('[data-avatar-job]')
+  await page.waitForSelector('[data-avatar-action=save]:enabled')
+  await page.click('dialog [data-vc-close]')
+  await page.click('[data-avatar-job]:has-text("待保存形象")') // what the dialog has seen shows outside, too
   await next('save')
   await card(page, name).waitFor()
   assert.match(
