@@ -60,6 +60,17 @@ test('a text that is pasted and has no room is not cut without a word', async ()
   await shows('此处最多 2000 字，粘贴的内容末尾有 300 字没有放入')
 })
 
+test('what is written in the larger box is not lost by a key', async () => {
+  await press('creation-new')
+  await page.click('[data-creator=expand-script]')
+  await page.getByLabel('放大编辑口播文案').fill(SCRIPT)
+  await page.keyboard.press('Escape')
+  await shows('放弃文案修改？')
+  await page.keyboard.press('Escape')
+  await page.click('dialog .primary:text("应用文案")')
+  assert.equal(await page.inputValue('textarea.script'), SCRIPT)
+})
+
 test('from a text to a saved work it takes seven presses', async () => {
   await talk()
   await compose()

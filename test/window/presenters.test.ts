@@ -8,6 +8,7 @@ import { pictures } from '../../dev/stand-ins/models/talk.ts'
 import { command, ffmpeg } from '../../src/desktop/base/media.ts'
 import { shipped } from '../../src/desktop/base/resources.ts'
 import type { Operation } from '../../src/shared/tasks/task.ts'
+import { until } from '../until.ts'
 import { dataFolder, pickFiles, startApplication } from './application.ts'
 
 // Presenters of the user's own in the real window: past the face check, into a video, and out of a project again.
@@ -117,6 +118,9 @@ test('a digital person goes from suggested settings to a presenter with their ow
   await next('video')
   await page.click('dialog [data-vc-close]') // the work goes on
   await page.click('[data-avatar-job]')
+  await page.waitForSelector('[data-avatar-action=save]:enabled')
+  await page.click('dialog [data-vc-close]')
+  await page.click('[data-avatar-job]:has-text("待保存形象")') // what the dialog has seen shows outside, too
   await next('save')
   await card(page, name).waitFor()
   assert.match(
@@ -129,4 +133,20 @@ test('a digital person goes from suggested settings to a presenter with their ow
     counts.map(({ length }) => length),
     [1, 1, 1],
   )
+
+  const isKnown = ({ operation, status }: { operation: string; status: string }) =>
+    operation === 'character-analysis' && status === 'succeeded'
+  await until('a description', async () =>
+    (await page.evaluate(() => window.vocaretLive.resources.tasks)).some(isKnown),
+  )
+  await card(page, name).click()
+  await page.getByLabel('编辑形象名称').click()
+  await page.locator('dialog .named input').fill('阿宁')
+  await page.click('dialog footer button:text-is("保存")')
+  await card(page, '阿宁').click()
+  await page.click('dialog .danger')
+  await page.click('#app-confirm-button-1')
+  await card(page, '阿宁').waitFor({ state: 'detached' })
+  await page.click('[data-action=sound-tab][data-id=voices]')
+  await page.waitForSelector('.sounds b:text-is("阿宁")') // the voice stays, and is still called so
 })

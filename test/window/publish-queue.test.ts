@@ -78,6 +78,7 @@ test('accounts are added and set up, and a delivery is followed, looked at and s
   await open('小满说茶', '待验证')
   await page.click('#publish-details .primary')
   await page.waitForSelector('[aria-label=收起发布画面]')
+  await rowOf('小满说茶').getByLabel('取消这条发布').click({ trial: true }) // nothing in the row covers it
   world.scenario.douyin.trouble = 'none' // the person in front of the window has entered the code
   await page.waitForSelector('[role=tab]:has-text("已发布"):has-text("1")')
 

@@ -54,11 +54,11 @@ test('a creation goes with what only it used; open work and saved videos outlive
       { id: 'c1', projectId: 'p' },
       { id: 'c2', projectId: 'p' },
     ],
-    creatorDrafts: { c1: { title: '咖啡' }, c2: {} },
+    creatorDrafts: { c1: { title: '未命名创作', script: '咖啡怎么冲？先烧水。' }, c2: {} },
     works: [{ id: 'render', outputId: 'output-render' }],
   })
   const request = { kind: 'creation', id: 'c1', frontendState } as const
-  await assert.rejects(clean(engine, request), { code: 'RESOURCE_IN_USE', message: /^“咖啡”仍在处理/ })
+  await assert.rejects(clean(engine, request), { code: 'RESOURCE_IN_USE', message: /^“咖啡怎么冲”仍在处理/ })
   assert.equal(state.tasks.length, 7)
 
   const result = await clean(engine, { ...request, archivePending: true })

@@ -156,6 +156,7 @@ export function startWorkspace(): void {
   vocaretLocal.onSaved.push(showSaveNotice)
   accountListeners.push(takeAccount)
   liveListeners.library.push(paintLibrary)
+  document.addEventListener('close', paintLibrary, true) // what was told meanwhile
   staleListeners.push(() => status('移除已完成，资源列表同步暂未完成，可稍后刷新', 'note'))
   host.onAccountSynced(takePushed)
   addEventListener('focus', checkDesktopSession)

@@ -176,12 +176,11 @@ function takeLibrary({ library, voices, captions, fonts }: HostResources): void 
   nameVoices()
 }
 
-/** The voice of a digital person is called as they are by now. */
+/** The voice of a digital person is called as they are by now, and stays so when they are gone. */
 export function nameVoices(): void {
-  const appearances = state.people.flatMap(person => person.appearances)
-  for (const voice of state.voices)
-    voice.name =
-      (voice.avatarTaskId && appearances.find(own => own.avatarTaskId === voice.avatarTaskId)?.name) || voice.name
+  for (const { avatarTaskId, name } of state.people.flatMap(person => person.appearances))
+    if (avatarTaskId) state.avatarNames[avatarTaskId] = name
+  for (const voice of state.voices) voice.name = state.avatarNames[voice.avatarTaskId ?? ''] || voice.name
 }
 
 function takeMaterials(materials: MaterialView[]): void {

@@ -20,6 +20,13 @@ export function kestoConfirm(options?: ConfirmOptions | null): Promise<{ respons
   return answer
 }
 
+/** For a dialog that is closed before what was written in it is applied; `title` is the question. */
+export async function mayDiscard(title: string): Promise<boolean> {
+  const message = '修改尚未应用，关闭后不会保留。'
+  const { response } = await kestoConfirm({ title, message, buttons: ['继续编辑', '放弃修改'], type: 'warning' })
+  return response === 1
+}
+
 function ask({ title, subject, message = '', detail = '', type, buttons = [], cancelId = 0 }: ConfirmOptions) {
   const answers = buttons.length ? buttons : ['确定']
   const cancel = answers[cancelId] === undefined ? 0 : cancelId

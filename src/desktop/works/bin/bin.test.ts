@@ -11,6 +11,7 @@ import { visibleWorks } from '../visible-works.ts'
 import { libraryItemBusy } from './busy.ts'
 import { previewPurge, purgeLibrary } from './purge.ts'
 import { archiveItems, canRestoreArchived, listBin, previewArchive, restoreItem } from './recycle-bin.ts'
+import { nameOf } from './references.ts'
 
 function open(t: TestContext) {
   const folder = temporary(t)
@@ -56,6 +57,7 @@ test('what names an item is confirmed, rewritten and put back, unless somebody c
       .sort(),
     ['a.mp4', 'b.mp4'],
   )
+  assert.equal(nameOf({ ...store.task(a), output_path: file(`${a}-咖啡.mp4`) }), '咖啡.mp4', 'without a code')
 
   template('two', { use: 'something else' })
   assert.deepEqual(restoreItem(store, PROJECT, 'work', a), { restoredReferences: 1, skippedReferences: 1 })

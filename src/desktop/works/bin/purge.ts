@@ -1,5 +1,5 @@
 import { existsSync, lstatSync, unlinkSync } from 'node:fs'
-import { basename, dirname, isAbsolute, join } from 'node:path'
+import { dirname, isAbsolute, join } from 'node:path'
 import type { LibraryKind, SharedFile } from '../../../shared/publishing/operations.ts'
 import { hash } from '../../base/digest.ts'
 import { fileStamp } from '../../base/file-stamp.ts'
@@ -16,6 +16,7 @@ import {
   itemOf,
   matching,
   namedBy,
+  nameOf,
   projectName,
   workingJobs,
 } from './references.ts'
@@ -72,7 +73,7 @@ function othersWith(store: Store, kind: LibraryKind, id: string, file: string): 
     .map(({ kind, row }) => {
       const { id, project_id: projectId } = row
       if (!store.ownsProject(projectId)) throw new Error('该文件还被其他账号的数据引用，未删除')
-      const name = 'path' in row ? row.name : basename(row.output_path ?? '') || '作品'
+      const name = nameOf(row)
       return {
         kind,
         id,

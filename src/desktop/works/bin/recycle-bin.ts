@@ -1,10 +1,9 @@
 import { lstatSync } from 'node:fs'
-import { basename } from 'node:path'
 import type { LibraryKind, NamedTrashRow } from '../../../shared/publishing/operations.ts'
 import { type FileStamp, fileStamp, sameFile } from '../../base/file-stamp.ts'
 import { now, parsed, type TrashRow } from '../database/records.ts'
 import type { Store } from '../database/store.ts'
-import { detach, fileOf, inspect, itemOf, restore } from './references.ts'
+import { detach, fileOf, inspect, itemOf, nameOf, restore } from './references.ts'
 
 // An item in the bin keeps its row and its file; a row of the bin hides it. The file's stamp is kept with it, so that
 // only this very file comes back or is deleted.
@@ -107,8 +106,5 @@ export function listBin(store: Store, project: string): NamedTrashRow[] {
     'SELECT * FROM library_trash WHERE project_id = ? ORDER BY removed_at DESC',
     project,
   )
-  return rows.map(row => {
-    const item = itemOf(store, row.kind, row.item_id)
-    return { ...row, name: 'path' in item ? item.name : basename(item.output_path ?? '') }
-  })
+  return rows.map(row => ({ ...row, name: nameOf(itemOf(store, row.kind, row.item_id)) }))
 }

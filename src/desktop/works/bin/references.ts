@@ -1,5 +1,5 @@
 import { realpathSync } from 'node:fs'
-import { isAbsolute, resolve } from 'node:path'
+import { basename, isAbsolute, resolve } from 'node:path'
 import type { LibraryKind } from '../../../shared/publishing/operations.ts'
 import { hash } from '../../base/digest.ts'
 import { textsOf } from '../../base/json-texts.ts'
@@ -38,6 +38,10 @@ export const itemOf = (store: Store, kind: LibraryKind, id: string): AssetRow | 
   kind === 'asset' ? store.asset(id) : store.task(id)
 
 export const fileOf = (item: AssetRow | Job): string | null => ('path' in item ? item.path : item.output_path)
+
+/** A work goes by its file, without the id that keeps files of one title apart. */
+export const nameOf = (item: AssetRow | Job): string =>
+  'path' in item ? item.name : basename(item.output_path ?? '').replace(`${item.id}-`, '') || '作品'
 
 /** The path without links, also of a file that is gone. */
 export function canonical(path: string): string {

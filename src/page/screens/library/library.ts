@@ -35,7 +35,11 @@ export const libraryScreen: Screen = {
   menu: 'main',
   icon: 'assets',
   view: renderLibrary,
-  enter: () => showTab('people'),
+  enter() {
+    const { wanted = 'people' } = library
+    library.wanted = undefined
+    return showTab(wanted)
+  },
 }
 
 /** Goes to a tab; whoever calls it draws the page afterwards. */

@@ -50,6 +50,8 @@ export interface Pages {
 /** What the library shows now. */
 export const library = {
   tab: 'people' as TabId,
+  /** Where somebody is led who comes for more of it. */
+  wanted: undefined as TabId | undefined,
   /** Of every list, from 0. Read it with `pageOf`: there may be fewer pages by now. */
   pages: {} as { [Tab in TabId]?: number },
 }

@@ -126,7 +126,7 @@ export function openRegistration() {
     holdOpen(dialog, true)
     try {
       await kesto.accountRegister({ ...values, nickname: values.nickname.trim(), email: values.email.trim() })
-      dialog.close()
+      leave(false)
       accountLoginFeedback('注册成功，请使用邮箱登录岚音口播')
     } catch (error) {
       registering = false

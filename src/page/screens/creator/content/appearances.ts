@@ -69,7 +69,7 @@ export function chooseAppearance(): void {
       }<span class="cut">${appearance.name}</span><small>${appearanceMetadata(appearance)}</small>${icon('check')}</button>`,
     actions: html`${
       host.live ? html`<button type="button" class="plain" @click=${importMore}>从文件夹选择</button>` : nothing
-    }${libraryButton}<button type="button" data-vc-close>关闭</button>`,
+    }${libraryButton('people')}<button type="button" data-vc-close>关闭</button>`,
   })
 }
 

@@ -2,6 +2,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { speechCharacters } from '../../../../shared/account/pricing.ts'
 import { emotionPresets, speechRatePresets } from '../../../../shared/narration/speech-emotion.ts'
+import { mayDiscard } from '../../../kit/confirm.ts'
 import { vcModal } from '../../../kit/dialog.ts'
 import { clock } from '../../../kit/format.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
@@ -183,9 +184,10 @@ function expandScript() {
     '口播文案',
     html`<textarea class="script" rows="16" maxlength="2000" aria-label="放大编辑口播文案">${draft().script}</textarea>`,
     html`<button type="button" class="plain" data-vc-close>取消</button><button type="button" class="primary" @click=${apply}>应用文案</button>`,
-    { width: '860px' },
+    { width: '860px', mayClose: () => text.value === before || mayDiscard('放弃文案修改？') },
   )
   const text = dialog.querySelector('textarea')!
+  const before = text.value
   text.focus()
 
   function apply() {

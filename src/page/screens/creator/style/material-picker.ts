@@ -78,7 +78,7 @@ export function chooseMaterials(): void {
         <div class="choices" role="tabpanel">${
           shown.length
             ? shown.map(row)
-            : html`<div class="ui-empty"><p>暂无已理解的${kind}素材</p>${libraryButton}</div>`
+            : html`<div class="ui-empty"><p>暂无已理解的${kind}素材</p>${libraryButton(kind === '图片' ? 'images' : 'videos')}</div>`
         }</div>`
     },
     () => html`<small>${mode === 'smart' ? `可匹配 ${all.length} 条素材` : `已选 ${chosen.size} 条`}</small>

@@ -73,7 +73,7 @@ export function chooseMusic(): void {
       musicList().length
         ? slider({ name: '背景音量', value: draft().volume, max: 50, change: setVolume })
         : html`<p>${noMusic()}</p>`,
-    actions: html`${libraryButton}<button type="button" data-vc-close>关闭</button>`,
+    actions: html`${libraryButton('bgm')}<button type="button" data-vc-close>关闭</button>`,
     find: text =>
       [none, ...musicList()].filter(({ name, title, category, tags = [] }) =>
         fitting(text, name, title, category, ...tags),

@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html'
 import type { SubtitleCue, SubtitleFont, SubtitlePreset } from '../../../../shared/video/subtitle-types.ts'
-import { kestoConfirm } from '../../../kit/confirm.ts'
+import { mayDiscard } from '../../../kit/confirm.ts'
 import { holdOpen, redraw, vcModal } from '../../../kit/dialog.ts'
 import { fillTo } from '../../../kit/ui.ts'
 import { filmStrip } from '../../../player/film-strip.ts'
@@ -144,13 +144,7 @@ function open({ source, presets, fonts, apply, ...track }: SubtitleEditorOptions
   async function mayClose() {
     if (JSON.stringify(editing.cues) === JSON.stringify(track.cues)) return true
     video.pause()
-    const { response } = await kestoConfirm({
-      title: '放弃字幕修改？',
-      message: '修改尚未应用，关闭后不会保留。',
-      buttons: ['继续编辑', '放弃修改'],
-      type: 'warning',
-    })
-    return response === 1
+    return mayDiscard('放弃字幕修改？')
   }
 
   function closed() {

@@ -2,12 +2,24 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { styleMap } from 'lit-html/directives/style-map.js'
 import { liveListeners, vocaretLive } from '../../../host/live.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
+import { poll } from '../../../kit/poller.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
+import { library } from '../tab.ts'
 import { followWorkshop, openDigitalPerson } from './dialog.ts'
 import { discard } from './discard.ts'
 import type { ImageTask, VideoTask } from './settings.ts'
-import { findTask, isActive, isAvatarTask, isDiscardable, isDone, nameOf, phaseOf, waitedFor } from './tasks.ts'
+import {
+  findTask,
+  isActive,
+  isAvatarTask,
+  isDiscardable,
+  isDone,
+  nameOf,
+  pendingResults,
+  phaseOf,
+  waitedFor,
+} from './tasks.ts'
 
 /** Stands among the presenters for somebody who is none yet. */
 export function pendingCard(task: ImageTask | VideoTask): TemplateResult {
@@ -45,4 +57,6 @@ export function followDigitalPeople(): void {
     followWorkshop()
     vocaretLive.paintLibrary()
   })
+  const needed = () => library.tab === 'people' && pendingResults().some(isActive)
+  poll(async () => vocaretLive.paintLibrary(), { every: 1000, needed }) // cards count the seconds
 }

@@ -37,7 +37,7 @@ export function openVoiceCreation(made: () => void, dropped?: File): void {
   }
   const dialog = vcModal(
     '创建我的音色',
-    () => html`<form id="voice-create" @submit=${create}>
+    () => html`<form id="voice-create" novalidate @submit=${create}>
         ${field(
           '音色名称',
           html`<input id="user-voice-name" maxlength=${LONGEST_NAME} required placeholder="例如：我的日常旁白" .value=${name}

@@ -44,6 +44,7 @@ export function openSpeech(): void {
     const way = { segmentation: 'semantic-v1', pronunciationVersion: 1, alone: true, retryAnalysis: true } as const
     told = '正在生成配音…'
     const isMade = await work.run(async () => {
+      if (!name.trim()) throw new Error('请填写配音名称')
       await host.speech({ text, voiceId, projectId: shell.projectId, name, ...way })
       if (!dialog.open) status('配音已生成并保存', 'done')
     })
@@ -53,7 +54,7 @@ export function openSpeech(): void {
   }
   const dialog = vcModal(
     '生成配音',
-    () => html`<form id="speech" @submit=${speak}>
+    () => html`<form id="speech" novalidate @submit=${speak}>
         ${field(
           '配音名称',
           html`<input id="sound-name" maxlength="80" required .value=${form.name} ?disabled=${!!work.now} @input=${(

@@ -3,6 +3,7 @@ import type { DeliveryView } from '../../../../shared/publishing/delivery.ts'
 import { statusRule } from '../../../../shared/publishing/status.ts'
 import { render } from '../../../frame/render.ts'
 import { kesto } from '../../../host/adapter.ts'
+import { icon } from '../../../kit/icon-runtime.ts'
 import { poll } from '../../../kit/poller.ts'
 import { fresh } from '../../../kit/scope.ts'
 import { shell } from '../../../state/shell-state.ts'
@@ -59,8 +60,8 @@ export function soundSwitch({ id }: DeliveryView): TemplateResult | typeof nothi
   const { expanded, muted = true } = pictures.get(id) ?? {}
   if (!expanded) return nothing
   const name = muted ? '打开发布画面声音' : '关闭发布画面声音'
-  return html`<button type="button" class="plain" title=${name} aria-label=${name} aria-pressed=${!muted}
-    @click=${() => start(toggleSound(id))}>${muted ? '已静音' : '声音已开启'}</button>`
+  return html`<button type="button" class="plain icon-only" title=${name} aria-label=${name} aria-pressed=${!muted}
+    @click=${() => start(toggleSound(id))}>${icon(muted ? 'volume-x' : 'volume-2')}</button>`
 }
 
 /** Opens the window of a delivery and puts it away again. */

@@ -138,11 +138,11 @@ function row(delivery: DeliveryView): TemplateResult {
     <td>${workPicture(delivery)}<span title=${title}>${shortTitle(title)}</span></td>
     <td title=${project}>${project}</td>
     <td>${accountAvatar(accountOf(accountId) ?? { name: account })}<span title=${account}>${account}<small>${platformLogo(platform)}${platformName(platform)}</small></span></td>
-    <td>${livePicture(delivery)}${state(delivery)}${soundSwitch(delivery)}${
+    <td>${livePicture(delivery)}${state(delivery)}${
       shownOf(delivery).cancel
         ? html`<button type="button" class="plain" title="取消这条发布" aria-label="取消这条发布" @click=${() => start(cancel(id))}>取消</button>`
         : nothing
-    }</td>
+    }${soundSwitch(delivery)}</td>
     <td><time datetime=${new Date(time).toISOString()} title=${fullTime(time)}>${shortTime(time)}</time></td>
   </tr>`
 }
