@@ -208,7 +208,8 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
     const { pathname } = new URL(request.url)
     let held = !!this.#withheld && pathname.startsWith(this.#withheld)
     const isPost = request.method === 'POST' && this.options.posting?.some(path => pathname.startsWith(path))
-    if (isPost && !held)
+    // A redirected one is the same once more.
+    if (isPost && !held && !redirectedRequestId)
       this.root.emit('posting', () => {
         held = true
       })
