@@ -44,7 +44,7 @@ const troubles: Trouble[] = [
     change: { isolated: 'unsaid' },
     services: ['review', /快手发布模式配置未能确认/, 0, 'held'],
   },
-  { name: 'a cover that is asked for', change: { demand: 'cover' }, services: published },
+  { name: 'a cover that is asked for', change: { demand: 'cover' }, services: published, form: published },
   { name: 'a survey and a guide', change: { survey: 'framed', guide: true }, form: published },
   {
     name: 'a survey that stays',

@@ -168,6 +168,18 @@ export async function withstandsPeople(t: TestContext, rig: Rig, { usual, draft,
       await rig.settle(delivery)
     })
 
+    await t.test(`the user agrees, and presses the platform's own button as well, by the page's ${way}`, async () => {
+      const looked = await rig.publish(await rig.addWork(video), draft, { look: true })
+      rig.set({ answer: 3000 })
+      await rig.followed()
+      const published = approve(rig, looked)
+      await until('our post', () => world.posts.length === 1)
+      world.press(platform, BUTTONS[platform])
+      const { status, message } = await published
+      assert.deepEqual([status, world.posts.length], ['published', 1], message)
+      world.posts.length = 0
+    })
+
     await t.test(`the user looks around, and presses the platform's own button, by the page's ${way}`, async () => {
       // Where posts go then is known to nobody but the page.
       rig.set({ moved: way === 'form' })

@@ -17,8 +17,8 @@ interface WindowEvents {
   /** A line that the page itself logged as information, not one of its frames. */
   info: [line: string]
   popup: [window: PlatformWindow]
-  /** A post leaves, from this window or a popup of it. It waits until everybody who listens has returned. */
-  posting: []
+  /** A post leaves, from this window or a popup of it, once everybody who listens has returned and nobody held it. */
+  posting: [hold: () => void]
   /** The user closed the window while it was held: it works on unseen. */
   hidden: []
   closed: []
@@ -206,10 +206,14 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
     const { requestId, frameId, request, redirectedRequestId, resourceType } = paused
     const page = this.#page
     const { pathname } = new URL(request.url)
-    if (this.#withheld && pathname.startsWith(this.#withheld))
-      return void page.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
-    if (request.method === 'POST' && this.options.posting?.some(path => pathname.startsWith(path)))
-      this.root.emit('posting')
+    let held = !!this.#withheld && pathname.startsWith(this.#withheld)
+    const isPost = request.method === 'POST' && this.options.posting?.some(path => pathname.startsWith(path))
+    // A redirected one is the same once more.
+    if (isPost && !held && !redirectedRequestId)
+      this.root.emit('posting', () => {
+        held = true
+      })
+    if (held) return void page.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
     if (resourceType !== 'Document') {
       const url = this.options.mirrors?.addressOf(request.url)
       return void page.send('Fetch.continueRequest', { requestId, ...(url && { url }) })

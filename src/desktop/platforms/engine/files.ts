@@ -1,17 +1,17 @@
 import { basename } from 'node:path'
 import type { FileReceipt, FileReceipts } from './in-page/receipts.ts'
 import type { PublishPage, PublishRun } from './publish-run.ts'
-import { sourceFile } from './work-file.ts'
+import { asChosen, sourceFile } from './work-file.ts'
 
 // Files that are given to the platform's form. The page notes what was chosen, and that has to be what we gave.
 
 const receipts = ({ delivery }: PublishRun, page: PublishPage) =>
   page.call<FileReceipts>('fileReceipts', { id: delivery.id }, { readOnly: true })
 
-/** The work's video as the page has to have noted it: pages know whole milliseconds only. */
+/** The work's video as the page has to have noted it. */
 export function expectedVideo(run: PublishRun): FileReceipt {
-  const { id, source } = run.delivery
-  return { id, name: basename(run.work().file), size: source.size, lastModified: Math.floor(source.mtime) }
+  const { name, size, mtime: lastModified } = asChosen(run.work().file)
+  return { id: run.delivery.id, name, size, lastModified }
 }
 
 /** Why the page's video isn't that of the delivery. */

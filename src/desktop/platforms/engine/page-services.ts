@@ -1,12 +1,11 @@
-import { basename } from 'node:path'
-import type { ApiReadiness, BuildStatus, ChosenFile, UploadTaskStatus } from './api-operations.ts'
+import type { ApiReadiness, BuildStatus, UploadTaskStatus } from './api-operations.ts'
 import type { ApiMessages, ApiRoute } from './api-publisher.ts'
 import { hasSentPublication, serviceValues } from './evidence.ts'
 import { PATIENCE } from './person.ts'
 import type { PublishPage, PublishRun } from './publish-run.ts'
 import { isLate } from './transient-failure.ts'
 import { pause, waitFor } from './waiting.ts'
-import { stampOf } from './work-file.ts'
+import { asChosen } from './work-file.ts'
 
 // The services of the platform's own page: finding them, and calling them for one delivery and the person who is there.
 
@@ -143,11 +142,9 @@ async function upload<Receipt>(
   kind: string,
   file: string,
 ): Promise<Receipt> {
-  const { size, mtime } = stampOf(file) ?? { size: 0, mtime: 0 }
   const { selector } = await tell<{ selector: string }>('file', { kind })
   await page.setFile(selector, file, { pierce: true })
-  const chosen: ChosenFile = { name: basename(file), size, mtime: Math.floor(mtime) }
-  await unlessLate(tell('upload', { kind, ...chosen }))
+  await unlessLate(tell('upload', { kind, ...asChosen(file) }))
   const { platform } = run.delivery
   const fail = (message: string) => {
     // Some pages keep a file that came to nothing, so the next attempt begins on a fresh one.

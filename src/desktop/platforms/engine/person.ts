@@ -25,13 +25,14 @@ export function personOf(
 
 /** What the user is told when somebody else is logged in. An id decides, a name only where there is none. */
 export function strangerIssue({ id, name }: Person, seen: SeenIdentity): string | undefined {
-  const same = id && seen.platformUserId ? id === seen.platformUserId : !name || name === seen.name
-  if (same) return
+  const isTold = !!id && !!seen.platformUserId
+  if (isTold ? id === seen.platformUserId : !name || name === seen.name) return
   const [wanted, there] =
     name && seen.name && name !== seen.name
       ? [name, seen.name]
       : [`${name}（${id}）`, `${seen.name}（${seen.platformUserId}）`]
-  return `当前登录的是“${there}”，这条作品要发布到“${wanted}”，请登录原账号后继续`
+  const renamed = isTold ? '' : '；如果只是改了名字，请在“平台账号”中检测登录状态'
+  return `当前登录的是“${there}”，这条作品要发布到“${wanted}”，请登录原账号后继续${renamed}`
 }
 
 /** A page that is loading, or leads to another, says nothing of who is there. */

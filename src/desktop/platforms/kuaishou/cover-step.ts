@@ -1,12 +1,17 @@
 import { coverSaved, savedPreview } from '../engine/cover-check.ts'
-import { chosenCover, shapeOf } from '../engine/draft-covers.ts'
+import { chosenCover, coverOrFirstPicture, shapeOf } from '../engine/draft-covers.ts'
 import { givePicture } from '../engine/files.ts'
 import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
 import { waitFor } from '../engine/waiting.ts'
 import { call, probe } from './page-calls.ts'
 import type { KuaishouPageState } from './page-state.ts'
 
-const wantedCover = (run: PublishRun): string => chosenCover(run.delivery.draft, shapeOf(run.work()))
+/** The user's own, or the picture of the work that stands for one where the platform makes none. */
+function wantedCover(run: PublishRun): string {
+  const { draft, derivedCoverIds } = run.delivery
+  const shape = shapeOf(run.work())
+  return chosenCover(draft, shape) || derivedCoverIds?.[shape] || ''
+}
 
 export function coverIssues(run: PublishRun, { cover, coverDialog }: KuaishouPageState): string[] {
   const coverId = wantedCover(run)
@@ -18,9 +23,10 @@ export function coverIssues(run: PublishRun, { cover, coverDialog }: KuaishouPag
 const OPENING = { every: 350, limit: 14_000 }
 
 export async function applyCover(run: PublishRun, page: PublishPage): Promise<string[]> {
-  const coverId = wantedCover(run)
+  if (!wantedCover(run) && (await waitFor(run, OPENING, async () => (await probe(run)).cover.preview))) return []
+  const coverId = await coverOrFirstPicture(run, shapeOf(run.work()), wantedCover(run))
   const state = await probe(run)
-  if (!coverId || !coverIssues(run, state).length) return []
+  if (!coverIssues(run, state).length) return []
   const file = run.coverFile(coverId)
   if (!state.coverDialog && state.cover.pickers === 1) await call(page, 'clickCoverControl', 'picker')
   const dialog = await waitFor(run, OPENING, async () => (await probe(run)).coverDialog)

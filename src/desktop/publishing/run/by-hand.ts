@@ -1,4 +1,6 @@
+import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
+import { sentByServices } from '../../platforms/engine/evidence.ts'
 import type { HandSign } from '../../platforms/engine/manual-publication.ts'
 
 // The user may press the platform's own button at any time that they see its page. Whatever the platform, its window shows
@@ -6,12 +8,26 @@ import type { HandSign } from '../../platforms/engine/manual-publication.ts'
 
 const NOTICE = 'KESTO_SUCCESS_NOTICE'
 
-/** Tells of every post that leaves the window, and of what a page shows after one; ours are among them. */
-export function watchForPosts(window: PlatformWindow, posted: string[], seen: (sign: HandSign) => void): void {
+/**
+ * Tells of every post that leaves the window, and of what a page shows after one; ours are among them. Once ours has left,
+ * the page may still show its form as if nothing had: then no other follows.
+ */
+export function watchForPosts(
+  window: PlatformWindow,
+  posted: string[],
+  { delivery, seen }: { delivery(): Delivery | undefined; seen(sign: HandSign): void },
+): void {
+  let left: string | undefined
   const look = () => {
     if (posted.some(address => isSamePage(address, window.url))) seen('aftermath')
   }
-  window.on('posting', () => seen('request'))
+  window.on('posting', hold => {
+    const now = delivery()
+    const attempt = now?.publishAttempt?.attemptId
+    if (attempt && attempt === left && !maySendAnew(now!)) return hold()
+    left = attempt
+    seen('request')
+  })
   window.on('moved', look)
   window.on('document', () => {
     look()
@@ -21,6 +37,10 @@ export function watchForPosts(window: PlatformWindow, posted: string[], seen: (s
     if (line === NOTICE) seen('aftermath')
   })
 }
+
+/** A form that was clicked does so by itself, and so does every page once the platform has seen its user. */
+const maySendAnew = (delivery: Delivery): boolean =>
+  delivery.status === 'verification_required' || (delivery.status === 'submitting' && !sentByServices(delivery))
 
 function isSamePage(one: string, other: string): boolean {
   const [{ origin, pathname }, seen] = [new URL(one), new URL(other)]

@@ -2,11 +2,13 @@ import { html, nothing } from 'lit-html'
 import type { DeliveryView } from '../../../../shared/publishing/delivery.ts'
 import { run } from '../../../frame/run.ts'
 import { redraw } from '../../../kit/dialog.ts'
+import { shell } from '../../../state/shell-state.ts'
 import { sentListeners } from '../confirm.ts'
 import { deliveryActions, deliveryOf } from '../delivery-actions.ts'
 import { publishStatusLabel } from '../delivery-status.ts'
 import { openDialog } from '../dialogs.ts'
 import { deliveryState, workCell } from './delivery-cells.ts'
+import { blockedBy } from './queue.ts'
 import { hasSteps, nameOf, type Step, shownOf } from './statuses.ts'
 
 /** These go on in a window or a dialog of their own. */
@@ -38,7 +40,7 @@ export function openDetails({ id }: DeliveryView): void {
     if (now) last = now
     else queueMicrotask(() => dialog.close())
     return html`<ul class="rows titled"><li>${workCell(last)}${deliveryState(last)}</li></ul>
-      <p>${last.message || publishStatusLabel(last)}</p>`
+      <p>${blockedBy(last, shell.data.publishQueue.deliveries) || last.message || publishStatusLabel(last)}</p>`
   }
   const actions = () => {
     const { cancel, steps = [] } = shownOf(last)

@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import '../../../../../test/page/connect.ts'
 import { aDelivery } from '../../../../../test/platforms/delivery.ts'
 import type { Delivery } from '../../../../shared/publishing/delivery.ts'
-import { firstTab, firstTabs, queuePage, shortTitle } from './queue.ts'
+import { blockedBy, firstTab, firstTabs, queuePage, shortTitle } from './queue.ts'
 import { nameOf, shownOf } from './statuses.ts'
 
 const each = (...rows: Partial<Delivery>[]) => rows.map((row, at) => aDelivery({ id: `${at}`, ...row }))
@@ -67,6 +67,21 @@ test('each delivery offers what can still be done about it, and nothing that cou
       names,
       values.status,
     )
+  }
+})
+
+test('a delivery that has no room in its account leads to what keeps it', () => {
+  const cancelled = { status: 'canceled', cancellationNeedsReconcile: true } as const
+  const cases: [others: Partial<Delivery>[], where: string][] = [
+    [[{ status: 'unknown' }], ''],
+    [[{ status: 'unknown' }, { status: 'canceled' }, { status: 'unknown', accountId: 'other' }], ''],
+    [[{ status: 'unknown' }, cancelled], '待处理'],
+    [[cancelled, cancelled], '已取消'],
+    [[{ status: 'login_required' }], '待处理'],
+  ]
+  for (const [others, where] of cases) {
+    const [delivery, ...rest] = each({ status: 'queued' }, ...others)
+    assert.equal(/“(.+)”/.exec(blockedBy(delivery!, [delivery!, ...rest]))?.[1] ?? '', where)
   }
 })
 

@@ -1,4 +1,5 @@
 import type { DeliveryView } from '../../../../shared/publishing/delivery.ts'
+import { stopsAccount } from '../../../../shared/publishing/status.ts'
 import { shownOf, type Tab } from './statuses.ts'
 
 // Which deliveries stand on which page of the queue.
@@ -30,6 +31,17 @@ export const firstTabs: Record<'opened' | 'sent', Tab[]> = {
 
 export const firstTab = (deliveries: DeliveryView[], order: Tab[]): Tab =>
   order.find(tab => deliveries.some(delivery => shownOf(delivery).tab === tab)) ?? 'active'
+
+/**
+ * Why a delivery doesn't begin. An account has two places: what waits for the user keeps one, wherever it is shown, and a
+ * login or a check stops all others.
+ */
+export function blockedBy({ status, accountId }: DeliveryView, deliveries: DeliveryView[]): string {
+  const open = deliveries.filter(one => one.accountId === accountId && shownOf(one).steps)
+  const first = open.find(stopsAccount) ?? (open.length > 1 ? open[0] : undefined)
+  if (status !== 'queued' || !first) return ''
+  return `请先处理“${queueTabs[shownOf(first).tab].name}”中此账号的其他发布，随后会自动开始`
+}
 
 export interface QueuePage {
   counts: Record<Tab, number>

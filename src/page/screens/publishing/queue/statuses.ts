@@ -59,7 +59,7 @@ const inSettings: Shown = {
   steps: [{ action: 'publish-account-settings', name: '打开平台确认设置' }],
 }
 /** Cancelled when it may have been sent already. */
-const open: Shown = { ...statuses.canceled, steps: [settle('确认平台结果')] }
+const open: Shown = { ...statuses.canceled, mark: 'unknown', steps: [settle('确认平台结果')] }
 
 /** A status of another version waits for the user too. */
 const strange: Shown = { tab: 'attention', mark: 'draft' }
