@@ -84,7 +84,8 @@ export async function openRig(t: TestContext, platform: Platform = 'douyin', { p
     const id = `work-${works.length + 1}`
     const file = join(engine.root, `${id}.mp4`)
     copyFileSync(video, file)
-    execFileSync('touch', ['-d', '2026-01-01 00:00:00.678999950', file]) // rounded, it is another millisecond
+    // Rounded, its time is another millisecond.
+    if (process.platform !== 'win32') execFileSync('touch', ['-d', '2026-01-01 00:00:00.678999950', file])
     engine.state.files[id] = file
     const done = { id, outputId: id, operation: 'render', status: 'succeeded', payload: {}, media: await probe(file) }
     engine.state.tasks.push(done as Task)
