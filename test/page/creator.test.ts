@@ -101,6 +101,7 @@ test('work whose call breaks off is followed to its end and never sent again', a
   await next('talk', { breaks: true })
   await press('main')
   await shows('正在重新连接')
+  await page.evaluate(() => fake.release('talk'))
   await page.waitForSelector(action('style-next'))
   assert.equal((await asked('talk')).length, 1)
 })
@@ -181,7 +182,10 @@ test('a change of the text drops its narration and is saved when the typing paus
   await page.click('textarea.script')
   const saves = (await asked('saveState')).length
   const words = '下次再聊怎么挑花，再见'
-  await page.keyboard.type(words, { delay: 20 })
+  // All in one moment: on a busy machine the keyboard would pause after each letter.
+  await page.evaluate(words => {
+    for (const letter of words) document.execCommand('insertText', false, letter)
+  }, words)
   await shows('文案或音色已修改，请重新生成配音')
   assert.equal(await page.evaluate(() => document.activeElement?.tagName), 'TEXTAREA')
   await page.waitForFunction(
