@@ -106,6 +106,18 @@ test('work whose call breaks off is followed to its end and never sent again', a
   assert.equal((await asked('talk')).length, 1)
 })
 
+test('work that is done before the page asks how it stands is taken, too', async () => {
+  await narrate()
+  await next('talk', { breaks: true })
+  await next('taskSnapshot', { hold: true })
+  await press('main')
+  await page.waitForFunction(() => fake.resources.tasks[0]!.status === 'unknown')
+  await page.evaluate(() => fake.release('talk'))
+  await page.waitForFunction(() => fake.resources.tasks[0]!.status === 'succeeded')
+  await page.evaluate(() => fake.release('taskSnapshot'))
+  await page.waitForSelector(action('style-next'))
+})
+
 test('work that was under way when the page opened is shown, and its end is taken', async () => {
   await open('春天第一束花')
   await shows('62%')
