@@ -112,8 +112,21 @@ test('work whose call breaks off is followed to its end and never sent again', a
   await next('talk', { breaks: true })
   await press('main')
   await shows('正在重新连接')
+  await page.evaluate(() => fake.release('talk'))
   await page.waitForSelector(action('style-next'))
   assert.equal((await asked('talk')).length, 1)
+})
+
+test('work that is done before the page asks how it stands is taken, too', async () => {
+  await narrate()
+  await next('talk', { breaks: true })
+  await next('taskSnapshot', { hold: true })
+  await press('main')
+  await page.waitForFunction(() => fake.resources.tasks[0]!.status === 'unknown')
+  await page.evaluate(() => fake.release('talk'))
+  await page.waitForFunction(() => fake.resources.tasks[0]!.status === 'succeeded')
+  await page.evaluate(() => fake.release('taskSnapshot'))
+  await page.waitForSelector(action('style-next'))
 })
 
 test('work that was under way when the page opened is shown, and its end is taken', async () => {
@@ -192,7 +205,10 @@ test('a change of the text drops its narration and is saved when the typing paus
   await page.click('textarea.script')
   const saves = (await asked('saveState')).length
   const words = '下次再聊怎么挑花，再见'
-  await page.keyboard.type(words, { delay: 20 })
+  // All in one moment: on a busy machine the keyboard would pause after each letter.
+  await page.evaluate(words => {
+    for (const letter of words) document.execCommand('insertText', false, letter)
+  }, words)
   await shows('文案或音色已修改，请重新生成配音')
   assert.equal(await page.evaluate(() => document.activeElement?.tagName), 'TEXTAREA')
   await page.waitForFunction(

@@ -28,7 +28,7 @@ export interface Turn {
   open?: boolean
   /** Paid work that fails on the way, with this message. */
   fail?: string
-  /** The call of paid work fails, and the work goes on. */
+  /** The call of paid work fails, and the work goes on at its `release`. */
   breaks?: boolean
 }
 
@@ -127,7 +127,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     }
     if (turn.breaks) {
       notify(work, { status: 'unknown', executing: true, message })
-      pause(1000).then(() => run(work))
+      new Promise<void>(resolve => held.set(work.operation, resolve)).then(() => run(work))
       throw new Error(message)
     }
     notify(work, {

@@ -8,7 +8,7 @@ import { openWholePage } from './browser.ts'
 let whole: Awaited<ReturnType<typeof openWholePage>>
 let page: Page
 before(async () => {
-  whole = await openWholePage({ viewport: { width: 1440, height: 680 } })
+  whole = await openWholePage({ viewport: { width: 1440, height: 680 }, reducedMotion: 'reduce' })
   page = await whole.start()
   await page.waitForSelector('.creations')
   await page.evaluate(
@@ -87,7 +87,7 @@ test('long names keep to their place and leave every button in reach', async () 
     await go()
     for (const width of [1440, 960]) {
       await page.setViewportSize({ width, height: 680 })
-      await page.waitForTimeout(400) // what moves in has arrived
+      await page.waitForTimeout(400) // what the page asks for has come
       found.push(...(await page.evaluate(misplaced)).map(fault => `${name}, ${width}: ${fault}`))
     }
   }

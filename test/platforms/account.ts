@@ -8,6 +8,7 @@ import { pageScripts } from '../../src/desktop/platforms/engine/page-scripts.ts'
 import type { PlatformAddresses } from '../../src/desktop/platforms/engine/platform.ts'
 import { readPlatformSettings } from '../../src/desktop/platforms/engine/settings.ts'
 import { isTrusted, platforms } from '../../src/desktop/platforms/platforms.ts'
+import type { PlatformAccount } from '../../src/shared/publishing/account.ts'
 import { platformIds } from '../../src/shared/publishing/platforms.ts'
 import { builtPage } from '../built-page.ts'
 import { removeFolder } from '../remove-folder.ts'
@@ -22,6 +23,25 @@ const HOMES: Partial<Record<Platform, string>> = {
   channels: '/platform/home',
 }
 const PEOPLE = ['1001', '1002'] as const
+
+/**
+ * Waits for the numbers and the picture that a login ends with. On a busy machine it can end without them; then the
+ * user asks for them after a minute.
+ */
+export const afterLogin = (
+  account: () => PlatformAccount | Promise<PlatformAccount>,
+  check: (id: string) => Promise<unknown>,
+): Promise<boolean> =>
+  until(
+    'the end of the login',
+    async () => {
+      const { id, avatarVersion, fansCount, worksCount, checkedAt = 0 } = await account()
+      const isWhole = !!avatarVersion && fansCount !== undefined && worksCount !== undefined
+      if (!isWhole && Date.now() - checkedAt > 60_000) await check(id)
+      return isWhole
+    },
+    account,
+  )
 
 export async function openPlatforms(scenario: Partial<Record<Platform, Partial<Scenario>>> = {}) {
   await builtPage()

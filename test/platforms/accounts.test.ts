@@ -11,7 +11,7 @@ import { openPlatformAccounts } from '../../src/desktop/platforms/accounts/servi
 import type { PlatformService } from '../../src/desktop/publishing/platform-service.ts'
 import { program } from '../program.ts'
 import { until } from '../until.ts'
-import { openPlatforms } from './account.ts'
+import { afterLogin, openPlatforms } from './account.ts'
 
 // Accounts from their first login on, as the user meets them: over the real browser and the stand-in platforms.
 
@@ -54,11 +54,7 @@ async function openAccounts(t: TestContext) {
         () => service.snapshot(),
       )
       const { id } = view().at(-1)!
-      await until(
-        'its numbers and picture',
-        () => isWhole(id),
-        () => service.snapshot(),
-      )
+      await afterLogin(() => stateOf(id), service.operations.checkPlatformAccount)
       return id
     },
     /** Checks them all, to the end. */
@@ -74,10 +70,6 @@ async function openAccounts(t: TestContext) {
   }
   function stateOf(id: string) {
     return view().find(one => one.id === id)!
-  }
-  function isWhole(id: string) {
-    const { avatarVersion, fansCount, worksCount } = stateOf(id)
-    return avatarVersion && fansCount !== undefined && worksCount !== undefined
   }
 }
 

@@ -34,10 +34,10 @@ const troubles: OwnTrouble[] = [
     services: unfilled(/尚未开放原创声明权限/),
   },
   { name: 'one cover only, and an old notice', change: { version: 'other', oldNotice: true }, form: published },
+  { name: 'an answer without a name', change: { nameless: true, notice: 'never' }, services: published },
   {
     name: 'an answer without a name',
     change: { nameless: true, notice: 'never' },
-    services: published,
     form: ['unknown', /未收到明确的发布成功提示/, 1, 'held'],
     hurry: 'submitting',
   },

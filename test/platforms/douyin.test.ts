@@ -37,13 +37,8 @@ const troubles: Trouble[] = [
   },
   { name: 'a late notice', change: { notice: 4000 }, form: published },
   { name: 'an old notice', change: { oldNotice: true }, form: published },
-  {
-    name: 'only an old notice',
-    change: { oldNotice: true, notice: 'never' },
-    services: published,
-    form: unseen,
-    hurry: 'submitting',
-  },
+  { name: 'only an old notice', change: { oldNotice: true, notice: 'never' }, services: published },
+  { name: 'only an old notice', change: { oldNotice: true, notice: 'never' }, form: unseen, hurry: 'submitting' },
   { name: 'the answer is cut', change: { answer: 'cut' }, services: unasked, form: unseen, hurry: 'submitting' },
   {
     name: 'a refusal',

@@ -28,20 +28,23 @@ import { until } from '../until.ts'
 export const digest = (file: string) => createHash('sha256').update(readFileSync(file)).digest('hex')
 
 /**
- * A clock that can be hurried: nobody sits through three minutes of waiting for an answer that never comes. Otherwise
- * only the pauses between two looks are short: the limits stay what they are, so that a busy machine keeps to them.
+ * A clock that can be hurried: nobody sits through three minutes of waiting for an answer that never comes. It leaps from
+ * one look to the next, so that a page on a busy machine is looked at, too. Otherwise only the pauses between two looks
+ * are short: the limits stay what they are, so that a busy machine keeps to them.
  */
 function makeClock(pace: number) {
-  let [speed, base, since] = [1, 0, performance.now()]
-  const now = () => base + (performance.now() - since) * speed
+  let [hurry, leapt] = [0, 0]
+  const now = () => performance.now() + leapt
   return {
     now,
-    wait: (time: number, signal: AbortSignal) =>
-      sleep(time / Math.max(speed, pace), undefined, { signal, ref: false }).catch(() => {}),
-    run(faster: number) {
-      base = now()
-      since = performance.now()
-      speed = faster
+    async wait(time: number, signal: AbortSignal) {
+      const end = now() + time * hurry
+      await sleep(time / (hurry ? 30 : pace), undefined, { signal, ref: false }).catch(() => {})
+      leapt += Math.max(end - now(), 0)
+    },
+    /** How many times a pause counts; 0 as long as it takes. */
+    hurry(times: number) {
+      hurry = times
     },
   }
 }
@@ -110,7 +113,7 @@ export async function openRig(t: TestContext, platform: Platform = 'douyin', { p
       const now = await delivery(id)
       const rests = !runtime.publisher.active.has(id) && now.status !== 'queued'
       flies = now.status === hurry && !rests ? (flies ?? Date.now()) : undefined
-      clock.run(flies === undefined ? 1 : 30 * 2 ** ((Date.now() - flies) / 5000))
+      clock.hurry(flies === undefined ? 0 : 2 ** ((Date.now() - flies) / 2500))
       return rests ? now : undefined
     })
   }

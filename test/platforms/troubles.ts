@@ -5,6 +5,7 @@ import type { Delivery, DeliveryStatus } from '../../src/shared/publishing/deliv
 import type { DraftContent } from '../../src/shared/publishing/draft.ts'
 import type { PlatformId } from '../../src/shared/publishing/platforms.ts'
 import { until } from '../until.ts'
+import { afterLogin } from './account.ts'
 import type { Rig } from './rig.ts'
 
 // What a platform does, how a publication ends then, and what both ledgers say: what the platform was given, and what
@@ -122,10 +123,7 @@ export async function withstandsPeople(t: TestContext, rig: Rig, { usual, draft,
   const { world, platform, useServices, call, accountId } = rig
   if (usual) await call('savePlatformPublishDefaults', accountId, usual)
   const account = async () => (await rig.runtime.snapshot('p')).platformAccounts[0]!
-  await until('the end of the first login', async () => {
-    const { avatarVersion, fansCount, worksCount } = await account()
-    return avatarVersion && fansCount !== undefined && worksCount !== undefined
-  })
+  await afterLogin(account, id => call('checkPlatformAccount', id))
   const [own, other] = world.people as [(typeof world.people)[0], (typeof world.people)[0]]
   for (const way of ['services', 'form'] as const) {
     useServices(way === 'services')

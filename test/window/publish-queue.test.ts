@@ -42,7 +42,7 @@ test('accounts are added and set up, and a delivery is followed, looked at and s
   await addAccount(page, '小满说茶', () => world.scan('douyin', '1001'))
   await addAccount(page, '山野骑行', () => world.scan('douyin', '1002'))
   const first = page.locator('.accounts li', { hasText: '小满说茶' })
-  assert.match((await first.textContent())!, /粉丝 1.2\s*万|粉丝 12,000/)
+  await first.filter({ hasText: /粉丝 1.2\s*万|粉丝 12,000/ }).waitFor()
   const isSeen = () => first.locator('img').evaluate((picture: HTMLImageElement) => picture.naturalWidth > 0)
   await until('a picture of the account', isSeen)
 

@@ -27,11 +27,15 @@ test('a program ends with the application', { skip: process.platform === 'win32'
 })
 
 test('a program is over at its limit, though what it started keeps its output open', async () => {
+  const begun = performance.now()
+  spawnSync(process.execPath, ['-e', ''])
+  const timeout = 10 * (performance.now() - begun) // a busy machine takes long to start one
   const other = `spawn(process.execPath, ['-e', 'setTimeout(() => {}, 5000)'], { detached: true, stdio: 'inherit' })`
   const run = (rest: string) =>
-    runProgram(process.execPath, ['-e', `console.log('said'); child_process.${other}.unref(); ${rest}`], {
-      timeout: 800,
-    })
-  const [ended] = await Promise.all([run(''), assert.rejects(run('setTimeout(() => {}, 5000)'), { definitive: false })])
+    runProgram(process.execPath, ['-e', `console.log('said'); child_process.${other}.unref(); ${rest}`], { timeout })
+  const [ended] = await Promise.all([
+    run(''),
+    assert.rejects(run('setInterval(() => {}, 1000)'), { definitive: false }),
+  ])
   assert.equal(ended.stdout, 'said\n')
 })

@@ -95,7 +95,7 @@ export class Store {
 
   /** The signed-in account's projects, the last changed first. */
   projects(): ProjectRow[] {
-    const all = this.rawRows<ProjectRow>('SELECT * FROM projects ORDER BY updated_at DESC')
+    const all = this.rawRows<ProjectRow>('SELECT * FROM projects ORDER BY updated_at DESC, rowid DESC')
     return all.filter(({ id }) => this.ownsProject(id))
   }
 

@@ -10,7 +10,7 @@ import { save } from '../draft.ts'
 import { assertFunds, type PaidAction } from '../fees.ts'
 import { session } from '../session.ts'
 import { type Busy, type CreatorSession, creator, type ErrorTarget, isShown, liveTasks, messageOf } from '../state.ts'
-import { follow } from './follow.ts'
+import { follow, followTask } from './follow.ts'
 import { addJob, endJob, nameJob } from './jobs.ts'
 
 /** One thing that a creation asks of the back end. */
@@ -62,9 +62,11 @@ export async function operation<R extends object>(wanted: Operation<R>): Promise
   } catch (error) {
     const message = messageOf(error, otherwise)
     failureTakers.some(takes => takes(error as HostFailure)) // such as the way to more credits
-    const task = pays && (await stillOpen(own.activeTaskId))
-    if (task) follow(own, task, busy)
-    else {
+    const task = pays && (await goesOn(own.activeTaskId))
+    if (task) {
+      follow(own, task, busy)
+      followTask(task) // no event may come any more
+    } else {
       endJob(own.activeJob, 'failed', '操作未完成', message)
       if (failed) failed(message, own)
       else Object.assign(own, { error: message, errorTarget: (error as { target?: ErrorTarget }).target ?? target })
@@ -95,9 +97,11 @@ async function priceHolds(own: CreatorSession, action: PaidAction, redraw: () =>
   return false
 }
 
-/** The task of a failed call, if the back end goes on finding out how it ended. */
-async function stillOpen(id: string): Promise<TaskView | undefined> {
+/** The task of a failed call, if the back end goes on finding out how it ended, or has found that it is done. */
+async function goesOn(id: string): Promise<TaskView | undefined> {
   if (!id) return undefined
   await vocaretLive.refreshTasks().catch(() => {})
-  return liveTasks().find(task => task.id === id && task.status === 'unknown' && task.remoteId && !task.recoveryPaused)
+  const task = liveTasks().find(one => one.id === id)
+  const isOpen = task?.status === 'unknown' && task.remoteId && !task.recoveryPaused
+  return isOpen || task?.status === 'succeeded' ? task : undefined
 }
