@@ -33,18 +33,22 @@ export const digest = (file: string) => createHash('sha256').update(readFileSync
  * are short: the limits stay what they are, so that a busy machine keeps to them.
  */
 function makeClock(pace: number) {
-  let [hurry, leapt] = [0, 0]
+  /** How many times a pause counts. One that outlives the hurry in which it began no longer does. */
+  let hurry = { times: 0 }
+  let leapt = 0
   const now = () => performance.now() + leapt
   return {
     now,
     async wait(time: number, signal: AbortSignal) {
-      const end = now() + time * hurry
-      await sleep(time / (hurry ? 30 : pace), undefined, { signal, ref: false }).catch(() => {})
-      leapt += Math.max(end - now(), 0)
+      const begun = hurry
+      const end = now() + time * begun.times
+      await sleep(time / (begun.times ? 30 : pace), undefined, { signal, ref: false }).catch(() => {})
+      if (begun === hurry) leapt += Math.max(end - now(), 0)
     },
-    /** How many times a pause counts; 0 as long as it takes. */
+    /** Lets pauses count so many times; 0 is the end of the hurry. */
     hurry(times: number) {
-      hurry = times
+      if (times) hurry.times = times
+      else hurry = { times }
     },
   }
 }

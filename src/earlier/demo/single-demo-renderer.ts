@@ -68,9 +68,10 @@ export async function renderSingleDemo(wanted: {
 
 const INTERRUPTED = '读取视频中断，请重试'
 
+/** A video that has loaded may still have nothing to draw. */
 const firstPicture = (video: HTMLVideoElement, url: string) =>
   new Promise<unknown>((resolve, reject) => {
-    video.onloadeddata = resolve
+    video.requestVideoFrameCallback(resolve)
     video.onerror = () => reject(new Error('视频无法读取，请重新选择文件'))
     video.src = url
   })
