@@ -69,6 +69,9 @@ export const isFinished = (delivery: Cancellation): boolean =>
 export const keepsAccount = (delivery: Cancellation): boolean =>
   rules[delivery.status].keepsAccount === true || unresolvedCancellation(delivery)
 
+/** So many deliveries of one account have a window at a time. */
+export const PLACES = 2
+
 /** Stops every other delivery of its account until the user has been there. */
 export const stopsAccount = (delivery: Cancellation & Pick<Delivery, 'verificationInterrupted'>): boolean =>
   !isFinished(delivery) && (rules[delivery.status].stopsAccount === true || delivery.verificationInterrupted === true)

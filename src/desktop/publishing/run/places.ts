@@ -1,10 +1,8 @@
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
-import { isFinished, stopsAccount } from '../../../shared/publishing/status.ts'
+import { isFinished, PLACES, stopsAccount } from '../../../shared/publishing/status.ts'
 
 // Who may work in an account now. Its deliveries share one login, so two of them have a window at a time, and one that
 // waits for the user keeps its place.
-
-const PLACES = 2
 
 export interface AccountWork {
   /** The account's deliveries in the order they were made. */

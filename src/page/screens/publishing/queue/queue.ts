@@ -1,5 +1,5 @@
 import type { DeliveryView } from '../../../../shared/publishing/delivery.ts'
-import { stopsAccount } from '../../../../shared/publishing/status.ts'
+import { PLACES, stopsAccount } from '../../../../shared/publishing/status.ts'
 import { shownOf, type Tab } from './statuses.ts'
 
 // Which deliveries stand on which page of the queue.
@@ -33,12 +33,12 @@ export const firstTab = (deliveries: DeliveryView[], order: Tab[]): Tab =>
   order.find(tab => deliveries.some(delivery => shownOf(delivery).tab === tab)) ?? 'active'
 
 /**
- * Why a delivery doesn't begin. An account has two places: what waits for the user keeps one, wherever it is shown, and a
+ * Why a delivery doesn't begin. What waits for the user keeps a place of its account, wherever it is shown, and a
  * login or a check stops all others.
  */
 export function blockedBy({ status, accountId }: DeliveryView, deliveries: DeliveryView[]): string {
   const open = deliveries.filter(one => one.accountId === accountId && shownOf(one).steps)
-  const first = open.find(stopsAccount) ?? (open.length > 1 ? open[0] : undefined)
+  const first = open.find(stopsAccount) ?? (open.length >= PLACES ? open[0] : undefined)
   if (status !== 'queued' || !first) return ''
   return `请先处理“${queueTabs[shownOf(first).tab].name}”中此账号的其他发布，随后会自动开始`
 }
