@@ -34,9 +34,7 @@ export function write(key: string, value: unknown): boolean {
 
 /** A record that another tab has written since this one knew it. */
 export function readNews<T>(key: string, isWhole: (value: Partial<T>) => boolean): T | undefined {
-  const before = known.get(key)
-  const value = read<T>(key, isWhole)
-  return known.get(key) === before ? undefined : value
+  return localStorage.getItem(key) === known.get(key) ? undefined : read<T>(key, isWhole)
 }
 
 /** A list with what only another one has. */
