@@ -79,12 +79,12 @@ export const total = (amounts: (number | null)[]) =>
 /** The credits of a call that is made again, since the answer to the last one was of no use. */
 export function creditsAgain(
   operation: Operation,
-  { text = '', durationFactor = 1, ...input }: Input = {},
+  { text = '', durationFactor = 1, mainId, generatedMotion }: Input = {},
 ): number | null {
   if (operation === 'write') return price('SCRIPT', 1)
   if (operation === 'speech') return price('SPEECH', speechUnits({ script: text, durationFactor }))
-  const talk = liveTasks().find(({ id }) => id === input.mainId)
-  return input.generatedMotion ? price('MOTION', talk?.media?.duration ?? null) : 0
+  const talk = liveTasks().find(({ id }) => id === mainId)
+  return generatedMotion ? price('MOTION', talk?.media?.duration ?? null) : 0
 }
 
 /** What it costs to have a text spoken; without one, the open creation's. */
