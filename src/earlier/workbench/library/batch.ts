@@ -21,6 +21,7 @@ import {
   applyPlan,
   type Choices,
   type CreationGroup,
+  captionFrom,
   type NarrationPlan,
   ROLE_NAMES,
   savePlan,
@@ -136,7 +137,7 @@ export function setGroup(library: Library, name: string, value: string) {
       group,
       { [name]: value },
       name === 'personId' && { voiceId: '' },
-      name === 'subtitlePreset' && { subtitleCustom: {} }, // the last choice holds
+      name === 'subtitlePreset' && captionFrom(value),
     )
   library.persist()
 }
@@ -232,7 +233,7 @@ function editEntry(library: Library, id: string) {
     ])
     const choices = Object.fromEntries(chosen.filter(([, value]) => value !== 'inherit'))
     const preset = textOf('#lib-entry-preset', dialog.el)
-    project.entryStyles[id] = preset ? { subtitlePreset: preset, subtitleCustom: {} } : {}
+    project.entryStyles[id] = preset ? captionFrom(preset) : {}
     project.titles[id] = textOf('#lib-entry-title', dialog.el).trim() || row.title
     project.scripts[id] = textOf('#lib-entry-script', dialog.el).trim()
     if (library.isSingle) project.single.fixed = choices

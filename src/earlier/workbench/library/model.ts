@@ -122,6 +122,13 @@ export const captionOf = ({ subtitle, subtitlePreset, subtitleCustom }: CaptionC
   ...(Object.keys(subtitleCustom ?? {}).length > 0 && { subtitleCustom, subtitlePreset: '' }),
 })
 
+/** Whoever chooses a template wants to see subtitles that look like it; a group without one follows the draft again. */
+export const captionFrom = (subtitlePreset: string): CaptionChoice => ({
+  subtitle: subtitlePreset ? 'template' : undefined,
+  subtitlePreset,
+  subtitleCustom: {},
+})
+
 export type CaptionStyle = Partial<SubtitlePreset>
 
 export function savePlan(library: WorkbenchLibrary, project: LibraryProject, name: string, draft: WorkbenchDraft) {
