@@ -494,4 +494,5 @@ const settings = shell.main.parentElement!.querySelector<HTMLElement>('[data-act
 settings.ariaLabel = settings.title = '设置与关于'
 bench.route = resolveRoute(location.hash.slice(1) || 'editor')
 render()
+library.persist()
 persistDraft()

@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html'
 import type { WorkbenchDraft } from './draft.ts'
 import { button, type Dialog, drawAnew, field, type Markup, onAction, textOf } from './kit.ts'
-import { joined, read, readNews, write } from './store.ts'
+import { catchUp, read, write } from './store.ts'
 
 // The projects of this page, each with its draft, and the dialog in which they are chosen, made and deleted.
 
@@ -46,18 +46,20 @@ export function createProjectStore(legacy: Partial<WorkbenchDraft>, save = write
     return { version: 1, activeId: id, projects: [project] }
   }
 
-  /** Takes over what other tabs have written since, but for the project that is open here. */
-  function catchUp() {
-    const elsewhere = readNews<ProjectStoreState>(PROJECTS_KEY, isState)
-    if (!elsewhere) return
-    const open = state.projects.find(({ id }) => id === state.activeId)
-    const projects = elsewhere.projects.map(project => (project.id === open?.id ? open : project))
-    state = { ...state, projects: joined(projects, state.projects) }
+  let left = '' // the draft as this tab stored it last
+
+  /** Takes over what other tabs have changed since. Which project is open here is this tab's own, and it stays. */
+  function follow() {
+    const { activeId } = state
+    const open = state.projects.find(({ id }) => id === activeId)
+    catchUp(PROJECTS_KEY, state, isState)
+    state.activeId = activeId
+    if (open && !state.projects.some(({ id }) => id === activeId)) state.projects.push(open)
   }
 
   /** The next state counts once it is stored. */
   function change(work: (next: ProjectStoreState) => void) {
-    catchUp()
+    follow()
     const next = structuredClone(state)
     work(next)
     if (!save(PROJECTS_KEY, next)) throw new Error('浏览器存储不可用，请释放空间后重试')
@@ -75,8 +77,8 @@ export function createProjectStore(legacy: Partial<WorkbenchDraft>, save = write
       return structuredClone(state.projects.find(({ id }) => id === state.activeId))
     },
     saveCurrent(draft: WorkbenchDraft) {
-      const known = state.projects.find(({ id }) => id === state.activeId)
-      if (!known || JSON.stringify(known.draft) === JSON.stringify(draft)) return
+      const text = JSON.stringify(draft)
+      if (!state.activeId || text === left) return
       change(({ projects, activeId }) => {
         const project = projects.find(({ id }) => id === activeId)!
         Object.assign(project, {
@@ -85,6 +87,7 @@ export function createProjectStore(legacy: Partial<WorkbenchDraft>, save = write
           updatedAt: Date.now(),
         })
       })
+      left = text
     },
     create(name: string, base: WorkbenchDraft): ProjectRecord {
       const called = name.trim()

@@ -32,16 +32,36 @@ export function write(key: string, value: unknown): boolean {
   }
 }
 
-/** A record that another tab has written since this one knew it. */
-export function readNews<T>(key: string, isWhole: (value: Partial<T>) => boolean): T | undefined {
-  return localStorage.getItem(key) === known.get(key) ? undefined : read<T>(key, isWhole)
+type Fields = Record<string, unknown>
+
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
+const isObject = (value: unknown): value is Fields => !!value && typeof value === 'object'
+
+/** A list as fields: what it holds has an id, or is one. */
+const fieldsOf = (value: unknown): Fields =>
+  Array.isArray(value)
+    ? Object.fromEntries(value.map(item => [isObject(item) ? item.id : item, item]))
+    : ((value ?? {}) as Fields)
+
+/** Whoever alone has changed a field since `before` is right about it; where both have, it stays as it is here. */
+function merge(own: Fields, before: unknown, elsewhere: unknown) {
+  const [mine, then, theirs] = [own, before, elsewhere].map(fieldsOf) as [Fields, Fields, Fields]
+  for (const key of Object.keys({ ...then, ...theirs })) {
+    if (isSame(theirs[key], then[key])) continue
+    if (isObject(mine[key]) && isObject(theirs[key])) merge(mine[key], then[key], theirs[key])
+    else if (isSame(mine[key], then[key])) mine[key] = theirs[key]
+    if (mine[key] === undefined) delete mine[key]
+  }
+  if (Array.isArray(own)) own.splice(0, own.length, ...Object.values(mine))
 }
 
-/** A list with what only another one has. */
-export const joined = <T extends { id: string }>(own: T[], others: T[]): T[] => [
-  ...own,
-  ...others.filter(({ id }) => !own.some(known => known.id === id)),
-]
+/** Takes over what another tab has changed in a record since this one knew it. All its parts stay the same objects. */
+export function catchUp<T extends object>(key: string, own: T, isWhole: (value: Partial<T>) => boolean) {
+  const before = known.get(key)
+  if (localStorage.getItem(key) === before) return
+  const elsewhere = read<T>(key, isWhole)
+  if (elsewhere) merge(own as Fields, before && JSON.parse(before), elsewhere)
+}
 
 /** Writes something at the first start only. */
 export function writeOnce(key: string, value: unknown) {

@@ -1,7 +1,7 @@
 import type { WorkbenchDraft } from '../draft.ts'
 import type { Dialog, Markup } from '../kit.ts'
 import { MediaMap } from '../media-files.ts'
-import { joined, read, readNews, refill, write } from '../store.ts'
+import { catchUp, read, refill, write } from '../store.ts'
 import { type AllocationRow, type AllocationSnapshot, allocate } from './allocate.ts'
 import { migrateAppearances, migrateBuiltInResourceCopy, normalize, ownersIn } from './migrate.ts'
 import type {
@@ -112,19 +112,13 @@ export class Library {
     return isSaved
   }
 
-  /** Takes over what other tabs have added since, and their projects. */
+  /** Takes over what other tabs have changed since. The project that is open here stays, also when it was deleted there. */
   #catchUp() {
-    const elsewhere = readNews<WorkbenchLibrary>(LIBRARY_KEY, isLibrary)
-    if (!elsewhere) return
-    const { state, host } = this
-    const open = host.draft.projectId || host.draft.project
-    const own = state.projects[open]
-    Object.assign(state, {
-      people: joined(state.people, elsewhere.people),
-      resources: joined(state.resources, elsewhere.resources),
-      plans: joined(state.plans, elsewhere.plans),
-      projects: { ...state.projects, ...elsewhere.projects, ...(own && { [open]: own }) },
-    })
+    const { projects } = this.state
+    const open = this.host.draft.projectId || this.host.draft.project
+    const own = projects[open]
+    catchUp(LIBRARY_KEY, this.state, isLibrary)
+    if (own) projects[open] = own
   }
 
   /** Saves and draws anew. */
@@ -136,6 +130,7 @@ export class Library {
 
   /** A change that is taken back when it can't be saved. What is held of the library before is no longer part of it then. */
   change(work: () => void): boolean {
+    this.#catchUp()
     const before = structuredClone(this.state)
     work()
     if (this.persist()) return true

@@ -2,7 +2,7 @@ import { html } from 'lit-html'
 import { type PlatformId, platformIds, platformMetadata } from '../../../shared/publishing/platforms.ts'
 import type { SettingValue } from '../../../shared/publishing/settings.ts'
 import type { Dialog, Markup } from '../kit.ts'
-import { read, refill, write } from '../store.ts'
+import { catchUp, read, refill, write } from '../store.ts'
 
 // The accounts of the demonstration, as they are stored, and how they and their platforms are shown.
 
@@ -79,10 +79,12 @@ export class AccountList {
       account.platform = platformOf(account.name)
       account.loginStatus = loginStatus(account)
     }
+    this.commit(() => {}) // what the next change is compared with
   }
 
   /** Changes and stores; what can't be stored is taken back, with every account the object that it was. */
   commit(change: () => void): boolean {
+    catchUp<Stored>(ACCOUNTS_KEY, { accounts: this.accounts, globalDefaults: this.defaults }, isStored)
     const before = this.accounts.map(account => [account, structuredClone(account)] as const)
     const defaults = structuredClone(this.defaults)
     change()

@@ -183,7 +183,8 @@ export function createPlatformUI(host: PlatformUIHost) {
     )
     onAction(dialog, 'kx-dialog-cancel', dialog.close)
     onAction(dialog, 'kx-dialog-delete', () => {
-      if (!list.commit(() => accounts.splice(accounts.indexOf(account), 1))) return
+      const others = () => accounts.filter(({ id }) => id !== account.id)
+      if (!list.commit(() => accounts.splice(0, accounts.length, ...others()))) return
       dialog.close()
       host.render()
       host.notify('账号已删除')
