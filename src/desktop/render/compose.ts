@@ -14,6 +14,7 @@ import { renderBody } from './render-body.ts'
 import { RENDERER } from './renderer-version.ts'
 import { arrange } from './sound-effects.ts'
 import { captionPresets, findSpeech, frameOf, MISSING_MATERIALS } from './sources.ts'
+import { warn } from './warn.ts'
 
 // Turns a talking video into the finished video of a creation, or only into its plan.
 
@@ -36,9 +37,8 @@ export async function compose(engine: Engine, config: RenderConfig, options: Res
     }
   }
   const input = renderInput(engine, talk, config)
-  const warnings = input.materials.length < input.requestedMaterials.length ? [MISSING_MATERIALS] : []
   const task = planId ? plannedTask(engine, planId, input) : await engine.task('render', input)
-  task.warnings = [...new Set([...(task.warnings ?? []), ...warnings])]
+  if (input.materials.length < input.requestedMaterials.length) warn(task, MISSING_MATERIALS)
   engine.reopenLost(task)
   if (task.status === 'succeeded') return engine.result(task)
   const running = engine.inflight.get(task.id)

@@ -3,8 +3,6 @@ import { join } from 'node:path'
 import type { MediaInfo } from '../../shared/library/media.ts'
 import type { Task, TaskResult } from '../../shared/tasks/task.ts'
 import { correctedSubtitles } from '../../shared/video/corrected-subtitles.ts'
-import type { RenderPlan } from '../../shared/video/render-plan.ts'
-import { fromCues } from '../../shared/video/subtitle-track.ts'
 import { rename, rm } from '../base/files.ts'
 import { ffmpeg, ffprobe, MediaError, probe } from '../base/media.ts'
 import { align } from '../narration/alignment/align.ts'
@@ -16,12 +14,13 @@ import { layoutCheck } from './checks/layout-check.ts'
 import { artifacts, inspect, lastsAsLong } from './checks/quality.ts'
 import { cuesFromAlignment } from './composition/render-composition.ts'
 import { usable } from './materials.ts'
-import { planRender, SUBTITLE_VERSION } from './planning/planning.ts'
+import { planRender, refreshSubtitles } from './planning/planning.ts'
 import { presenterHead } from './presenter-head.ts'
 import { candidate, commit } from './render-receipt.ts'
 import { ArtworkFailure, type RenderProgress, render } from './run-renderer.ts'
 import { findSpeech, MISSING_MATERIALS, presentPlan } from './sources.ts'
 import { stageRender } from './staging.ts'
+import { warn } from './warn.ts'
 
 // One run of a render. Each step goes on from what the task already holds, so a run can be taken up anywhere.
 
@@ -73,8 +72,7 @@ async function steps(engine: Engine, task: Task<'render'>, { talk, planOnly, ...
   const output = join(engine.root, 'outputs', `${task.id}.mp4`)
   const make = async () => {
     const plan = presentPlan(engine, task)
-    if (plan.inserts.length < task.plan!.inserts.length)
-      task.warnings = [...new Set([...(task.warnings ?? []), MISSING_MATERIALS])]
+    if (plan.inserts.length < task.plan!.inserts.length) warn(task, MISSING_MATERIALS)
     task.plan = plan
     await engine.save()
     await stageRender(engine, task, folder, { talk, speech, duration })
@@ -87,12 +85,6 @@ async function steps(engine: Engine, task: Task<'render'>, { talk, planOnly, ...
   })
   await finish(engine, task, { folder, output, rendered, duration })
   return engine.result(task)
-}
-
-function refreshSubtitles(plan: RenderPlan, script: string): void {
-  if (plan.subtitleCues && (plan.subtitleEdited || plan.subtitleVersion === SUBTITLE_VERSION)) return
-  plan.subtitleCues = fromCues(plan.cues, script)
-  plan.subtitleVersion = SUBTITLE_VERSION
 }
 
 const SAVE_PROGRESS_EVERY = 1500

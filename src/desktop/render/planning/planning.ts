@@ -25,6 +25,13 @@ import { askPlanner } from './storyboard-chunks.ts'
 
 export const SUBTITLE_VERSION = 4
 
+/** Subtitles that were cut by earlier rules are cut anew, unless the user has corrected them. */
+export function refreshSubtitles(plan: RenderPlan, script: string): void {
+  if (plan.subtitleCues && (plan.subtitleEdited || plan.subtitleVersion === SUBTITLE_VERSION)) return
+  plan.subtitleCues = fromCues(plan.cues, script)
+  plan.subtitleVersion = SUBTITLE_VERSION
+}
+
 interface Narration {
   cues: RenderPlan['cues']
   script: string
