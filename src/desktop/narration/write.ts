@@ -48,8 +48,7 @@ function chosen(input: WriteInput, request: WritingRequest): WritingPayload {
 
 /** The task whose answer was lost, if it asked for just this. */
 function openTask(engine: Engine, id: string, request: WritingRequest | false): Task<'write'> {
-  const task = engine.state.tasks.find(candidate => candidate.id === id && candidate.operation === 'write')
-  const source = task as Task<'write'> | undefined
+  const source = engine.find('write', id)
   if (!request || source?.status !== 'unknown' || stable(normalizeWritingRequest(source.payload)) !== stable(request))
     throw new Error('原文案任务不可重新调用')
   if (engine.inflight.has(id)) throw new Error('原文案任务仍在处理')
@@ -58,8 +57,8 @@ function openTask(engine: Engine, id: string, request: WritingRequest | false): 
 
 /** An open task is repeated once: later calls find the same repeat. */
 async function repeat(engine: Engine, source: Task<'write'>, payload: WritingPayload): Promise<Task<'write'>> {
-  const known = engine.state.tasks.find(task => task.id === source.retryTaskId)
-  if (known) return known as Task<'write'>
+  const known = engine.find('write', source.retryTaskId)
+  if (known) return known
   const task = await engine.task('write', { ...payload, retryOf: source.id })
   source.retryTaskId = task.id
   await engine.save()

@@ -63,19 +63,19 @@ function findTalk(engine: Engine, { mainId, projectId, creationId }: RenderConfi
 
 /** A full render of the same creation and talk that has not come to an end. */
 function activeRender(engine: Engine, config: RenderConfig): Task<'render'> | undefined {
-  const { tasks } = engine.state
-  return tasks.find(
-    task =>
-      task.operation === 'render' &&
-      task.renderIntent === 'render' &&
-      task.payload.projectId === config.projectId &&
-      creationOf(task.payload) === creationOf(config) &&
-      task.payload.mainId === config.mainId &&
-      !task.payload.previewSeconds &&
-      taskRule(task).open &&
-      !(wasUseless(task) && !(task as Task<'render'>).plan) &&
-      !isReplanned(task, tasks),
-  ) as Task<'render'> | undefined
+  return engine
+    .all('render')
+    .find(
+      task =>
+        task.renderIntent === 'render' &&
+        task.payload.projectId === config.projectId &&
+        creationOf(task.payload) === creationOf(config) &&
+        task.payload.mainId === config.mainId &&
+        !task.payload.previewSeconds &&
+        taskRule(task).open &&
+        !(wasUseless(task) && !task.plan) &&
+        !isReplanned(task, engine.state.tasks),
+    )
 }
 
 /** The running render's own result, or nothing when the call may go on with the stored task. */

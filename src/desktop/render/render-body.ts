@@ -7,7 +7,9 @@ import { rename, rm } from '../base/files.ts'
 import { ffmpeg, ffprobe, MediaError, probe } from '../base/media.ts'
 import { align } from '../narration/alignment/align.ts'
 import { type Engine, startAttempt } from '../tasks/engine.ts'
+import { makeOutputFolder, outputFile } from '../tasks/execution.ts'
 import type { ResumeOptions } from '../tasks/kinds.ts'
+import { outputIdOf } from '../tasks/state.ts'
 import { useStoryboardFallback } from './artwork/fallback.ts'
 import { ensureArtwork } from './artwork/make-artwork.ts'
 import { layoutCheck } from './checks/layout-check.ts'
@@ -43,7 +45,7 @@ async function steps(engine: Engine, task: Task<'render'>, { talk, planOnly, ...
   const { payload } = task
   const folder = join(engine.root, 'renders', task.id)
   await mkdir(folder, { recursive: true })
-  await mkdir(join(engine.root, 'outputs'), { recursive: true })
+  await makeOutputFolder(engine)
   startAttempt(task)
   task.renderAttemptStartedAt = Date.now()
   await engine.notify(task, 'running', { stage: 'alignment', progress: 0 })
@@ -69,7 +71,7 @@ async function steps(engine: Engine, task: Task<'render'>, { talk, planOnly, ...
     return engine.result(task)
   }
 
-  const output = join(engine.root, 'outputs', `${task.id}.mp4`)
+  const output = outputFile(engine, task)
   const make = async () => {
     const plan = presentPlan(engine, task)
     if (plan.inserts.length < task.plan!.inserts.length) warn(task, MISSING_MATERIALS)
@@ -149,7 +151,7 @@ async function finish(
   }
   await writeFile(files.report, JSON.stringify(quality, null, 2))
   if (rendered !== output) await rename(rendered, output)
-  const outputId = `output-${task.id}`
+  const outputId = outputIdOf(task)
   engine.register(outputId, output)
   const ids = Object.entries(files).map(([kind, file]) => {
     engine.register(`${kind}-${task.id}`, file)

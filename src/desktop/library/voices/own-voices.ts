@@ -90,9 +90,9 @@ export const videoVoiceId = (owner: string | undefined, taskId: string): string 
   `user-avatar-${hash(`${owner}:${taskId}`).slice(0, 32)}`
 
 function videoSeconds(engine: Engine, taskId: string, owner?: string): number {
-  const task = engine.state.tasks.find(({ id, operation }) => id === taskId && operation === 'avatar-video')
+  const task = engine.find('avatar-video', taskId)
   if (task?.status !== 'succeeded' || task.billingOwner !== owner) throw new Error('形象原声不属于当前账号')
-  return Number((task.payload as { duration?: number }).duration)
+  return Number(task.payload.duration)
 }
 
 async function checkRecording(file: string, fromVideo: boolean): Promise<MediaInfo> {
