@@ -2,7 +2,7 @@ import { creationOf, isReplanned, wasUseless } from '../../shared/tasks/links.ts
 import { taskRule } from '../../shared/tasks/status.ts'
 import type { Task, TaskResult } from '../../shared/tasks/task.ts'
 import { motionIsGenerated } from '../../shared/video/generated-motion.ts'
-import type { RenderConfig, RenderInput } from '../../shared/video/render-config.ts'
+import { planForms, type RenderConfig, type RenderInput } from '../../shared/video/render-config.ts'
 import { normalizeVisualElements } from '../../shared/video/visual-elements.ts'
 import { catalog } from '../base/resources.ts'
 import type { Engine } from '../tasks/engine.ts'
@@ -18,9 +18,6 @@ import { warn } from './warn.ts'
 
 // Turns a talking video into the finished video of a creation, or only into its plan.
 
-/** The form of new plans; a stored plan of an older form than the second can't be used any more. */
-const COMPOSITION_VERSION = 15
-const OLDEST_USABLE = 13
 const STYLES = ['clean', 'title', 'highlight', 'product', 'elements']
 
 export async function compose(engine: Engine, config: RenderConfig, options: ResumeOptions = {}): Promise<TaskResult> {
@@ -113,7 +110,7 @@ function renderInput(engine: Engine, talk: Task<'talk'>, config: RenderConfig): 
   if (!(previewSeconds >= 0 && previewSeconds <= 8)) throw new Error('试看时长无效')
   const requestedMaterials = [...new Set(materials)]
   return {
-    compositionVersion: COMPOSITION_VERSION,
+    compositionVersion: planForms.current,
     generatedMotion: motionIsGenerated(visualElements),
     subtitleMode: config.subtitleMode ?? 'overlay',
     ...(previewSeconds ? { previewSeconds } : {}),
@@ -143,7 +140,7 @@ const isMusic = (engine: Engine, musicId: string, projectId: string): boolean =>
 function plannedTask(engine: Engine, planId: string, input: RenderInput): Task<'render'> {
   const task = engine.find('render', planId)
   const config = { ...input, materials: input.requestedMaterials }
-  if (!task || !configMatches(task.payload, config) || !(task.payload.compositionVersion >= OLDEST_USABLE))
+  if (!task || !configMatches(task.payload, config) || !(task.payload.compositionVersion >= planForms.usable))
     throw new Error('画面配置已变化，请重新预览')
   return task
 }

@@ -4,7 +4,12 @@ import { correctedSubtitles, showsSubtitles } from '../../../shared/video/correc
 import { mayRemakeArtwork } from '../../../shared/video/generated-artwork.ts'
 import { sentencesAreLarge } from '../../../shared/video/large-texts.ts'
 import type { PackagingEdit, PlanEdit } from '../../../shared/video/packaging-edit.ts'
-import type { PlanRequest, RenderConfig, RenderInput } from '../../../shared/video/render-config.ts'
+import {
+  type PlanRequest,
+  planForms,
+  type RenderConfig,
+  type RenderInput,
+} from '../../../shared/video/render-config.ts'
 import type { RenderPlan } from '../../../shared/video/render-plan.ts'
 import { validate } from '../../../shared/video/subtitle-track.ts'
 import { digest } from '../../base/digest.ts'
@@ -84,7 +89,7 @@ export async function recompose(engine: Engine, request: PlanRequest & { request
   if (engine.inflight.has(source.id)) throw new Error('当前成片仍在合成，请稍后重试')
   const task = await derive(engine, source, {
     revision: `recompose-${requestId}`,
-    compositionVersion: 16,
+    compositionVersion: planForms.retimed,
     subtitleMode: 'overlay',
     recomposeOf: source.id,
     recomposeRequestId: requestId,
