@@ -49,7 +49,7 @@ function postingOf(workId: string, accounts: PlatformAccount[], several: boolean
   const earlier = shell.data.publishQueue.deliveries.filter(one => one.workId === workId && one.status !== 'canceled')
   const posts = accounts.map(account => ({
     account,
-    ...accountDraft(draft, account, { listsOf: id => shell.data.bilibiliCatalogs?.[id] }),
+    ...accountDraft(draft, account, shell.data.bilibiliCatalogs?.[account.id]),
     isRepeated: earlier.some(one => one.accountId === account.id),
   }))
   const ready = posts.filter(({ issues }) => !issues.length)
