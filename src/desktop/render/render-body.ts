@@ -10,11 +10,12 @@ import { type Engine, startAttempt } from '../tasks/engine.ts'
 import { makeOutputFolder, outputFile } from '../tasks/execution.ts'
 import type { ResumeOptions } from '../tasks/kinds.ts'
 import { outputIdOf } from '../tasks/state.ts'
+import { artifacts } from './artifacts.ts'
 import { useStoryboardFallback } from './artwork/fallback.ts'
 import { ensureArtwork } from './artwork/make-artwork.ts'
 import { layoutCheck } from './checks/layout-check.ts'
-import { artifacts, inspect, lastsAsLong } from './checks/quality.ts'
-import { cuesFromAlignment } from './composition/render-composition.ts'
+import { inspect, lastsAsLong } from './checks/quality.ts'
+import { cuesFromAlignment } from './composition/narration-cues.ts'
 import { usable } from './materials.ts'
 import { planRender, refreshSubtitles } from './planning/planning.ts'
 import { presenterHead } from './presenter-head.ts'
@@ -139,14 +140,14 @@ async function finish(
   const layout = layoutCheck(join(folder, 'index.html')).catch(() => undefined)
   const { sha256, bytes } = task.renderReceipt ?? {}
   const quality = {
-    ...(await inspect(ffmpeg, { file: rendered, media, expectedDuration: duration, layout })),
+    ...(await inspect({ file: rendered, media, expectedDuration: duration, layout })),
     taskId: task.id,
     renderAttempt: task.progressAttempt ?? 0,
     renderReceipt: sha256 ? { sha256, bytes } : null,
   }
   const base = output.replace(/\.mp4$/, '')
   const files = {
-    ...(await artifacts(ffmpeg, { file: rendered, base, plan: task.plan! })),
+    ...(await artifacts(rendered, base, task.plan!)),
     report: join(folder, 'quality.json'),
   }
   await writeFile(files.report, JSON.stringify(quality, null, 2))
