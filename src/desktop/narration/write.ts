@@ -6,6 +6,7 @@ import {
   type WritingRequest,
   writingMessages,
 } from '../../shared/creation/writing-request.ts'
+import { LONGEST_SCRIPT } from '../../shared/narration/speech-request.ts'
 import { wasUseless } from '../../shared/tasks/links.ts'
 import { cameToNothing } from '../../shared/tasks/local-billing.ts'
 import type { Task } from '../../shared/tasks/task.ts'
@@ -90,7 +91,7 @@ async function compose(engine: Engine, { id }: Task, request: WritingRequest): P
   const question = { messages: writingMessages(request), temperature: 0.5, max_tokens: 2048 }
   const answer = await askLanguageModel(engine.gateway, question)
   const text = answerText(answer) ?? ''
-  if (text.length < (request.durationControl ? 1 : 15) || text.length > 2000)
+  if (text.length < (request.durationControl ? 1 : 15) || text.length > LONGEST_SCRIPT)
     throw new UnusableAnswer('文案没有返回完整正文，请重新创作')
   return { text, model: answer.model, usage: answer.usage, taskId: id }
 }

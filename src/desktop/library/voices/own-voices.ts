@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { UserVoice } from '../../../shared/library/library.ts'
+import { LONGEST_NAME, type UserVoice } from '../../../shared/library/library.ts'
 import type { MediaInfo } from '../../../shared/library/media.ts'
 import { hash } from '../../base/digest.ts'
 import { isThere, rename, rm } from '../../base/files.ts'
@@ -31,7 +31,7 @@ interface FromVideo {
 export async function createVoice(engine: Engine, file: string, name: string, video?: FromVideo): Promise<string> {
   const { account, state } = engine
   const title = String(name ?? '').trim()
-  if (!title || title.length > 40) throw new Error('请填写 1–40 字的音色名称')
+  if (!title || title.length > LONGEST_NAME) throw new Error(`请填写 1–${LONGEST_NAME} 字的音色名称`)
   const owner = account?.user?.id
   if (account && !owner) throw new Error('请先登录岚音口播')
   const seconds = video && videoSeconds(engine, video.avatarTaskId, owner)
