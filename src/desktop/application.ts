@@ -21,6 +21,7 @@ import { openPlatformAccounts } from './platforms/accounts/service.ts'
 import { readPlatformSettings } from './platforms/engine/settings.ts'
 import { publishers } from './platforms/publishers.ts'
 import { deviceInLedger } from './publishing/credits/ledger.ts'
+import { refused } from './publishing/file-response.ts'
 import { clockAt, openPublishing } from './publishing/runtime.ts'
 import { taskKinds } from './task-kinds.ts'
 import type { Engine } from './tasks/engine.ts'
@@ -113,7 +114,7 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
       publishing
         .get()
         .then(runtime => runtime.mediaResponse(request))
-        .catch(() => new Response('Not available', { status: 404 })),
+        .catch(() => refused(404)),
     async close() {
       try {
         await publishing.current?.stop()

@@ -28,7 +28,7 @@ test('the report of a finished video tells what is wrong with it', async t => {
   const sources = ['-f', 'lavfi', '-i', 'color=black:s=90x160:r=25:d=2', '-f', 'lavfi', '-i', 'anullsrc=d=2']
   await command(ffmpeg, ['-v', 'error', ...sources, file])
   const layout = layoutCheck(document)
-  const { checks, status } = await inspect(ffmpeg, { file, media: await probe(file), expectedDuration: 2, layout })
+  const { checks, status } = await inspect({ file, media: await probe(file), expectedDuration: 2, layout })
   const found = checks.filter(check => check.status === 'fail' || check.status === 'warning')
   assert.deepEqual(
     found.map(({ detail }) => detail),

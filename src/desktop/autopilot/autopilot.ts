@@ -69,10 +69,8 @@ export function brokenChoice(
   return findVoice(engine, voiceId) ? undefined : '请选择有效的口播音色'
 }
 
-const existing = ({ state }: Engine, creationId: string) =>
-  state.tasks.find(({ operation, payload }) => operation === 'autopilot' && payload.creationId === creationId) as
-    | Task<'autopilot'>
-    | undefined
+const existing = (engine: Engine, creationId: string): Task<'autopilot'> | undefined =>
+  engine.all('autopilot').find(({ payload }) => payload.creationId === creationId)
 
 function inputOf(input: AutopilotRequest, quality: QualityChoice): AutopilotInput {
   const { projectId, creationId, characterId, voiceId, direction, batchId, writingBatch } = input

@@ -1,6 +1,7 @@
 import { type DurationAttempt, type DurationValidation, isRejected } from '../../shared/creation/autopilot.ts'
 import { writingLengthRange } from '../../shared/creation/writing-request.ts'
 import type { SpeechRequest } from '../../shared/narration/speech-request.ts'
+import { MAX_DURATION } from '../../shared/narration/talk-cuts.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { probe } from '../base/media.ts'
 import type { Engine } from '../tasks/engine.ts'
@@ -10,8 +11,6 @@ import type { Steps } from './steps.ts'
 // Sees to it that a script and its narration have the wanted length, before the costly talking video is made. What does
 // not fit is left to the user: only at their word another script is written, and nothing a second time by itself.
 
-const LONGEST = 300
-
 /** Characters of a script as its length is told: all but white space. */
 export const characterCount = (text: string): number => [...text.replace(/\s/g, '')].length
 
@@ -20,7 +19,7 @@ const hundredths = (seconds: number) => Math.round(seconds * 100) / 100
 /** How long a narration may be for a wanted length, in seconds. */
 export const audioLimits = (target: number): { minSeconds: number; maxSeconds: number } => ({
   minSeconds: hundredths(target * 0.8),
-  maxSeconds: Math.min(LONGEST, hundredths(target * 1.2)),
+  maxSeconds: Math.min(MAX_DURATION, hundredths(target * 1.2)),
 })
 
 /** What the run that is being made gives its parts to work with. */

@@ -52,7 +52,7 @@ export const creationOperations = ({ engine, dialogs }: Services) =>
     },
     exportBundle: {
       async run({ taskId, title }) {
-        const task = engine.state.tasks.find(({ id, operation }) => id === taskId && operation === 'render')
+        const task = engine.find('render', taskId)
         if (task?.status !== 'succeeded') throw new Error('成片不可用')
         const folder = await dialogs.openFolder('选择导出目录')
         return folder ? { saved: true, files: await exportBundle(engine, task, folder, title) } : { saved: false }

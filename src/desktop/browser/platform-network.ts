@@ -8,14 +8,13 @@ interface Network {
   /** The account server, and where its host is found, whatever a name server says. */
   server?: string
   serverAddress?: string
-  environment?: NodeJS.ProcessEnv
 }
 
 /** No proxy for this process and its children; the browser is told by a flag. */
-export function goDirectly({ server, serverAddress, environment = process.env }: Network = {}): void {
+export function goDirectly({ server, serverAddress }: Network): void {
   for (const name of PROXIES) {
-    delete environment[name]
-    delete environment[name.toLowerCase()]
+    delete process.env[name]
+    delete process.env[name.toLowerCase()]
   }
   if (server && serverAddress) fixAddress(new URL(server).hostname, serverAddress)
 }

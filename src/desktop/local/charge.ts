@@ -127,8 +127,8 @@ function keep(billing: LocalBilling, row: InferenceRecord): void {
 }
 
 /** Marks a failure after which trying the same again is of no use. */
-export const definitive = (message: string, code = 'LOCAL_INFERENCE_FAILED'): Error =>
-  Object.assign(new Error(message), { code, localDefinitive: true })
+export const definitive = (message: string): Error =>
+  Object.assign(new Error(message), { code: 'LOCAL_INFERENCE_FAILED', localDefinitive: true })
 
 function isDefinitive(error: unknown): boolean {
   for (let cause = error, level = 0; cause && level < 8; cause = (cause as Error).cause, level++) {

@@ -1,3 +1,4 @@
+import { wholeOf } from '../../shared/tasks/links.ts'
 import { taskRule } from '../../shared/tasks/status.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import type { Engine } from '../tasks/engine.ts'
@@ -32,10 +33,6 @@ export async function series<P extends { taskId?: string }, R>(
 const isAtService = (task: Task | undefined) => !!task && (taskRule(task).atService || task.status === 'download-lost')
 
 const childOf = (engine: Engine, { id, operation }: Task, index: number): Task | undefined =>
-  engine.state.tasks.find(
-    ({ operation: own, payload }) =>
-      own === operation &&
-      (payload.segmentOf === id || payload.alignmentParent === id) &&
-      'segmentIndex' in payload &&
-      payload.segmentIndex === index,
-  )
+  engine
+    .all(operation)
+    .find(({ payload }) => wholeOf({ payload }) === id && 'segmentIndex' in payload && payload.segmentIndex === index)

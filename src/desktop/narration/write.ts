@@ -6,6 +6,7 @@ import {
   type WritingRequest,
   writingMessages,
 } from '../../shared/creation/writing-request.ts'
+import { LONGEST_SCRIPT } from '../../shared/narration/speech-request.ts'
 import { wasUseless } from '../../shared/tasks/links.ts'
 import { cameToNothing } from '../../shared/tasks/local-billing.ts'
 import type { Task } from '../../shared/tasks/task.ts'
@@ -48,8 +49,7 @@ function chosen(input: WriteInput, request: WritingRequest): WritingPayload {
 
 /** The task whose answer was lost, if it asked for just this. */
 function openTask(engine: Engine, id: string, request: WritingRequest | false): Task<'write'> {
-  const task = engine.state.tasks.find(candidate => candidate.id === id && candidate.operation === 'write')
-  const source = task as Task<'write'> | undefined
+  const source = engine.find('write', id)
   if (!request || source?.status !== 'unknown' || stable(normalizeWritingRequest(source.payload)) !== stable(request))
     throw new Error('原文案任务不可重新调用')
   if (engine.inflight.has(id)) throw new Error('原文案任务仍在处理')
@@ -58,8 +58,8 @@ function openTask(engine: Engine, id: string, request: WritingRequest | false): 
 
 /** An open task is repeated once: later calls find the same repeat. */
 async function repeat(engine: Engine, source: Task<'write'>, payload: WritingPayload): Promise<Task<'write'>> {
-  const known = engine.state.tasks.find(task => task.id === source.retryTaskId)
-  if (known) return known as Task<'write'>
+  const known = engine.find('write', source.retryTaskId)
+  if (known) return known
   const task = await engine.task('write', { ...payload, retryOf: source.id })
   source.retryTaskId = task.id
   await engine.save()
@@ -91,7 +91,7 @@ async function compose(engine: Engine, { id }: Task, request: WritingRequest): P
   const question = { messages: writingMessages(request), temperature: 0.5, max_tokens: 2048 }
   const answer = await askLanguageModel(engine.gateway, question)
   const text = answerText(answer) ?? ''
-  if (text.length < (request.durationControl ? 1 : 15) || text.length > 2000)
+  if (text.length < (request.durationControl ? 1 : 15) || text.length > LONGEST_SCRIPT)
     throw new UnusableAnswer('文案没有返回完整正文，请重新创作')
   return { text, model: answer.model, usage: answer.usage, taskId: id }
 }

@@ -19,7 +19,7 @@ const TYPES: Record<string, string> = {
   '.mp3': 'audio/mpeg',
 }
 
-const refused = (status: number) => new Response('Not available', { status })
+export const refused = (status: number) => new Response('Not available', { status })
 
 /** Fails when the file is missing. `authorized` is asked until the last byte is sent. */
 export async function fileResponse(

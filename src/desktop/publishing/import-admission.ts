@@ -1,16 +1,15 @@
 import { insufficientCredits } from '../../shared/errors/credit-errors.ts'
 import type { Account } from '../account/account.ts'
+import { stillTrue } from '../base/still-true.ts'
 
 const refused = (error: Error) => Object.assign(error, { importAdmission: true })
 const coded = (message: string, code: string) => refused(Object.assign(new Error(message), { code }))
 
 /** A test that fails once somebody else is signed in, or when nobody could publish what is brought in. */
 export function importAdmission(account: Account, mode: () => 'cloud' | 'local'): () => Promise<void> {
-  const { server, token, revision, user } = account
-  const context = [server, token, revision, user?.id, mode()].join()
+  const same = stillTrue(() => [account.server, account.token, account.revision, account.user?.id, mode()])
   const assertSame = () => {
-    const now = [account.server, account.token, account.revision, account.user?.id, mode()].join()
-    if (now !== context) throw coded('账号或运行模式已变化，请重新导入', 'IMPORT_CONTEXT_CHANGED')
+    if (!same()) throw coded('账号或运行模式已变化，请重新导入', 'IMPORT_CONTEXT_CHANGED')
   }
   return async () => {
     assertSame()

@@ -1,5 +1,5 @@
 import type { PublishingMedia } from '../../shared/publishing/publishing-media.ts'
-import { fileResponse } from './file-response.ts'
+import { fileResponse, refused } from './file-response.ts'
 
 /** Finds what is shown under an id of the signed-in person; fails for anything else. */
 export interface MediaSources {
@@ -15,8 +15,6 @@ export interface MediaSources {
 }
 
 type FindFile = (id: string, request: Request) => Promise<string | undefined> | string | undefined
-
-const refused = (status: number) => new Response('Not available', { status })
 
 /** Answers the page's requests for covers, works, account pictures and live pictures, of nobody but who is signed in. */
 export function mediaResponses(sources: MediaSources, session: () => (() => boolean) | undefined) {

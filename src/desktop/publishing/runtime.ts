@@ -48,9 +48,6 @@ export interface PublishingOptions {
   clock?: Clock
 }
 
-/** The key of a signed-in person's records, or nothing. */
-type Owner = () => string | undefined
-
 /** A clock so many times as fast as the one on the wall. */
 export const clockAt = (pace: number): Clock => ({
   now: () => performance.now() * pace,
@@ -64,7 +61,7 @@ export const clockAt = (pace: number): Clock => ({
 export async function openPublishing(options: PublishingOptions) {
   const { folder, engine, account, accounts, dialogs, publishers, clock = clockAt(1) } = options
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  const owner: Owner = () => accounts.owner()
+  const owner = () => accounts.owner()
 
   const store = openStore(folder)
   bindOwner(store, owner)

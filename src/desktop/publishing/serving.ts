@@ -1,3 +1,4 @@
+import { allEnded } from '../base/all-ended.ts'
 import type { WorkNameSync } from '../works/names/work-name-sync.ts'
 import type { PublishCredits } from './credits/credits.ts'
 import type { PlatformService } from './platform-service.ts'
@@ -65,12 +66,9 @@ export class Serving {
     await this.#close()
   }
 
-  /** Closes all of it, whatever fails on the way, and then says what did. */
   async #close(): Promise<void> {
     const { accounts, queue, recovery } = this.#served
     recovery.stop()
-    const ends = await Promise.allSettled([queue.close(), accounts.stop()])
-    const failed = ends.find(end => end.status === 'rejected')
-    if (failed) throw failed.reason
+    await allEnded([queue.close(), accounts.stop()])
   }
 }

@@ -2,7 +2,7 @@ import { creationOf, isReplanned, wasUseless } from '../../shared/tasks/links.ts
 import { taskRule } from '../../shared/tasks/status.ts'
 import type { Task, TaskResult } from '../../shared/tasks/task.ts'
 import { motionIsGenerated } from '../../shared/video/generated-motion.ts'
-import type { RenderConfig, RenderInput } from '../../shared/video/render-config.ts'
+import { planForms, type RenderConfig, type RenderInput } from '../../shared/video/render-config.ts'
 import { normalizeVisualElements } from '../../shared/video/visual-elements.ts'
 import { catalog } from '../base/resources.ts'
 import type { Engine } from '../tasks/engine.ts'
@@ -14,12 +14,10 @@ import { renderBody } from './render-body.ts'
 import { RENDERER } from './renderer-version.ts'
 import { arrange } from './sound-effects.ts'
 import { captionPresets, findSpeech, frameOf, MISSING_MATERIALS } from './sources.ts'
+import { warn } from './warn.ts'
 
 // Turns a talking video into the finished video of a creation, or only into its plan.
 
-/** The form of new plans; a stored plan of an older form than the second can't be used any more. */
-const COMPOSITION_VERSION = 15
-const OLDEST_USABLE = 13
 const STYLES = ['clean', 'title', 'highlight', 'product', 'elements']
 
 export async function compose(engine: Engine, config: RenderConfig, options: ResumeOptions = {}): Promise<TaskResult> {
@@ -36,9 +34,8 @@ export async function compose(engine: Engine, config: RenderConfig, options: Res
     }
   }
   const input = renderInput(engine, talk, config)
-  const warnings = input.materials.length < input.requestedMaterials.length ? [MISSING_MATERIALS] : []
   const task = planId ? plannedTask(engine, planId, input) : await engine.task('render', input)
-  task.warnings = [...new Set([...(task.warnings ?? []), ...warnings])]
+  if (input.materials.length < input.requestedMaterials.length) warn(task, MISSING_MATERIALS)
   engine.reopenLost(task)
   if (task.status === 'succeeded') return engine.result(task)
   const running = engine.inflight.get(task.id)
@@ -63,19 +60,19 @@ function findTalk(engine: Engine, { mainId, projectId, creationId }: RenderConfi
 
 /** A full render of the same creation and talk that has not come to an end. */
 function activeRender(engine: Engine, config: RenderConfig): Task<'render'> | undefined {
-  const { tasks } = engine.state
-  return tasks.find(
-    task =>
-      task.operation === 'render' &&
-      task.renderIntent === 'render' &&
-      task.payload.projectId === config.projectId &&
-      creationOf(task.payload) === creationOf(config) &&
-      task.payload.mainId === config.mainId &&
-      !task.payload.previewSeconds &&
-      taskRule(task).open &&
-      !(wasUseless(task) && !(task as Task<'render'>).plan) &&
-      !isReplanned(task, tasks),
-  ) as Task<'render'> | undefined
+  return engine
+    .all('render')
+    .find(
+      task =>
+        task.renderIntent === 'render' &&
+        task.payload.projectId === config.projectId &&
+        creationOf(task.payload) === creationOf(config) &&
+        task.payload.mainId === config.mainId &&
+        !task.payload.previewSeconds &&
+        taskRule(task).open &&
+        !(wasUseless(task) && !task.plan) &&
+        !isReplanned(task, engine.state.tasks),
+    )
 }
 
 /** The running render's own result, or nothing when the call may go on with the stored task. */
@@ -113,7 +110,7 @@ function renderInput(engine: Engine, talk: Task<'talk'>, config: RenderConfig): 
   if (!(previewSeconds >= 0 && previewSeconds <= 8)) throw new Error('试看时长无效')
   const requestedMaterials = [...new Set(materials)]
   return {
-    compositionVersion: COMPOSITION_VERSION,
+    compositionVersion: planForms.current,
     generatedMotion: motionIsGenerated(visualElements),
     subtitleMode: config.subtitleMode ?? 'overlay',
     ...(previewSeconds ? { previewSeconds } : {}),
@@ -143,7 +140,7 @@ const isMusic = (engine: Engine, musicId: string, projectId: string): boolean =>
 function plannedTask(engine: Engine, planId: string, input: RenderInput): Task<'render'> {
   const task = engine.find('render', planId)
   const config = { ...input, materials: input.requestedMaterials }
-  if (!task || !configMatches(task.payload, config) || !(task.payload.compositionVersion >= OLDEST_USABLE))
+  if (!task || !configMatches(task.payload, config) || !(task.payload.compositionVersion >= planForms.usable))
     throw new Error('画面配置已变化，请重新预览')
   return task
 }

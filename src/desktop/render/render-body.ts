@@ -3,25 +3,27 @@ import { join } from 'node:path'
 import type { MediaInfo } from '../../shared/library/media.ts'
 import type { Task, TaskResult } from '../../shared/tasks/task.ts'
 import { correctedSubtitles } from '../../shared/video/corrected-subtitles.ts'
-import type { RenderPlan } from '../../shared/video/render-plan.ts'
-import { fromCues } from '../../shared/video/subtitle-track.ts'
 import { rename, rm } from '../base/files.ts'
 import { ffmpeg, ffprobe, MediaError, probe } from '../base/media.ts'
 import { align } from '../narration/alignment/align.ts'
 import { type Engine, startAttempt } from '../tasks/engine.ts'
+import { makeOutputFolder, outputFile } from '../tasks/execution.ts'
 import type { ResumeOptions } from '../tasks/kinds.ts'
+import { outputIdOf } from '../tasks/state.ts'
+import { artifacts } from './artifacts.ts'
 import { useStoryboardFallback } from './artwork/fallback.ts'
 import { ensureArtwork } from './artwork/make-artwork.ts'
 import { layoutCheck } from './checks/layout-check.ts'
-import { artifacts, inspect, lastsAsLong } from './checks/quality.ts'
-import { cuesFromAlignment } from './composition/render-composition.ts'
+import { inspect, lastsAsLong } from './checks/quality.ts'
+import { cuesFromAlignment } from './composition/narration-cues.ts'
 import { usable } from './materials.ts'
-import { planRender, SUBTITLE_VERSION } from './planning/planning.ts'
+import { planRender, refreshSubtitles } from './planning/planning.ts'
 import { presenterHead } from './presenter-head.ts'
 import { candidate, commit } from './render-receipt.ts'
 import { ArtworkFailure, type RenderProgress, render } from './run-renderer.ts'
 import { findSpeech, MISSING_MATERIALS, presentPlan } from './sources.ts'
 import { stageRender } from './staging.ts'
+import { warn } from './warn.ts'
 
 // One run of a render. Each step goes on from what the task already holds, so a run can be taken up anywhere.
 
@@ -44,7 +46,7 @@ async function steps(engine: Engine, task: Task<'render'>, { talk, planOnly, ...
   const { payload } = task
   const folder = join(engine.root, 'renders', task.id)
   await mkdir(folder, { recursive: true })
-  await mkdir(join(engine.root, 'outputs'), { recursive: true })
+  await makeOutputFolder(engine)
   startAttempt(task)
   task.renderAttemptStartedAt = Date.now()
   await engine.notify(task, 'running', { stage: 'alignment', progress: 0 })
@@ -70,11 +72,10 @@ async function steps(engine: Engine, task: Task<'render'>, { talk, planOnly, ...
     return engine.result(task)
   }
 
-  const output = join(engine.root, 'outputs', `${task.id}.mp4`)
+  const output = outputFile(engine, task)
   const make = async () => {
     const plan = presentPlan(engine, task)
-    if (plan.inserts.length < task.plan!.inserts.length)
-      task.warnings = [...new Set([...(task.warnings ?? []), MISSING_MATERIALS])]
+    if (plan.inserts.length < task.plan!.inserts.length) warn(task, MISSING_MATERIALS)
     task.plan = plan
     await engine.save()
     await stageRender(engine, task, folder, { talk, speech, duration })
@@ -87,12 +88,6 @@ async function steps(engine: Engine, task: Task<'render'>, { talk, planOnly, ...
   })
   await finish(engine, task, { folder, output, rendered, duration })
   return engine.result(task)
-}
-
-function refreshSubtitles(plan: RenderPlan, script: string): void {
-  if (plan.subtitleCues && (plan.subtitleEdited || plan.subtitleVersion === SUBTITLE_VERSION)) return
-  plan.subtitleCues = fromCues(plan.cues, script)
-  plan.subtitleVersion = SUBTITLE_VERSION
 }
 
 const SAVE_PROGRESS_EVERY = 1500
@@ -145,19 +140,19 @@ async function finish(
   const layout = layoutCheck(join(folder, 'index.html')).catch(() => undefined)
   const { sha256, bytes } = task.renderReceipt ?? {}
   const quality = {
-    ...(await inspect(ffmpeg, { file: rendered, media, expectedDuration: duration, layout })),
+    ...(await inspect({ file: rendered, media, expectedDuration: duration, layout })),
     taskId: task.id,
     renderAttempt: task.progressAttempt ?? 0,
     renderReceipt: sha256 ? { sha256, bytes } : null,
   }
   const base = output.replace(/\.mp4$/, '')
   const files = {
-    ...(await artifacts(ffmpeg, { file: rendered, base, plan: task.plan! })),
+    ...(await artifacts(rendered, base, task.plan!)),
     report: join(folder, 'quality.json'),
   }
   await writeFile(files.report, JSON.stringify(quality, null, 2))
   if (rendered !== output) await rename(rendered, output)
-  const outputId = `output-${task.id}`
+  const outputId = outputIdOf(task)
   engine.register(outputId, output)
   const ids = Object.entries(files).map(([kind, file]) => {
     engine.register(`${kind}-${task.id}`, file)

@@ -5,12 +5,13 @@ import { command, ffmpeg } from '../base/media.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { assets } from './artwork/images.ts'
 import { animationLibrary, posterFont } from './composition/document.ts'
-import { compositionHTML, stageFile } from './composition/render-composition.ts'
+import { compositionHTML } from './composition/render-composition.ts'
 import { usable } from './materials.ts'
 import { presenterHead } from './presenter-head.ts'
 import { ArtworkFailure } from './run-renderer.ts'
 import { register, stage } from './sound-effects.ts'
 import { captionPresets } from './sources.ts'
+import { stageFile } from './stage-file.ts'
 
 interface Sources {
   talk: Task<'talk'>

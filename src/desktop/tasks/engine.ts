@@ -157,6 +157,11 @@ export class Engine {
     return this.state.tasks.find(task => task.id === id && task.operation === operation) as Task<O> | undefined
   }
 
+  /** All of this operation, the newest first. */
+  all<O extends Operation>(operation: O): Task<O>[] {
+    return this.state.tasks.filter(task => task.operation === operation) as Task<O>[]
+  }
+
   /**
    * The task that already answers this request, or a new one, and so a new key and price. In place of an answer of no use
    * there is one only at the user's word: `fresh`, or `retryUnsubmitted`.

@@ -13,6 +13,7 @@ import { current, frozen, inScope } from '../models/scope.ts'
 import type { Engine } from './engine.ts'
 import { kindOf, type ResumeOptions, type TaskKind } from './kinds.ts'
 import { hasComeToNothing } from './local-routing.ts'
+import { outputIdOf } from './state.ts'
 
 /** Runs a task's work as its one pending run, charged to the task. A second caller joins the first. */
 export function once<T>(engine: Engine, task: Task, work: () => Promise<T>): Promise<T> {
@@ -155,7 +156,7 @@ export async function acceptOutput(
   media: MediaInfo,
   extra: Partial<Task> = {},
 ): Promise<TaskResult> {
-  const outputId = `output-${task.id}`
+  const outputId = outputIdOf(task)
   engine.register(outputId, file)
   await engine.notify(task, 'succeeded', { outputId, media, ...extra })
   return engine.result(task)

@@ -2,6 +2,7 @@ import type { BillingCapability } from '../../shared/account/billing.ts'
 import type { MediaInfo } from '../../shared/library/media.ts'
 import type { Operation, ServerResult, Task, TaskResult, TaskStatus } from '../../shared/tasks/task.ts'
 import type { JobService } from '../models/routes.ts'
+import type { ChargedRecord } from '../models/scope.ts'
 import type { AnalysisKinds } from './analysis.ts'
 import type { Engine } from './engine.ts'
 
@@ -75,6 +76,15 @@ export type TaskKinds = { [O in Operation]?: TaskKind<O> } & AnalysisKinds
 export function repairUnbegun(task: { status: TaskStatus }): void {
   if (task.status === 'new') task.status = 'unknown'
 }
+
+/** What the rows of all that is charged have in common, tasks and analyses alike. */
+interface ChargedKind {
+  capability?: unknown // what has none only drives other work, and goes on with that
+  complete?(engine: Engine, record: ChargedRecord): boolean
+}
+
+export const chargedKindOf = (kinds: TaskKinds, { operation }: { operation: keyof TaskKinds }) =>
+  kinds[operation] as ChargedKind | undefined
 
 /** The row of a task, for those who don't look into it. */
 export const kindOf = <O extends Operation>(kinds: TaskKinds, { operation }: { operation: O }): TaskKind<O> =>

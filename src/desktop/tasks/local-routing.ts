@@ -3,10 +3,10 @@ import { cameToNothing } from '../../shared/tasks/local-billing.ts'
 import { taskRule } from '../../shared/tasks/status.ts'
 import type { ExecutionRoute, Operation, Task } from '../../shared/tasks/task.ts'
 import { hash, stable } from '../base/digest.ts'
-import { type ChargedRecord, current, frozen, isUnasked } from '../models/scope.ts'
+import { current, frozen, isUnasked } from '../models/scope.ts'
 import type { AnalysisRecord } from './analysis.ts'
 import type { Engine } from './engine.ts'
-import type { TaskKinds } from './kinds.ts'
+import { chargedKindOf, type TaskKinds } from './kinds.ts'
 
 // Which work may run on this machine, and which stored task answers a request that was made before.
 
@@ -38,15 +38,10 @@ function isStranded(engine: Engine, record: Task | AnalysisRecord): boolean {
   const isAtWork = engine.inflight.has(id) || localManager.jobs.has(id)
   if (isUnasked() || isAtWork || wholeOf({ payload })) return false
   if (localManager.routeFor(operation, payload, undefined).executionMode === 'local') return false
-  const kind = engine.kinds[operation] as AnyKind | undefined
+  const kind = chargedKindOf(engine.kinds, record)
   const isPaid = localBilling?.phase === 'completing' || localBilling?.phase === 'settled'
   const hasResult = isPaid || ['succeeded', 'planned'].includes(status) || kind?.complete?.(engine, record)
   return !!kind?.capability && !hasResult
-}
-
-interface AnyKind {
-  capability?: unknown // what has none only drives other work, and goes on with that
-  complete?(engine: Engine, record: ChargedRecord): boolean
 }
 
 /** For work whose id is calculated from what it is: the first id whose work hasn't come to nothing. */

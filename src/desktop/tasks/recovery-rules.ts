@@ -4,7 +4,7 @@ import type { Task } from '../../shared/tasks/task.ts'
 import type { ChargedRecord } from '../models/scope.ts'
 import type { AnalysisRecord } from './analysis.ts'
 import type { Engine } from './engine.ts'
-import { kindOf } from './kinds.ts'
+import { chargedKindOf, kindOf } from './kinds.ts'
 import type { EngineState } from './state.ts'
 
 // What background recovery may touch, and what has to wait for what.
@@ -26,10 +26,7 @@ export function canRecoverLocalBilling(engine: Engine, record: Task | AnalysisRe
     const ended = completion?.status === 'SUCCEEDED' || completion?.status === 'FAILED'
     return ended && completion.request_key === id && completion.device_id === request.device_id
   }
-  const kind = engine.kinds[record.operation] as
-    | { complete?(engine: Engine, record: ChargedRecord): boolean }
-    | undefined
-  return phase === 'running' && !!kind?.complete?.(engine, record)
+  return phase === 'running' && !!chargedKindOf(engine.kinds, record)?.complete?.(engine, record)
 }
 
 /** May a task be resumed without the user asking for it? */

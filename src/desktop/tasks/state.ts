@@ -73,6 +73,8 @@ export function bytesOf({ tasks, characters, materials }: EngineState, id: strin
   return material && material.kind !== '图片' ? material.bytes : characters.find(({ videoId }) => videoId === id)?.bytes
 }
 
+/** The media id of what a task has made. */
+export const outputIdOf = ({ id }: { id: string }): string => OUTPUT + id
 const OUTPUT = 'output-'
 
 /**

@@ -51,10 +51,6 @@ export interface AccountSnapshot {
 export const isDemonstration = (server: string): boolean =>
   /^https?:\/\/(127\.0\.0\.1|localhost|\[::1\])(:|\/|$)/.test(server)
 
-/** The reasons of the account server that the page answers with more than a message. */
-export type AccountErrorCode =
-  'INVALID_CREDENTIALS' | 'CONFIRM_SWITCH' | 'INSUFFICIENT_BALANCE' | 'VOCARET_PRICE_CONFLICT'
-
 export type PaymentChannel = 'wechat' | 'alipay'
 
 export interface RechargePack {

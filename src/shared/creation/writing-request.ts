@@ -1,3 +1,5 @@
+import { LONGEST_SCRIPT } from '../narration/speech-request.ts'
+
 // A request for a narration script: what the user may choose, what is valid, and what the language model is told.
 
 export interface WritingTemplate {
@@ -191,9 +193,9 @@ function normalizeDurationControl(control: DurationControl | null): DurationCont
     isWhole(attempt, 0, 2) &&
     typeof parentId === 'string' &&
     /^[0-9a-f]{32}$/.test(parentId) &&
-    isWhole(maxChars, 15, 2000) &&
+    isWhole(maxChars, 15, LONGEST_SCRIPT) &&
     isWhole(minChars, 15, maxChars) &&
-    isText(previousText, 2000) &&
+    isText(previousText, LONGEST_SCRIPT) &&
     measured &&
     (observedSeconds ?? 0) <= 600
   if (!valid) throw new Error('口播时长校正参数无效')

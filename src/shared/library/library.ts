@@ -4,6 +4,9 @@ import type { MediaInfo } from './media.ts'
 
 // What the user brought into the library.
 
+/** Characters in the name of a person or a voice. */
+export const LONGEST_NAME = 40
+
 /** A presenter: a short video of a person facing the camera. */
 export interface Character extends MediaInfo {
   id: string

@@ -2,6 +2,9 @@ import type { PlanningAttempt } from '../video/render-plan.ts'
 import { isEmotionText, isShare, speechRateFields } from './speech-emotion.ts'
 import type { TalkPlan } from './talk-cuts.ts'
 
+/** Characters of a script, which is spoken in one go. */
+export const LONGEST_SCRIPT = 2000
+
 /** What a caller asks the narration for. */
 export interface SpeechRequest {
   text: string
@@ -48,8 +51,8 @@ const rules: [holds: (request: SpeechRequest) => boolean, otherwise: string][] =
 /** Checks a request and gives the task's input; `voiceKnown`: the voice id names a voice of this user. */
 export function speechInput(request: SpeechRequest, voiceKnown: boolean): SpeechInput {
   const { text, voiceId, projectId, creationId, emotion, emotionStrength } = request
-  if (typeof text !== 'string' || !text.trim() || text.length > 2000 || !voiceKnown)
-    throw new Error('请选择音色并填写 1–2000 字文案')
+  if (typeof text !== 'string' || !text.trim() || text.length > LONGEST_SCRIPT || !voiceKnown)
+    throw new Error(`请选择音色并填写 1–${LONGEST_SCRIPT} 字文案`)
   const broken = rules.find(([holds]) => !holds(request))
   if (broken) throw new Error(broken[1])
   const { segmentBudget, segmentation, pronunciationVersion, emotionPolicy, segmentOf, segmentIndex, alone } = request

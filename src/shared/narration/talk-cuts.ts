@@ -42,9 +42,12 @@ export const MAX_DURATION = 300
 export const WRONG_LENGTH = '口播配音请控制在1秒至5分钟，可缩短文案或调整语速后重新生成配音'
 export const CHUNK_DURATION = 30
 
+/** Encoded sound may be a little longer than it was wanted. */
+export const isTooLong = (duration: number): boolean => duration > MAX_DURATION + 0.05
+
 /** Cuts a duration into the fewest ranges of a greatest length, near equal, at the preferred boundaries where they fit. */
 export function ranges(duration: number, boundaries: number[] = [], length = CHUNK_DURATION): TalkRange[] {
-  if (!(duration >= 1 && duration <= MAX_DURATION + 0.05)) throw new Error(WRONG_LENGTH)
+  if (!(duration >= 1) || isTooLong(duration)) throw new Error(WRONG_LENGTH)
   const count = Math.ceil(duration / length)
   const cuts: TalkRange[] = []
   let start = 0

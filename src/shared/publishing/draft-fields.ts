@@ -17,6 +17,7 @@ import {
   isStatement,
   type MainSetting,
   nameOfChoice,
+  retired,
   type SettingValue,
   usualValue,
 } from './settings.ts'
@@ -224,8 +225,6 @@ function checkedPost(input: unknown): BilibiliPostSettings {
   check(fits && isText(source, 200), '请检查B站稿件类型、分区和转载来源')
   return { copyright, partitionId, source: source.trim(), creationStatementId }
 }
-
-const retired = ['location', 'collection', 'hotspot']
 
 /** What a work says for all platforms fits when it fits one of those that know it. */
 function checkedExtras(input: Fields): Record<string, SettingValue> {

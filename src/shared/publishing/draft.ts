@@ -4,6 +4,9 @@ import type { PlatformId } from './platforms.ts'
 // What a work says when it is published: the words, covers and settings that the user chose.
 
 export type CoverIds = Record<'portrait' | 'landscape', string> // empty text: none
+/** Bytes of a picture that becomes a cover. */
+export const LARGEST_COVER = 20 << 20
+
 export type CoverAspect = 'original' | 'portrait' | 'landscape'
 
 export interface BilibiliPostSettings {

@@ -4,6 +4,7 @@ import {
   type Choice,
   type ExtraSetting,
   extraSettings,
+  retired,
   type Setting,
   type SettingValue,
   settings,
@@ -88,7 +89,7 @@ const unsupported = (key: string): UnsupportedSetting => ({
 export function unsupportedSettings(platform: PlatformId, chosen: Settings = {}): UnsupportedSetting[] {
   const { takes, visibility, offers, automated } = declared[platform]
   const isSet = (value: unknown) => value !== undefined && value !== null && value !== ''
-  const candidates = new Set<ExtraSetting>([...offers, 'location', 'collection', 'hotspot'])
+  const candidates = new Set<ExtraSetting>([...offers, ...retired])
   for (const key of automated) candidates.delete(key)
   if (visibility.includes(String(chosen.audienceMode))) candidates.delete('audienceMode')
   const rows: UnsupportedSetting[] = [...candidates]

@@ -73,32 +73,24 @@ function bilibiliIssues({ bilibili, watermark }: PublishSettings, lists?: Bilibi
   ])
 }
 
-type Account = Pick<PlatformAccount, 'id' | 'name' | 'platform' | 'publishDefaults'>
-
-interface Given {
-  listsOf?(accountId: string): BilibiliLists | undefined
-  now?: number
-}
+type Account = Pick<PlatformAccount, 'name' | 'platform' | 'publishDefaults'>
 
 /** What an account gets of a work, and why it wouldn't take it. */
 export function accountDraft(
   draft: DraftContent,
   account: Account,
-  { listsOf, now }: Given = {},
+  lists?: BilibiliLists,
 ): { draft: PlatformDraft; issues: string[] } {
   const resolved = resolveAccountPlatformDraft(draft, account)
-  return {
-    draft: resolved,
-    issues: publishIssues(account.platform, resolved, { lists: listsOf?.(account.id), now }),
-  }
+  return { draft: resolved, issues: publishIssues(account.platform, resolved, { lists }) }
 }
 
 /** What each account gets of a work; refuses with all that the first one wouldn't take. */
-export function accountDrafts(draft: DraftContent, accounts: Account[], given?: Given): PlatformDraft[] {
+export function accountDrafts(draft: DraftContent, accounts: Account[]): PlatformDraft[] {
   const common = draftIssues(draft)
   if (common.length) throw new Error(common.join('；'))
   return accounts.map(account => {
-    const { draft: resolved, issues } = accountDraft(draft, account, given)
+    const { draft: resolved, issues } = accountDraft(draft, account)
     if (issues.length) throw new Error(`${account.name}：${issues.join('；')}`)
     return resolved
   })

@@ -8,7 +8,7 @@ import {
 } from './platform-settings.ts'
 import { type PlatformId, platformMetadata } from './platforms.ts'
 import * as schedule from './schedule.ts'
-import { usualValue } from './settings.ts'
+import { retired, usualValue } from './settings.ts'
 import { resolveTitle } from './titles.ts'
 
 // What one platform gets of a work. The page shows and checks just the draft that a delivery will be made of.
@@ -19,7 +19,7 @@ export interface PlatformDraft extends DraftContent {
 }
 
 /** What every draft says, whatever platform it is for. */
-const always = ['visibility', 'allowDownload', 'scheduleAt', 'declaration', 'location', 'collection', 'hotspot']
+const always = ['visibility', 'allowDownload', 'scheduleAt', 'declaration', ...retired]
 const usualSettings = Object.fromEntries(always.map(key => [key, usualValue(key)]))
 
 export function resolvePlatformDraft(draft: DraftContent, platform: PlatformId): PlatformDraft {

@@ -1,6 +1,6 @@
 import { declared, type PlatformId, platformIds } from './platforms/declared.ts'
 import { hasPartitions, type PlatformLimits, type PlatformRecord } from './platforms/spec.ts'
-import { extraSettings, nameOfChoice } from './settings.ts'
+import { extraSettings, nameOfChoice, retired } from './settings.ts'
 
 // The platforms as everybody asks for them: what each says of itself in its record, and what follows from that.
 
@@ -21,8 +21,6 @@ export interface PlatformSpec extends PlatformRecord {
   hasPartitions: boolean
 }
 
-/** Accepted once, and in stored drafts still; no publisher sets them. */
-const retired = ['location', 'collection', 'hotspot']
 const common = ['visibility', 'allowDownload', 'declaration', ...retired]
 const unique = (...keys: string[]) => [...new Set(keys)]
 const without = (keys: string[], left: string[]) => keys.filter(key => !left.includes(key))

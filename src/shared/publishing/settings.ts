@@ -192,6 +192,9 @@ const extra = {
   },
 } satisfies Record<string, Setting>
 
+/** Accepted once, and in stored drafts still; no publisher sets them. */
+export const retired: ExtraSetting[] = ['location', 'collection', 'hotspot']
+
 export type MainSetting = keyof typeof main
 export type ExtraSetting = keyof typeof extra
 

@@ -25,6 +25,14 @@ export interface RenderConfig {
   previewSeconds?: number
 }
 
+/** The forms that plans have had, told by their `compositionVersion`. */
+export const planForms = {
+  usable: 13, // an older one is never gone on with
+  ownMotion: 15, // since then motion is made for each narration
+  current: 15,
+  retimed: 16, // a finished plan whose moments were found anew
+}
+
 /** The stored input of a render: the choices of its configuration, completed and checked. */
 export interface RenderInput extends TaskLinks {
   compositionVersion: number

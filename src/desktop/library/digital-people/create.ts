@@ -5,6 +5,7 @@ import {
   avatarRatios,
 } from '../../../shared/library/avatar.ts'
 import { normalizePerson, validateNarration } from '../../../shared/library/avatar-profile.ts'
+import { LONGEST_NAME } from '../../../shared/library/library.ts'
 import type { Operation, TaskInputs, TaskView } from '../../../shared/tasks/task.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { owned, signedIn } from './ownership.ts'
@@ -12,8 +13,6 @@ import { assertReference } from './reference.ts'
 import { resumeAvatar } from './resume.ts'
 
 // What the user asks for is checked here, before anything of it is stored or sent.
-
-const LONGEST_NAME = 40
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 const isNamed = (name: unknown) => typeof name === 'string' && !!name.trim() && name.length <= LONGEST_NAME

@@ -1,5 +1,6 @@
 import type { AvatarSaveRequest } from '../../../shared/library/avatar.ts'
 import type { CharacterView } from '../../../shared/library/library.ts'
+import { LONGEST_NAME } from '../../../shared/library/library.ts'
 import type { Task, TaskView } from '../../../shared/tasks/task.ts'
 import { findVoice } from '../../narration/speech/voices.ts'
 import type { Engine } from '../../tasks/engine.ts'
@@ -15,7 +16,7 @@ export async function save(engine: Engine, { taskId, name, detection, voiceId }:
   const task = owned(engine, taskId) as Task<'avatar-video'>
   return once(engine, task, async () => {
     if (task.operation !== 'avatar-video' || task.status !== 'succeeded') throw new Error('请先完成形象视频生成')
-    const isNamed = typeof name === 'string' && !!name.trim() && name.length <= 40
+    const isNamed = typeof name === 'string' && !!name.trim() && name.length <= LONGEST_NAME
     const { hits = 0, samples = 0, confidence = 0 } = detection ?? {}
     if (!isNamed || !(hits >= 2 && samples >= 2 && confidence >= 0.6 && Number.isFinite(confidence)))
       throw new Error('请完成清晰人物检测并填写形象名称')

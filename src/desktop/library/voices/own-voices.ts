@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { UserVoice } from '../../../shared/library/library.ts'
+import { LONGEST_NAME, type UserVoice } from '../../../shared/library/library.ts'
 import type { MediaInfo } from '../../../shared/library/media.ts'
 import { hash } from '../../base/digest.ts'
 import { isThere, rename, rm } from '../../base/files.ts'
@@ -31,7 +31,7 @@ interface FromVideo {
 export async function createVoice(engine: Engine, file: string, name: string, video?: FromVideo): Promise<string> {
   const { account, state } = engine
   const title = String(name ?? '').trim()
-  if (!title || title.length > 40) throw new Error('请填写 1–40 字的音色名称')
+  if (!title || title.length > LONGEST_NAME) throw new Error(`请填写 1–${LONGEST_NAME} 字的音色名称`)
   const owner = account?.user?.id
   if (account && !owner) throw new Error('请先登录岚音口播')
   const seconds = video && videoSeconds(engine, video.avatarTaskId, owner)
@@ -90,9 +90,9 @@ export const videoVoiceId = (owner: string | undefined, taskId: string): string 
   `user-avatar-${hash(`${owner}:${taskId}`).slice(0, 32)}`
 
 function videoSeconds(engine: Engine, taskId: string, owner?: string): number {
-  const task = engine.state.tasks.find(({ id, operation }) => id === taskId && operation === 'avatar-video')
+  const task = engine.find('avatar-video', taskId)
   if (task?.status !== 'succeeded' || task.billingOwner !== owner) throw new Error('形象原声不属于当前账号')
-  return Number((task.payload as { duration?: number }).duration)
+  return Number(task.payload.duration)
 }
 
 async function checkRecording(file: string, fromVideo: boolean): Promise<MediaInfo> {

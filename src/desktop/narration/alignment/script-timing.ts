@@ -1,4 +1,5 @@
 import type { AlignmentUnit } from '../../../shared/narration/alignment.ts'
+import { LONGEST_SCRIPT } from '../../../shared/narration/speech-request.ts'
 
 // Recognised speech differs from the script in homophones, digits and slips. The script is matched with it letter by
 // letter and cut where the recognised sentences end, so the user reads his own words at the times they were heard.
@@ -15,7 +16,7 @@ export function projectScript(text: string, units: AlignmentUnit[]): AlignmentUn
   const script = tokens(text)
   const heard = units.map(unit => tokens(unit.text))
   const recognised = heard.flat()
-  if (!script.length || !recognised.length || script.length > 2000 || recognised.length > 6000)
+  if (!script.length || !recognised.length || script.length > LONGEST_SCRIPT || recognised.length > 6000)
     throw new Error('字幕原文或识别长度无效')
   const spokenBy = match(script, recognised)
 

@@ -34,11 +34,8 @@ export async function speech(engine: Engine, request: SpeechRequest): Promise<Ta
 }
 
 /** How long a narration will be, at the pace that its voice has shown: no video can be made of one that is too long. */
-function expectedSeconds({ state }: Engine, { text, voiceId, ...pace }: SpeechInput): number {
-  const spoken = state.tasks.filter(
-    (task): task is Task<'speech'> =>
-      task.operation === 'speech' && (task as Task<'speech'>).payload.voiceId === voiceId && !!task.media,
-  )
+function expectedSeconds(engine: Engine, { text, voiceId, ...pace }: SpeechInput): number {
+  const spoken = engine.all('speech').filter(({ payload, media }) => payload.voiceId === voiceId && media)
   if (spoken.reduce((sum, { payload }) => sum + payload.text.length, 0) <= ENOUGH) return spokenSeconds(text, pace)
   const lasted = spoken.reduce((sum, { media }) => sum + media!.duration, 0)
   const expected = spoken.reduce((sum, { payload }) => sum + spokenSeconds(payload.text, payload), 0)

@@ -65,10 +65,7 @@ export async function highQualityTalk(engine: Engine, request: TalkRequest, askE
  */
 function begun(engine: Engine, input: TalkInput, fresh = false): Task<'talk'> | undefined {
   const fields = ['characterId', 'speechId', 'projectId', 'creationId', 'quality', 'resolution', 'aspectRatio'] as const
-  const same = engine.state.tasks.filter(
-    (task): task is Task<'talk'> =>
-      task.operation === 'talk' && fields.every(field => (task as Task<'talk'>).payload[field] === input[field]),
-  )
+  const same = engine.all('talk').filter(({ payload }) => fields.every(field => payload[field] === input[field]))
   const open = same.find(task => !taskRule(task).over)
   if (open && open.payload.planFingerprint !== input.planFingerprint)
     throw new Error('原口播任务使用已确认的分段计划，请继续原任务，未新建调用')

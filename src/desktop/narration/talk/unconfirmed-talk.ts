@@ -55,4 +55,4 @@ async function replace(engine: Engine, task: Task<'talk'>, lost: Task<'talk'>[])
 }
 
 const childTalks = (engine: Engine, { id }: Task<'talk'>): Task<'talk'>[] =>
-  engine.state.tasks.filter((task): task is Task<'talk'> => task.operation === 'talk' && task.payload.segmentOf === id)
+  engine.all('talk').filter(({ payload }) => payload.segmentOf === id)

@@ -22,9 +22,9 @@ export type Purpose = 'interactive' | 'check' | 'backend' | 'publishing' | 'rate
  * Where the browser profile of a partition lies. On Windows no path may have more than 260 characters, and what pages keep in
  * a profile lies deep, so new ones have a short name there.
  */
-function profileFolder(profiles: string, partition: string, platform = process.platform): string {
+function profileFolder(profiles: string, partition: string): string {
   const folder = join(profiles, partition)
-  return platform === 'win32' && !existsSync(folder) ? join(profiles, hash(partition).slice(0, 12)) : folder
+  return process.platform === 'win32' && !existsSync(folder) ? join(profiles, hash(partition).slice(0, 12)) : folder
 }
 
 /** The accounts' browsers. Besides those of its deliveries, an account has one window of its own. */

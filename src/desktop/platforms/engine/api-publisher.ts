@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Delivery, PublishReceipt, PublishSubmission } from '../../../shared/publishing/delivery.ts'
 import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import type { LateCheckResult } from '../../../shared/publishing/operations.ts'
+import { usesApi } from '../../../shared/publishing/prepared-page.ts'
 import type { BridgeSubmission, PageReview, RefusedSend, UploadTaskStatus } from './api-operations.ts'
 import { unprepared, unsent } from './attempt-archive.ts'
 import { servicesOf, serviceValues } from './evidence.ts'
@@ -157,7 +158,7 @@ async function open<Media>(run: PublishRun, { messages, uploadPage }: ApiRoute<M
   const known = run.page
   const page = await run.openPage(url)
   const { platform, workId, uploadSession, uploadWorkId } = run.delivery
-  const isOurs = uploadSession === page.id && uploadWorkId === workId && servicesOf(run.delivery).mode === 'api'
+  const isOurs = uploadSession === page.id && uploadWorkId === workId && usesApi(run.delivery)
   run.update({
     status: 'preparing',
     uploadSession: page.id,

@@ -210,6 +210,25 @@ const RELOADED = '平台页面已重新加载，请继续准备'
 const MOST_TRIES = 3
 const UPLOAD_LIMIT = 15 * 60_000
 
+/** A form on its way to what the draft says. */
+interface Filling<State extends UploadPageState> {
+  run: PublishRun
+  flow: PageFlow<State>
+  services: Services
+  page: PublishPage
+  uploaded: boolean
+  /** When the form should be there, which counts anew while the video is on its way. */
+  end: number
+  /** When that should have arrived. */
+  latest: number
+  /** How often each card has been closed. */
+  closed: Map<string, number>
+  isLoginOver(): Promise<boolean>
+}
+
+/** The user has to do something before it goes on: to log in, or to look at what is said. */
+type Halt = { login: PersonStop } | { review: string }
+
 /** Uploads and fills in until the form could be sent. Not so when the user has to do something first. */
 async function fillForm<State extends UploadPageState>(
   run: PublishRun,
@@ -218,94 +237,122 @@ async function fillForm<State extends UploadPageState>(
   page: PublishPage,
   held: boolean,
 ): Promise<boolean> {
-  const { form, messages, label, over } = flow
-  const stopForLogin = (stop: PersonStop = { message: messages.login }) => {
+  const { form, messages, uploadPage } = flow
+  const filling: Filling<State> = {
+    ...{ run, flow, services, page, uploaded: held, closed: new Map() },
+    end: run.now() + form.limit,
+    latest: run.now() + UPLOAD_LIMIT,
+    isLoginOver: loginWatch(run, services),
+  }
+  let next: 'ready' | Halt | undefined
+  while (!next && run.now() < filling.end) {
+    next = await goOn(filling)
+    if (!next) await pause(run, form.every)
+  }
+  if (next === 'ready') return true
+  let halt = next ?? { review: messages.late }
+  if ('review' in halt && (await isLoggedOut(run, services))) {
+    run.loginLost()
+    halt = { login: { message: messages.login } }
+  }
+  if ('review' in halt) run.update({ status: 'review', message: halt.review })
+  else {
     // What was on its way went with the page.
-    if (!held && !isAt(page, flow.uploadPage)) run.update({ uploadSession: undefined })
-    run.update(waitForLogin(stop))
-    return false
+    if (!held && !isAt(page, uploadPage)) run.update({ uploadSession: undefined })
+    run.update(waitForLogin(halt.login))
   }
-  const stop = async (message: string) => {
-    if (await isLoggedOut(run, services)) {
-      run.loginLost()
-      return stopForLogin()
-    }
-    run.update({ status: 'review', message })
-    return false
-  }
-  const tries = new Map<string, number>()
-  let uploaded = held
-  let end = run.now() + form.limit
-  const latest = run.now() + UPLOAD_LIMIT
-  // A page may stay as it is when the login is over, and one that still loads look as if it were: so it is asked twice.
-  let ask = run.now() + PATIENCE.limit
+  return false
+}
+
+/** A page may stay as it is when the login is over, and one that still loads look as if it were: so it is asked twice. */
+function loginWatch(run: PublishRun, services: Services): () => Promise<boolean> {
+  let next = run.now() + PATIENCE.limit
   let isOut = false
-  for (; run.now() < end; await pause(run, form.every)) {
-    if (!page.open) throw new Error('平台窗口已关闭')
-    const state = await flow.probe(run).catch(() => undefined)
-    if (await loginLost(run, flow, page, state ?? NOTHING_SAID)) return stopForLogin()
-    if (run.now() >= ask) {
-      ask = run.now() + PATIENCE.limit
-      const answer = await askServices(run, services)
-      const wasOut = isOut
-      isOut = !answer.ready && answer.login === true
-      if (wasOut && isOut && endLogin(run, { loggedOut: true })) return stopForLogin()
-    }
-    if (!state) continue
-    if (LOGGED_OUT.test(state.remoteError) && endLogin(run, { loggedOut: true })) return stopForLogin()
-    if (state.remoteError) {
-      if (isLost(state)) run.update({ uploadSession: undefined })
-      return stop(messages.remoteError(state.remoteError.slice(0, 150)))
-    }
-    if (state.loadFailed) {
-      await loadFromMirror(run, page, flow.uploadPage, messages)
-      continue
-    }
-    const card = over?.find(state)
-    if (card) {
-      const tried = tries.get(card) ?? 0
-      if (tried === MOST_TRIES) return stop(over!.stuck(card))
-      tries.set(card, tried + 1)
-      await over!.close(page)
-      continue
-    }
-    if (uploaded && (await hasLostVideo(run, page))) return stop(RELOADED)
-    const input = uploaded ? undefined : flow.videoInput(state)
-    if (input) {
-      const stranger = await personStop(run, services, messages.login)
-      if (stranger) return stopForLogin(stranger)
-      run.update({ status: 'uploading', message: messages.uploading })
-      await giveVideo(run, page, input, messages.sourceChanged)
-      run.update({ uploadSession: page.id, uploadWorkId: run.delivery.workId })
-      uploaded = true
-      continue
-    }
-    if (uploaded && state.uploading) {
-      end = run.now() + form.limit
-      if (run.now() < latest) continue
-      run.update({ uploadSession: undefined }) // it hangs: the next run begins a new one
-      break
-    }
-    if (!flow.isForm(state)) continue
-    if (!uploaded) return stop(messages.foreignForm)
-    const issues = await fillIn(run, flow, page)
-    const filled = await flow.probe(run)
-    issues.push(...(await videoIssue(run, page, label)), ...flow.issues(run, filled))
-    // A page that loads anew while it is filled in holds nothing of what was asked for.
-    if (issues.length) return stop((await hasLostVideo(run, page)) ? RELOADED : [...new Set(issues)].join('；'))
-    if (filled.publishReady) return true
+  return async () => {
+    if (run.now() < next) return false
+    next = run.now() + PATIENCE.limit
+    const answer = await askServices(run, services)
+    const wasOut = isOut
+    isOut = !answer.ready && answer.login === true
+    return wasOut && isOut && endLogin(run, { loggedOut: true })
   }
-  return stop(messages.late)
+}
+
+/** Looks at the page once and does what is next there. Without an answer it has to be looked at again. */
+async function goOn<State extends UploadPageState>(filling: Filling<State>): Promise<'ready' | Halt | undefined> {
+  const { run, flow, page, uploaded } = filling
+  const { messages, over } = flow
+  if (!page.open) throw new Error('平台窗口已关闭')
+  const login = { login: { message: messages.login } }
+  const state = await flow.probe(run).catch(() => undefined)
+  if (await loginLost(run, flow, page, state ?? NOTHING_SAID)) return login
+  if (await filling.isLoginOver()) return login
+  if (!state) return
+  if (LOGGED_OUT.test(state.remoteError) && endLogin(run, { loggedOut: true })) return login
+  if (state.remoteError) {
+    if (isLost(state)) run.update({ uploadSession: undefined })
+    return { review: messages.remoteError(state.remoteError.slice(0, 150)) }
+  }
+  if (state.loadFailed) return void (await loadFromMirror(run, page, flow.uploadPage, messages))
+  const card = over?.find(state)
+  if (card) return closeCard(filling, over!, card)
+  if (uploaded && (await hasLostVideo(run, page))) return { review: RELOADED }
+  const input = uploaded ? undefined : flow.videoInput(state)
+  if (input) return upload(filling, input)
+  if (uploaded && state.uploading) return waitForUpload(filling)
+  if (!flow.isForm(state)) return
+  return uploaded ? fillIn(filling) : { review: messages.foreignForm }
+}
+
+async function closeCard<State extends UploadPageState>(
+  { page, closed }: Filling<State>,
+  over: Cards<State>,
+  card: string,
+): Promise<Halt | undefined> {
+  const tried = closed.get(card) ?? 0
+  if (tried === MOST_TRIES) return { review: over.stuck(card) }
+  closed.set(card, tried + 1)
+  await over.close(page)
+}
+
+async function upload<State extends UploadPageState>(
+  filling: Filling<State>,
+  input: string,
+): Promise<Halt | undefined> {
+  const { run, services, page } = filling
+  const { messages } = filling.flow
+  const stranger = await personStop(run, services, messages.login)
+  if (stranger) return { login: stranger }
+  run.update({ status: 'uploading', message: messages.uploading })
+  await giveVideo(run, page, input, messages.sourceChanged)
+  run.update({ uploadSession: page.id, uploadWorkId: run.delivery.workId })
+  filling.uploaded = true
+}
+
+function waitForUpload<State extends UploadPageState>(filling: Filling<State>): Halt | undefined {
+  const { run, flow, latest } = filling
+  filling.end = run.now() + flow.form.limit
+  if (run.now() < latest) return
+  run.update({ uploadSession: undefined }) // it hangs: the next run begins a new one
+  return { review: flow.messages.late }
 }
 
 /** What was under way fails before the page itself notices. */
 const LOGGED_OUT = /未登录|请先登录|重新登录|登录.*(失效|过期)/
 const NOTHING_SAID = { login: false, verificationRequired: false }
 
-async function fillIn<State extends UploadPageState>(run: PublishRun, flow: PageFlow<State>, page: PublishPage) {
+async function fillIn<State extends UploadPageState>({
+  run,
+  flow,
+  page,
+}: Filling<State>): Promise<'ready' | Halt | undefined> {
   const issues: string[] = []
   for (const step of flow.steps) issues.push(...(await step(run, page)))
-  return issues
+  const filled = await flow.probe(run)
+  issues.push(...(await videoIssue(run, page, flow.label)), ...flow.issues(run, filled))
+  // A page that loads anew while it is filled in holds nothing of what was asked for.
+  if (issues.length) return { review: (await hasLostVideo(run, page)) ? RELOADED : [...new Set(issues)].join('；') }
+  return filled.publishReady ? 'ready' : undefined
 }
 
 /** The form as it stands, if it says what the draft says and could be sent. */

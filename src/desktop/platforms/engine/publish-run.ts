@@ -70,7 +70,7 @@ export interface PublishRun {
 
   /** The delivery's window while it is still its own. */
   readonly page: PublishPage | undefined
-  openPage(url: string, options?: { show?: boolean }): Promise<PublishPage>
+  openPage(url: string): Promise<PublishPage>
   /** Looks at another page with the account's login, in an unseen window that is closed afterwards. */
   aside<Result>(url: string, look: (page: PublishPage) => Promise<Result>): Promise<Result>
   /** Closes the delivery's window without asking; fails when it stays open. */

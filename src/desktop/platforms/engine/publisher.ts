@@ -1,6 +1,7 @@
+import { usesApi } from '../../../shared/publishing/prepared-page.ts'
 import * as schedule from '../../../shared/publishing/schedule.ts'
 import { checkByApi, publishByApi } from './api-publisher.ts'
-import { hasSentPublication, servicesOf } from './evidence.ts'
+import { hasSentPublication } from './evidence.ts'
 import { checkByPage, publishByPage } from './page-publisher.ts'
 import type { Platform } from './platform.ts'
 import type { Publisher } from './publish-run.ts'
@@ -22,11 +23,11 @@ export const publisher = ({ services, form }: Pick<Platform, 'services' | 'form'
     ]
     if (issues.length) return run.update({ status: 'review', message: [...new Set(issues)].join('；') })
     if (byServices) return publishByApi(run, services)
-    const anew = servicesOf(delivery).mode === 'api'
+    const anew = usesApi(delivery)
     const native = prepareNativeReview(delivery)
     if (native) run.update(native)
     return publishByPage(run, form, services, { anew })
   },
-  check: run => (servicesOf(run.delivery).mode === 'api' ? checkByApi(run, services) : checkByPage(run, form)),
+  check: run => (usesApi(run.delivery) ? checkByApi(run, services) : checkByPage(run, form)),
   checksAlone: services.late?.alone === true || form.list !== undefined,
 })

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import { type PlatformId, platformMetadata } from '../../../shared/publishing/platforms.ts'
+import { isPagePrepared, usesApi } from '../../../shared/publishing/prepared-page.ts'
 import * as schedule from '../../../shared/publishing/schedule.ts'
 import { noCoverSaved } from './cover-check.ts'
-import { hasSentPublication, sentByServices, servicesOf, serviceValues } from './evidence.ts'
+import { hasSentPublication, sentByServices, serviceValues } from './evidence.ts'
 
 // Does a delivery stop for the user before it is sent, on which page does the user look at it, and what has been
 // approved? Pure: what changes is answered as values, which the caller writes.
@@ -82,7 +83,7 @@ export function needsPublishReview(delivery: Delivery): boolean {
     !reviewApprovedSession ||
     reviewApprovedSession !== uploadSession ||
     (!!looked && looked !== reviewDraftSnapshot(delivery)) ||
-    (isMounted(delivery.platform) && servicesOf(delivery).mode === 'api' && !approvedApiBindingMatches(delivery))
+    (isMounted(delivery.platform) && usesApi(delivery) && !approvedApiBindingMatches(delivery))
   )
 }
 
@@ -97,7 +98,7 @@ const wishesReview = ({ reviewBeforePublish, status, reviewReason }: Delivery): 
 
 /** What a delivery becomes that goes through the platform's form from here on; nothing when it does already. */
 export function prepareNativeReview(delivery: Delivery): Partial<Delivery> | undefined {
-  const fromApi = servicesOf(delivery).mode === 'api'
+  const fromApi = usesApi(delivery)
   if (!wantsPublishReview(delivery) && delivery.reviewTransport !== 'native' && !fromApi) return
   if (hasSentPublication(delivery)) throw new Error('请先核对该发布结果，不能切换发布方式或重复发送')
   const native = {
@@ -147,24 +148,11 @@ export function mountedApiReviewReady(delivery: Delivery, token: string): Partia
   return { ...nativeReviewReady(delivery), ...surface, reviewPageToken: token }
 }
 
-export function isNativeReviewPrepared(delivery: Delivery): boolean {
-  const { platform, reviewSurfaceKind, reviewPageToken = '', uploadSession, workId } = delivery
-  const surface =
-    servicesOf(delivery).mode === 'api'
-      ? isMounted(platform) && reviewSurfaceKind === 'mounted-api' && reviewPageToken.length >= 8
-      : reviewSurfaceKind === 'native'
-  return (
-    surface &&
-    delivery.preparedForReview === true &&
-    !!uploadSession &&
-    delivery.reviewSurfaceSession === uploadSession &&
-    delivery.uploadWorkId === workId &&
-    delivery.reviewSurfaceWorkId === workId &&
-    delivery.reviewSurfaceAccountId === delivery.accountId &&
-    delivery.reviewSurfaceOwner === (delivery.owner ?? '') &&
-    delivery.reviewDraftSnapshot === reviewDraftSnapshot(delivery)
-  )
-}
+/** Stands the page as it was prepared, whichever way it was filled, and does the delivery still say the same? */
+export const isNativeReviewPrepared = (delivery: Delivery): boolean =>
+  isPagePrepared(delivery) &&
+  delivery.reviewSurfaceOwner === (delivery.owner ?? '') &&
+  delivery.reviewDraftSnapshot === reviewDraftSnapshot(delivery)
 
 export function approvedApiBindingMatches(delivery: Delivery): boolean {
   const binding = delivery.reviewApprovedBinding as ReviewBinding | null | undefined
@@ -186,8 +174,7 @@ const same = (first: unknown, ...others: unknown[]) => others.every(other => oth
 export function approvedApiReviewToken(delivery: Delivery, session: string): string {
   const { reviewApprovedPageToken: token = '', reviewApprovedSession, uploadSession, uploadWorkId, workId } = delivery
   const here = same(session, reviewApprovedSession, uploadSession) && uploadWorkId === workId
-  const approved =
-    servicesOf(delivery).mode === 'api' && isMounted(delivery.platform) && approvedApiBindingMatches(delivery)
+  const approved = usesApi(delivery) && isMounted(delivery.platform) && approvedApiBindingMatches(delivery)
   return here && approved && token.length >= 8 ? token : ''
 }
 

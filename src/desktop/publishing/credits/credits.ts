@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import type { Delivery, DeliveryBilling } from '../../../shared/publishing/delivery.ts'
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
+import { statusRule } from '../../../shared/publishing/status.ts'
 import type { Account } from '../../account/account.ts'
 import { JsonFile } from '../../base/json-file.ts'
 import { turns } from '../../base/turns.ts'
@@ -198,8 +199,7 @@ export class PublishCredits {
       const delivery = this.#publishing.delivery(id)
       const { billing, status, verification, verifiedAt } = delivery
       if (billing?.version !== 1) return
-      if (['canceled', 'published', 'unknown', 'submitting', 'verification_required'].includes(status))
-        throw new Error('当前发布任务不能再次执行，请先核对结果')
+      if (status === 'canceled' || statusRule(status).sent) throw new Error('当前发布任务不能再次执行，请先核对结果')
       const item = this.#file.value.items[id]
       const isSame =
         item &&

@@ -1,4 +1,5 @@
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import { statusRule } from '../../../shared/publishing/status.ts'
 import { attemptMark } from '../../platforms/engine/evidence.ts'
 import { type Approval, approvePublishReview } from '../../platforms/engine/review.ts'
 import { reconcile } from '../records/outcome.ts'
@@ -28,8 +29,7 @@ export async function approve({ publishing, credits, queue }: Deliveries, id: st
 export async function resume({ publishing, credits, queue, recovery }: Deliveries, id: string) {
   const { status, verification } = publishing.delivery(id)
   if (status === 'verification_required') throw new Error('请打开发布画面完成验证，不能重复发布')
-  if (status === 'unknown' || status === 'published' || status === 'submitting')
-    throw new Error('请先检查平台作品列表，不能重复发布')
+  if (statusRule(status).sent) throw new Error('请先检查平台作品列表，不能重复发布')
   await credits.guard(id)
   if (status === 'interrupted' && verification === 'user') {
     await recovery.prepareAgain(id)

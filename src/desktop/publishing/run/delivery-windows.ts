@@ -1,5 +1,6 @@
 import type { AccountBarrier, Delivery, PublishLease } from '../../../shared/publishing/delivery.ts'
 import { isFinished } from '../../../shared/publishing/status.ts'
+import { allEnded } from '../../base/all-ended.ts'
 import { turns } from '../../base/turns.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
 import type { HandSign } from '../../platforms/engine/manual-publication.ts'
@@ -212,9 +213,7 @@ export class DeliveryWindows {
     const windows = [...this.#places.values()].flatMap(({ window }) => window ?? [])
     this.#places.clear()
     this.#pauses.clear()
-    const ends = await Promise.allSettled(windows.map(window => window.close()))
-    const failed = ends.find(end => end.status === 'rejected')
-    if (failed) throw failed.reason
+    await allEnded(windows.map(window => window.close()))
   }
 
   /** The accounts that a platform asked to wait. One of their deliveries keeps it through a restart. */

@@ -1,7 +1,8 @@
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import { unsupportedSettings } from '../../../shared/publishing/extra-settings.ts'
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
-import { isFinished } from '../../../shared/publishing/status.ts'
+import { isFinished, statusRule } from '../../../shared/publishing/status.ts'
+import { allEnded } from '../../base/all-ended.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
 import { hasSentPublication } from '../../platforms/engine/evidence.ts'
 import { type HandSign, postedByHand } from '../../platforms/engine/manual-publication.ts'
@@ -73,7 +74,9 @@ export class PublishQueue {
   async resume(id: string): Promise<void> {
     const { records } = this.#host
     const delivery = records.delivery(id)
-    if (delivery.status === 'login_required' ? !(await this.#logIn(delivery)) : isPastSending(delivery)) return
+    const { status } = delivery
+    if (statusRule(status).sent) throw new Error('请先核对该发布记录，不能重复发送')
+    if (status === 'canceled' || (status === 'login_required' && !(await this.#logIn(delivery)))) return
     const labels = unsupportedLabels(delivery)
     if (labels) throw new Error(`请先清除不支持的旧设置：${labels}`)
     if (this.#closed || this.active.has(id)) return
@@ -226,7 +229,6 @@ export class PublishQueue {
     this.wake()
   }
 
-  /** Ends everything, whatever fails on the way, and then says what did. */
   async close(): Promise<void> {
     this.#closed = true
     for (const run of this.active.values()) run.stop()
@@ -235,10 +237,7 @@ export class PublishQueue {
       this.#host.records.stopAll()
       resolve()
     })
-    const failed = (await Promise.allSettled([recorded, this.windows.closeAll()])).find(
-      end => end.status === 'rejected',
-    )
-    if (failed) throw failed.reason
+    await allEnded([recorded, this.windows.closeAll()])
   }
 }
 
@@ -246,9 +245,3 @@ const unsupportedLabels = ({ platform, draft }: Delivery): string =>
   unsupportedSettings(platform, draft.settings)
     .map(({ label }) => label)
     .join('、')
-
-function isPastSending({ status }: Delivery): boolean {
-  if (['published', 'unknown', 'submitting', 'verification_required'].includes(status))
-    throw new Error('请先核对该发布记录，不能重复发送')
-  return status === 'canceled'
-}

@@ -89,8 +89,8 @@ export class Run implements PublishRun {
     return this.#window && this.#pageOf(this.#window)
   }
 
-  async openPage(url: string, { show = false } = {}): Promise<PublishPage> {
-    return this.#pageOf(await this.#windows.open(this.delivery, url, { show }))
+  async openPage(url: string): Promise<PublishPage> {
+    return this.#pageOf(await this.#windows.open(this.delivery, url))
   }
 
   #pageOf(window: PlatformWindow): PublishPage {

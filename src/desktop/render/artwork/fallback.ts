@@ -1,5 +1,6 @@
 import type { Task } from '../../../shared/tasks/task.ts'
 import type { Engine } from '../../tasks/engine.ts'
+import { warn } from '../warn.ts'
 
 const WARNING = '专属动效未通过检查，已使用分镜动效完成制作，可重新制作专属动效'
 
@@ -9,6 +10,6 @@ export async function useStoryboardFallback(engine: Engine, task: Task<'render'>
   delete plan.generatedArtwork
   plan.generatedArtworkFallback = { reason: message, at: Date.now() }
   task.artworkAttempt = { ...task.artworkAttempt, state: 'fallback', error: message }
-  task.warnings = [...new Set([...(task.warnings ?? []), WARNING])]
+  warn(task, WARNING)
   await engine.notify(task, 'running', { stage: 'artwork-fallback', message: '' })
 }

@@ -7,7 +7,7 @@ import type { Size } from '../composition/geometry.ts'
 import { element } from '../composition/markup.ts'
 import { childHTML } from './frame-document.ts'
 import { type ArtworkFrame, playArtwork } from './in-page/play-artwork.ts'
-import { FACE, type SceneWindow, windowsOf } from './zones.ts'
+import { inPercent, type SceneWindow, windowsOf } from './zones.ts'
 
 export interface ArtworkRequest {
   artwork: GeneratedArtwork
@@ -38,7 +38,7 @@ function castOf({ artwork, duration, scenes }: ArtworkRequest): { id: string; ar
     .map((part, i) => ({ id: `generated-artwork-${i}`, ...part }))
 }
 
-const [above, below] = [FACE.top, FACE.bottom].map(part => `${100 * part}%`)
+const [above, below, end] = [inPercent.top, inPercent.bottom, inPercent.end].map(part => `${part}%`)
 
 /**
  * Around a presenter who fills the frame only the head and foot of an artwork show; one in the window stands on it.
@@ -46,10 +46,11 @@ const [above, below] = [FACE.top, FACE.bottom].map(part => `${100 * part}%`)
  */
 const LOOKS = {
   full: {
-    clipPath: `polygon(0% 0%,100% 0%,100% ${above},0% ${above},0% ${below},100% ${below},100% 84%,0% 84%)`,
+    clipPath: `polygon(0% 0%,100% 0%,100% ${above},0% ${above},0% ${below},100% ${below},100% ${end},0% ${end})`,
     zIndex: 4,
   },
-  circle: { clipPath: 'polygon(0% 0%,100% 0%,100% 84%,0% 84%,0% 84%,0% 84%,0% 84%,0% 84%)', zIndex: 1 },
+  // As many corners as the other, so that one becomes the other.
+  circle: { clipPath: `polygon(0% 0%,100% 0%,100% ${end}${`,0% ${end}`.repeat(5)})`, zIndex: 1 },
 }
 
 const stepsOf = (id: string, windows: SceneWindow[]): Step[] =>

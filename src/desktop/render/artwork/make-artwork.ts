@@ -22,8 +22,10 @@ import { drawnOf } from './zones.ts'
 
 type Render = Task<'render'>
 
-/** Whoever stored an attempt checked it as it is checked now. */
+/** The rules that an attempt was checked by: what fell through earlier ones may still be mended by today's. */
 const VERSIONS = { validationVersion: 2, lifecycleVersion: 1 } as const
+const isCheckedAsNow = ({ validationVersion, lifecycleVersion }: ArtworkAttempt) =>
+  validationVersion === VERSIONS.validationVersion && lifecycleVersion === VERSIONS.lifecycleVersion
 
 export async function ensureArtwork(
   engine: Engine,
@@ -50,8 +52,7 @@ export async function ensureArtwork(
   } else if (attempt?.content) {
     const error = await examine(engine, task, narration)
     if (!error) return
-    if (attempt.validationVersion === 2 && attempt.lifecycleVersion === 1)
-      return useStoryboardFallback(engine, task, error)
+    if (isCheckedAsNow(attempt)) return useStoryboardFallback(engine, task, error)
     task.artworkFeedback = { content: attempt.content, error: error.message }
     await engine.save()
   }

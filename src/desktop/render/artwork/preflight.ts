@@ -2,8 +2,8 @@ import type { ArtworkSample, PreflightReport } from '../../../shared/video/gener
 import { within } from '../../base/within.ts'
 import { RenderHost, type RenderPage } from '../render-host.ts'
 import { CHECKS } from './in-frame/checks.ts'
-import { MOST_ELEMENTS, measureArtwork } from './in-frame/measure.ts'
-import { type SceneWindow, windowAt } from './zones.ts'
+import { type Bounds, measureArtwork } from './in-frame/measure.ts'
+import { END, FACE, inPercent, type SceneWindow, WINDOW, windowAt } from './zones.ts'
 
 // Plays a candidate where nobody sees it, and judges what it shows.
 
@@ -14,6 +14,8 @@ export interface Span {
 
 const OPENED_WITHIN = 12_000 // milliseconds
 const SHOWN_WITHIN = 8000
+/** With more elements, a frame of the video takes seconds. */
+const BOUNDS: Bounds = { elements: 6000, face: FACE, round: WINDOW, end: END }
 const LONGER = 0.75 // seconds that a timeline may run on after the video
 
 const spread = (start: number, length: number, most: number): number[] => {
@@ -41,9 +43,10 @@ function problemsOf(samples: ArtworkSample[]): string[] {
   for (const { time, collisions: found } of samples)
     for (const { kind, text, other } of found)
       collisions.set(JSON.stringify([kind, text, other]), `${time.toFixed(2)}秒 ${text} 与 ${other}`)
+  const { top, bottom, end } = inPercent
   const lists: [problem: string, found: string][] = [
     [
-      '文字进入人物保护区，全屏时限顶部0至15%或下部55至84%，圆形小窗须避开右下角',
+      `文字进入人物保护区，全屏时限顶部0至${top}%或下部${bottom}至${end}%，圆形小窗须避开右下角`,
       distinct(
         samples.flatMap(({ unsafeText }) => unsafeText),
         6,
@@ -113,7 +116,7 @@ async function look(page: RenderPage, candidate: Candidate): Promise<ArtworkSamp
     if (!shown) return
     if (lasts > duration + LONGER) throw new Error('动画超出成片时长')
     frame ??= await page.frame(0, CHECKS)
-    const { fault, ...measured } = await frame(measureArtwork, width, height, shown.presenter, MOST_ELEMENTS)
+    const { fault, ...measured } = await frame(measureArtwork, width, height, shown.presenter, BOUNDS)
     if (fault) throw new Error(fault)
     samples.push({ time, ...measured })
   }

@@ -1,5 +1,23 @@
-/** Over a presenter who fills the frame artwork shows above and below this part of it, from the top in fractions. */
+// Where artwork may show, from the top left of a frame in fractions.
+
+/** Over a presenter who fills the frame it shows above and below this part of it. */
 export const FACE = { top: 0.15, bottom: 0.55 }
+
+/** The presenter's round window is within this part, in which nothing is written. */
+export const WINDOW = { left: 0.72, right: 0.96, top: 0.65, bottom: 0.82 }
+
+/** It never shows below this. */
+export const END = 0.84
+
+const percent = (part: number) => Math.round(100 * part)
+
+/** The same in percent, as prompts and style sheets say it. */
+export const inPercent = {
+  top: percent(FACE.top),
+  bottom: percent(FACE.bottom),
+  end: percent(END),
+  window: `x ${percent(WINDOW.left)}–${percent(WINDOW.right)}%、y ${percent(WINDOW.top)}–${percent(WINDOW.bottom)}%`,
+}
 
 /** Below it are subtitles, from the top in percent: two lines of them take more of a low frame. */
 export const floorOf = ({ width, height }: { width: number; height: number }): number => (height > width ? 84 : 79)

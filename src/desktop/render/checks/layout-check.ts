@@ -1,4 +1,4 @@
-import { openRenderPage } from './render-page.ts'
+import { RenderHost } from '../render-host.ts'
 
 // Measures captions and storyboard cards with the fonts that are really used, in the document that was rendered.
 
@@ -21,11 +21,12 @@ export interface LayoutReport {
 type TextBox = Box & { text: string; overflow: boolean }
 
 export async function layoutCheck(htmlFile: string): Promise<LayoutReport> {
-  const page = await openRenderPage(htmlFile)
+  const host = await RenderHost.start()
   try {
+    const page = await host.open(htmlFile)
     return await page.run(measure)
   } finally {
-    await page.close()
+    await host.end()
   }
 }
 
@@ -34,8 +35,7 @@ async function measure(): Promise<LayoutReport> {
   await document.fonts.ready
   const root = document.getElementById('root') as HTMLElement
   const [width, height] = [Number(root.dataset.width), Number(root.dataset.height)]
-  const timeline = (window as unknown as { __timelines: { main: { seek(time: number, quiet: boolean): void } } })
-    .__timelines.main
+  const timeline = window.__timelines!.main!
   const boxOf = (element: Element) => {
     const { x, y, width, height } = element.getBoundingClientRect()
     return { x, y, width, height }

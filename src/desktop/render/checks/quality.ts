@@ -1,7 +1,6 @@
-import { writeFile } from 'node:fs/promises'
 import type { MediaInfo } from '../../../shared/library/media.ts'
-import type { QualityCheck, QualityReport, RenderPlan } from '../../../shared/video/render-plan.ts'
-import { runMedia } from '../../base/media.ts'
+import type { QualityCheck, QualityReport } from '../../../shared/video/render-plan.ts'
+import { ffmpeg, runMedia } from '../../base/media.ts'
 import type { LayoutReport } from './layout-check.ts'
 
 // What is examined in a finished video. The report informs the user; only a tool that fails stops the render.
@@ -14,9 +13,10 @@ export interface MediaAnalysis {
   duration: number
 }
 
-export async function run(file: string, args: string[]): Promise<{ stdout: string; stderr: string }> {
+/** Has FFmpeg read a finished video. */
+export async function readVideo(args: string[]): Promise<{ stdout: string; stderr: string }> {
   try {
-    return await runMedia(file, args, { timeout: 300_000, limit: 12 << 20 })
+    return await runMedia(ffmpeg, args, { timeout: 300_000, limit: 12 << 20 })
   } catch (cause) {
     throw new Error('成片解码或检查未完成，请保留原成片后重新检查', { cause })
   }
@@ -120,9 +120,9 @@ export interface Inspected {
 }
 
 /** Decodes the whole video once and judges what was found. */
-export async function inspect(ffmpeg: string, video: Inspected): Promise<QualityReport> {
+export async function inspect(video: Inspected): Promise<QualityReport> {
   const { file, media, expectedDuration } = video
-  const { stderr } = await run(ffmpeg, [
+  const { stderr } = await readVideo([
     ...['-hide_banner', '-nostdin', '-i', file, '-map', '0:v:0', '-map', '0:a:0'],
     ...['-vf', 'blackdetect=d=0.2:pix_th=0.10:pic_th=0.98', '-af', 'volumedetect', '-f', 'null', '-'],
   ])
@@ -139,41 +139,4 @@ export async function inspect(ffmpeg: string, video: Inspected): Promise<Quality
     layout,
     automaticOnly: true,
   }
-}
-
-/** Cover and subtitle files beside the video. */
-export async function artifacts(
-  ffmpeg: string,
-  { file, base, plan }: { file: string; base: string; plan: Pick<RenderPlan, 'duration' | 'cues' | 'subtitleCues'> },
-): Promise<{ cover: string; srt: string; vtt: string }> {
-  const cover = `${base}.jpg`
-  const at = String(Math.min(0.7, plan.duration / 2))
-  await run(ffmpeg, ['-y', '-v', 'error', '-ss', at, '-i', file, '-frames:v', '1', cover])
-  const cues = plan.subtitleCues ?? plan.cues
-  const written = { cover, srt: `${base}.srt`, vtt: `${base}.vtt` }
-  await writeFile(written.srt, subtitles(cues, 'srt'))
-  await writeFile(written.vtt, subtitles(cues, 'vtt'))
-  return written
-}
-
-interface TimedText {
-  start: number
-  end: number
-  text: string
-}
-
-export function subtitles(cues: TimedText[], format: 'srt' | 'vtt' = 'srt'): string {
-  const separator = format === 'srt' ? ',' : '.'
-  const blocks = cues.map(({ start, end, text }, i) => {
-    const times = `${clock(start, separator)} --> ${clock(end, separator)}`
-    return `${format === 'srt' ? `${i + 1}\n` : ''}${times}\n${text.replaceAll('\r', '')}`
-  })
-  return `${format === 'vtt' ? 'WEBVTT\n\n' : ''}${blocks.join('\n\n')}\n`
-}
-
-export function clock(seconds: number, separator: ',' | '.' = ','): string {
-  const ms = Math.round(seconds * 1000)
-  const part = (value: number, digits = 2) => String(value).padStart(digits, '0')
-  const whole = [Math.floor(ms / 3_600_000), Math.floor(ms / 60_000) % 60, Math.floor(ms / 1000) % 60]
-  return `${whole.map(value => part(value)).join(':')}${separator}${part(ms % 1000, 3)}`
 }

@@ -20,6 +20,7 @@ const UNCUT = 'inset(-4% -5% -6% -7%)'
 export const outside = ({ width }: Size, edge: Edge): number => (edge === 'left' ? -1.05 : 1.05) * width
 const other = (edge: Edge): Edge => (edge === 'left' ? 'right' : 'left')
 
+/** Whatever has no line here runs in from the edge: what its text or picture does besides is told elsewhere. */
 const STARTS: Partial<Record<Motion, (frame: Size, edge: Edge) => [from: Style, to: Style]>> = {
   push: (frame, edge) => [{ x: outside(frame, other(edge)) }, { x: 0 }],
   stack: ({ height }) => [{ y: 0.9 * height }, { y: 0 }],

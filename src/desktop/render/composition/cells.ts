@@ -108,12 +108,7 @@ export function drawCells(stage: Stage, drawn: Cells): Drawn {
     const length = Math.min(0.55 * pace, (until - first) / 2)
     const following = cells.slice(i + 1).find(other => other.at !== undefined)?.at ?? until
     const next = Math.max(following, first + length + 0.1) // it has come before it goes
-    const said: Step[] = [
-      arrive(
-        { target: loud, at: first, duration: length, frame, edge },
-        spells(motion) || motion === 'line' ? 'slide' : motion,
-      ),
-    ]
+    const said: Step[] = [arrive({ target: loud, at: first, duration: length, frame, edge }, motion)]
     if (spells(motion)) said.push(spell({ target: loud, frame, at: first + 0.2 * pace, duration: 0.5 }, motion))
     if (next < until) {
       said.push({ target: `${target}>.calm>.later`, to: { opacity: 1 }, at: first + length })

@@ -48,6 +48,19 @@ export interface Count {
   duration: number
 }
 
+/** What a document plays by, under its composition's id. */
+interface Timeline {
+  time(): number
+  time(seconds: number): unknown
+  seek(seconds: number, quiet?: boolean): unknown
+}
+
+declare global {
+  interface Window {
+    __timelines?: Record<string, Timeline>
+  }
+}
+
 /** Blocks with the steps that move them. */
 export interface Drawn {
   blocks: Block[]

@@ -1,6 +1,6 @@
 import { type Message, READ, shareOf } from '../../../shared/video/message.ts'
 import { LINE_HEIGHT, saysTheSame, widthOf } from '../../../shared/video/typesetting.ts'
-import { arrive, leave, spells } from './arrivals.ts'
+import { arrive, leave } from './arrivals.ts'
 import type { Cells } from './cells.ts'
 import { type Count, type Drawn, inlineStyle, type Step } from './document.ts'
 import type { Box } from './geometry.ts'
@@ -59,10 +59,7 @@ export function drawFigure(
   const rises = start + 0.45 * pace
   const steps: Step[] = [
     arrive({ target: `${target}>.calm`, at: start, duration: 0.45 * pace, frame }),
-    arrive(
-      { target: both('.figure'), at, duration: 0.55 * pace, frame },
-      spells(motion) || motion === 'line' ? 'slide' : motion,
-    ),
+    arrive({ target: both('.figure'), at, duration: 0.55 * pace, frame }, motion),
     {
       target: `${target}>.loud`,
       from: { clipPath: 'inset(100% 0% 0% 0%)' },

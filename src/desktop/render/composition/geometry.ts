@@ -12,21 +12,19 @@ export const overlap = (a: Box, b: Box): boolean =>
 export const bottomOf = ({ top, height }: Box): number => top + height
 export const rightOf = ({ left, width }: Box): number => left + width
 
-/** The largest box of a picture's shape in the middle of an area; all of the area where the shape is unknown. */
-export function hug(area: Box, picture?: Partial<Size>): Box {
+/** A box of a picture's shape in the middle of an area; all of the area where the shape is unknown. */
+function fitted(area: Box, picture: Partial<Size> | undefined, choose: (...scales: number[]) => number): Box {
   if (!picture?.width || !picture.height) return area
-  const scale = Math.min(area.width / picture.width, area.height / picture.height)
+  const scale = choose(area.width / picture.width, area.height / picture.height)
   const [width, height] = [picture.width * scale, picture.height * scale]
   return { left: area.left + (area.width - width) / 2, top: area.top + (area.height - height) / 2, width, height }
 }
 
-/** The smallest box of a picture's shape that covers an area from its middle. */
-export function cover(area: Box, picture?: Partial<Size>): Box {
-  if (!picture?.width || !picture.height) return area
-  const scale = Math.max(area.width / picture.width, area.height / picture.height)
-  const [width, height] = [picture.width * scale, picture.height * scale]
-  return { left: area.left + (area.width - width) / 2, top: area.top + (area.height - height) / 2, width, height }
-}
+/** The largest that lies within the area. */
+export const hug = (area: Box, picture?: Partial<Size>): Box => fitted(area, picture, Math.min)
+
+/** The smallest that covers it. */
+export const cover = (area: Box, picture?: Partial<Size>): Box => fitted(area, picture, Math.max)
 
 /** An area without a margin on each side. */
 export const inset = ({ left, top, width, height }: Box, x: number, y = x): Box => ({

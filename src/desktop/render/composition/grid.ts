@@ -141,7 +141,7 @@ const BESIDE = 0.55
 function aboveAndBelow(head: Box, frame: Size, unit: number, floor: number): Places {
   const { width, height } = frame
   const face = kept(head, unit)
-  const upright = height > 1.2 * width
+  const upright = shapeOf(frame) === 'upright'
   const across = Math.max(face.left, width - rightOf(face))
   if (across >= BESIDE * width) {
     const edge: Edge = face.left === across ? 'left' : 'right'
@@ -209,7 +209,7 @@ function coverPlace(words: Place, head: Box, frame: Size, unit: number, floor: n
     return { ...words, top, height: bottomOf(words) - top }
   }
   const place = { edge: 'left' as const, indent, left: 0, width: width - indent }
-  if (width <= 1.2 * height) return words.width < 0.8 * width ? { ...words, indent } : { ...words, ...place } // beside the face, or below it
+  if (shapeOf(frame) !== 'wide') return words.width < 0.8 * width ? { ...words, indent } : { ...words, ...place } // beside the face, or below it
   const face = kept(head, unit)
   const toTheFace = words.edge === 'left' ? face.left : width - rightOf(face)
   if (toTheFace - indent >= 0.45 * across)

@@ -1,6 +1,6 @@
 import { fromTheStart, itemsOf } from '../../../shared/video/message.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
-import { arrive, leave, spells } from './arrivals.ts'
+import { arrive, leave } from './arrivals.ts'
 import { drawCells } from './cells.ts'
 import { type Drawn, join } from './document.ts'
 import * as panels from './material-panel.ts'
@@ -45,12 +45,7 @@ export function drawMaterialScene(scene: PlottedScene, stage: Stage, motion: Mot
   const target = `#${id}`
   const edge = standing === 'circle' || standing === 'full' ? ('right' as const) : ('left' as const)
   const moved = { target, frame, edge }
-  const steps = [
-    arrive(
-      { ...moved, at: start, duration: Math.min(0.55 * pace, (until - start) / 3) },
-      spells(motion) ? 'slide' : motion,
-    ),
-  ]
+  const steps = [arrive({ ...moved, at: start, duration: Math.min(0.55 * pace, (until - start) / 3) }, motion)]
   if (leaves !== undefined) steps.push(leave({ ...moved, at: leaves, duration: 0.35 * pace }))
   const panel: Drawn = {
     blocks: [

@@ -4,10 +4,6 @@ import { writeDocument } from './document.ts'
 import { elementComposition } from './element-composition.ts'
 import { generatedComposition } from './generated-composition.ts'
 
-export { stageFile } from '../stage-file.ts'
-export { cuesFromAlignment } from './narration-cues.ts'
-export { validatePlan } from './plan-validation.ts'
-
 /** The page that the renderer captures for a plan. */
 export function compositionHTML(request: CompositionRequest): string {
   const { generatedArtwork, visualElements } = request.plan

@@ -84,6 +84,20 @@ function rowFace(grid: Grid, place: Box, text: string, most: number, content: Co
   return { panel, texts: [{ text, box: say, most }], mark: { content, box: sign, size } }
 }
 
+/** The ground of one side. The second stands a little lower, and leaves the first its edge. */
+function sidePanel({ frame, unit, side, shape }: Grid, place: Box, bottom: number, second: boolean): Box {
+  const { left, top, width, height } = place
+  if (shape === 'wide')
+    return {
+      left: left + (second ? unit : 0),
+      width: width - unit,
+      top: top + (second ? 5 * unit : 0),
+      height: height - 5 * unit,
+    }
+  const lower = second ? 1.6 * unit : 0
+  return { left: second ? side : 0, width: frame.width - side, top: top + lower, height: bottom - top - lower }
+}
+
 /** Two sides come from opposite edges, below a heading or from the top. */
 export function sideCells(grid: Grid, items: Message['items'], below: boolean): Cell[] {
   const { frame, unit, side, shape, floor, body } = grid
@@ -100,20 +114,7 @@ export function sideCells(grid: Grid, items: Message['items'], below: boolean): 
     const second = k > 0
     const from = k && !wide ? place.top : below ? top : 0
     const whole = toEdge({ ...place, top: from, height: (wide ? frame.height : bottomOf(place)) - from }, grid)
-    const shift = side
-    const panel: Box = wide
-      ? {
-          left: place.left + (second ? unit : 0),
-          width: place.width - unit,
-          top: place.top + (second ? 5 * unit : 0),
-          height: place.height - 5 * unit,
-        }
-      : {
-          left: second ? shift : 0,
-          width: frame.width - shift,
-          top: place.top + (second ? 1.6 * unit : 0),
-          height: bottomOf(whole) - place.top - (second ? 1.6 * unit : 0),
-        }
+    const panel = sidePanel(grid, place, bottomOf(whole), second)
     const free = { ...panel, height: Math.min(bottomOf(panel), bottomOf(place)) - panel.top }
     const inner = inset(free, second ? 4 * unit : side, 3 * unit)
     // What tells them apart is loud, and its name only says whose it is.

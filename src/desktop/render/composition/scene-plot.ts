@@ -61,6 +61,10 @@ export interface PlottedScene {
   heading: string // of a material
 }
 
+/** What is said, as a class of its own: a model may have named it freely. */
+export const classOf = ({ entry }: PlottedScene, { kind }: Message): string =>
+  entry.kind === 'message' && entry.scene ? entry.scene.type.trim().replace(/\s+/g, '-') : kind
+
 /** May a presenter who fills the frame do anything else? */
 const mayLeave = (selection: VisualElementSelection): boolean =>
   usualPresenter(selection) === 'full' && selectedVisualOptions(selection, 'presenter').includes('circle')

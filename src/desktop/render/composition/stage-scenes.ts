@@ -1,14 +1,14 @@
 import { aloneUntil, fromTheStart, type Message } from '../../../shared/video/message.ts'
 import { LINE_HEIGHT } from '../../../shared/video/typesetting.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
-import { arrive, settle, spells } from './arrivals.ts'
+import { arrive, settle } from './arrivals.ts'
 import { type Cell, type Cells, drawCells } from './cells.ts'
 import { type Drawn, inlineStyle, join } from './document.ts'
 import { drawFigure } from './figure.ts'
 import type { Grid } from './grid.ts'
 import { element } from './markup.ts'
 import { headingCell, rowCells, sideCells } from './row-cells.ts'
-import type { PlottedScene } from './scene-plot.ts'
+import { classOf, type PlottedScene } from './scene-plot.ts'
 import { setText } from './set-text.ts'
 import type { Stage } from './stage.ts'
 
@@ -23,12 +23,11 @@ export function drawStageScene(
 ): Drawn {
   const { pace } = stage
   const { id, position, leaves, until, entry, comes } = scene
-  const type = entry.kind === 'message' && entry.scene ? named(entry.scene.type) : message.kind
   // A presenter on the way to the window is first seen to go.
   const start = entry.start && entry.start + (comes ? 0.4 * pace : 0)
   const common = {
     id,
-    kind: `story-scene story-${type}`,
+    kind: `story-scene story-${classOf(scene, message)}`,
     start,
     leaves,
     until,
@@ -68,9 +67,6 @@ function cellsOf({ kind, heading, items, mark, before, flows }: Message, grid: G
   ]
 }
 
-/** A type that a model named freely, as one class. */
-const named = (name: string) => name.trim().replace(/\s+/g, '-')
-
 /** A sentence that fills the frame. */
 function drawPoster(
   stage: Stage,
@@ -104,10 +100,7 @@ function drawPoster(
     ],
     steps: [
       start
-        ? arrive(
-            { target: `#${id}>.tile`, at: start, duration: 0.55 * pace, frame },
-            spells(motion) || motion === 'line' ? 'slide' : motion,
-          )
+        ? arrive({ target: `#${id}>.tile`, at: start, duration: 0.55 * pace, frame }, motion)
         : settle(`#${id} .poster`, -4 * grid.unit, pace),
     ],
   }

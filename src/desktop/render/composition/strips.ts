@@ -46,7 +46,7 @@ export function drawStrips(stage: Stage, strips: Strips): Drawn {
     const length = Math.min(0.55 * pace, (end - start) / 3)
     const comes = opens
       ? settle(target, centred ? 0 : (place.edge === 'left' ? -2 : 2) * (i + 1) * unit, pace)
-      : arrive({ ...moved, target, at: start + late, duration: length }, spells(motion) ? 'slide' : motion)
+      : arrive({ ...moved, target, at: start + late, duration: length }, motion)
     const goes = leave({ ...moved, target, at: end - gone - late, duration: gone })
     return stays ? [comes] : [comes, goes]
   })
@@ -116,10 +116,7 @@ export function drawTape(stage: Stage, { id, kind, text, place, start, end, moti
       },
     ],
     steps: [
-      arrive(
-        { target, at: start, duration: length, frame, edge: from },
-        spells(motion) || motion === 'line' ? 'slide' : motion,
-      ),
+      arrive({ target, at: start, duration: length, frame, edge: from }, motion),
       leave({ target, at: end - gone, duration: gone, frame, edge: place.edge }),
     ],
   }

@@ -5,7 +5,7 @@ import { countsOf } from './figure.ts'
 import { divide } from './geometry.ts'
 import type { Place } from './grid.ts'
 import { element } from './markup.ts'
-import type { PlottedScene } from './scene-plot.ts'
+import { classOf, type PlottedScene } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
 import { drawStrips, type Strips } from './strips.ts'
 
@@ -29,14 +29,24 @@ export function drawTalkScene(
   const { grid, pace } = stage
   const { id, entry, comes, leaves } = scene
   const end = leaves === undefined ? entry.end : leaves + 0.35 * pace
-  const type = entry.kind === 'message' && entry.scene ? entry.scene.type.trim().replace(/\s+/g, '-') : message.kind
   const { heading, figure } = message
   const stays = leaves === undefined
   const opens = entry.start < OPENING
   // The first picture of a video is complete; later on the presenter has to be back first.
   const start = opens ? 0 : entry.start + (comes ? 0.75 * pace : 0)
   const strip = (name: string, text: string, place: Place, more: Partial<Strips> = {}) =>
-    drawStrips(stage, { id: name, kind: `story-${type}`, text, place, most: 30, start, end, motion, stays, ...more })
+    drawStrips(stage, {
+      id: name,
+      kind: `story-${classOf(scene, message)}`,
+      text,
+      place,
+      most: 30,
+      start,
+      end,
+      motion,
+      stays,
+      ...more,
+    })
   const told = aloneUntil(message, start, end)
   const title = opens ? grid.cover : grid.lead
   if (told === end) return strip(`${id}-lead`, heading, title, { opens })

@@ -100,13 +100,8 @@ async function judge(
 ): Promise<void> {
   const { materials, selection } = dataOf(attempt.request)
   try {
-    chunk.plan = parse(
-      attempt.response!,
-      segments.slice(chunk.first, chunk.end),
-      duration,
-      materials as Material[],
-      selection as VisualElementSelection | null,
-    )
+    const own = segments.slice(chunk.first, chunk.end)
+    chunk.plan = parse(attempt.response!, own, duration, materials as Material[], selection)
     attempt.state = 'succeeded'
   } catch (error) {
     attempt.state = 'invalid'
@@ -121,7 +116,7 @@ export function parse(
   segments: SubtitleCue[],
   duration: number,
   materials: Material[],
-  selection: VisualElementSelection | null,
+  selection?: VisualElementSelection | null,
 ): PlanReply {
   const choice = choices?.[0]
   if (choice?.finish_reason === 'length') throw new Error('分镜响应达到输出上限')

@@ -4,9 +4,14 @@ import { correctedSubtitles, showsSubtitles } from '../../../shared/video/correc
 import { mayRemakeArtwork } from '../../../shared/video/generated-artwork.ts'
 import { sentencesAreLarge } from '../../../shared/video/large-texts.ts'
 import type { PackagingEdit, PlanEdit } from '../../../shared/video/packaging-edit.ts'
-import type { PlanRequest, RenderConfig, RenderInput } from '../../../shared/video/render-config.ts'
+import {
+  type PlanRequest,
+  planForms,
+  type RenderConfig,
+  type RenderInput,
+} from '../../../shared/video/render-config.ts'
 import type { RenderPlan } from '../../../shared/video/render-plan.ts'
-import { fromCues, validate } from '../../../shared/video/subtitle-track.ts'
+import { validate } from '../../../shared/video/subtitle-track.ts'
 import { digest } from '../../base/digest.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { restoreOutputs, resume } from '../../tasks/execution.ts'
@@ -14,7 +19,7 @@ import type { ResumeOptions } from '../../tasks/kinds.ts'
 import { compose } from '../compose.ts'
 import { withPictureTime } from '../materials.ts'
 import { editPlan } from './packaging.ts'
-import { SUBTITLE_VERSION } from './planning.ts'
+import { refreshSubtitles, SUBTITLE_VERSION } from './planning.ts'
 import { refreshTiming } from './storyboard.ts'
 
 // Work on a finished plan. The render that it comes from is never changed: each operation derives a new one, and
@@ -84,7 +89,7 @@ export async function recompose(engine: Engine, request: PlanRequest & { request
   if (engine.inflight.has(source.id)) throw new Error('当前成片仍在合成，请稍后重试')
   const task = await derive(engine, source, {
     revision: `recompose-${requestId}`,
-    compositionVersion: 16,
+    compositionVersion: planForms.retimed,
     subtitleMode: 'overlay',
     recomposeOf: source.id,
     recomposeRequestId: requestId,
@@ -104,10 +109,7 @@ export async function recompose(engine: Engine, request: PlanRequest & { request
 export async function editablePreview(engine: Engine, request: PlanRequest): Promise<TaskResult> {
   const source = sourceOf(engine, request, '预览记录不可用')
   const plan = structuredClone(source.plan!)
-  if (!plan.subtitleEdited && plan.subtitleVersion !== SUBTITLE_VERSION) {
-    plan.subtitleCues = fromCues(plan.cues, scriptOf(engine, source))
-    plan.subtitleVersion = SUBTITLE_VERSION
-  }
+  refreshSubtitles(plan, scriptOf(engine, source))
   if (source.payload.subtitleMode === 'overlay' && source.status === 'succeeded') {
     await restoreOutputs(engine, source)
     return { ...engine.result(source), plan }

@@ -11,7 +11,7 @@ import { resolveVisualTheme } from '../../../shared/video/visual-theme.ts'
 import { chatRequest, endsAttempt, parseModelJSON } from '../../models/language-model.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import type { ResumeOptions } from '../../tasks/kinds.ts'
-import { validatePlan } from '../composition/render-composition.ts'
+import { validatePlan } from '../composition/plan-validation.ts'
 import { visualAssets } from '../sources.ts'
 import { withoutGaps } from './gaps.ts'
 import * as localStoryboard from './local-storyboard.ts'
@@ -24,6 +24,13 @@ import { askPlanner } from './storyboard-chunks.ts'
 // word only: the same one under the same charge.
 
 export const SUBTITLE_VERSION = 4
+
+/** Subtitles that were cut by earlier rules are cut anew, unless the user has corrected them. */
+export function refreshSubtitles(plan: RenderPlan, script: string): void {
+  if (plan.subtitleCues && (plan.subtitleEdited || plan.subtitleVersion === SUBTITLE_VERSION)) return
+  plan.subtitleCues = fromCues(plan.cues, script)
+  plan.subtitleVersion = SUBTITLE_VERSION
+}
 
 interface Narration {
   cues: RenderPlan['cues']

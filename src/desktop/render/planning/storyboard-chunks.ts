@@ -1,17 +1,9 @@
 import type { ChatReply, ChatRequest, PlanReply, Span } from '../../../shared/video/storyboard-chunks.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import type { Engine } from '../../tasks/engine.ts'
+import type { StoryboardRequest } from './storyboard.ts'
 
 // A long narration is planned span by span; the replies are merged into one of the usual shape.
-
-/** What the model is asked to plan; its keys keep this order. */
-export interface PlanningData {
-  script: string
-  duration: number
-  segments: (SubtitleCue & { index: number })[]
-  materials: unknown[]
-  selection: unknown
-}
 
 interface ReplyScene {
   segmentStart: number
@@ -35,10 +27,11 @@ export function cut(segments: Pick<SubtitleCue, 'start'>[], duration: number, co
   return spans
 }
 
-export const dataOf = (request: ChatRequest): PlanningData => JSON.parse(request.messages[1]!.content)
+/** What was asked, read from the question itself. */
+export const dataOf = (request: ChatRequest): StoryboardRequest => JSON.parse(request.messages[1]!.content)
 
 /** The same question for one span, whose segments are numbered from 0. */
-export function spanData(data: PlanningData, segments: SubtitleCue[], { first, end }: Span): PlanningData {
+export function spanData(data: StoryboardRequest, segments: SubtitleCue[], { first, end }: Span): StoryboardRequest {
   const own = segments.slice(first, end).map((segment, index) => ({ ...segment, index }))
   return { ...data, script: own.map(({ text }) => text).join(''), segments: own }
 }

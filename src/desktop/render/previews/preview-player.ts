@@ -30,7 +30,7 @@ export function playerHTML({ theme, ...options }: PlayerOptions): string {
 function play({ width, height, duration, autoplay, muted, loop }: Omit<PlayerOptions, 'theme'>): void {
   const root = document.getElementById('root') as HTMLElement
   const button = document.getElementById('preview-play') as HTMLButtonElement
-  const timeline = (window as unknown as { __timelines: { main: { seek(time: number): void } } }).__timelines.main
+  const timeline = window.__timelines!.main!
   const clips = [...document.querySelectorAll<HTMLElement>('.clip[data-start]')]
   const players = [...document.querySelectorAll<HTMLMediaElement>('video,audio')]
   let playing = autoplay

@@ -4,7 +4,12 @@ import { join } from 'node:path'
 import { creationOf } from '../../../shared/tasks/links.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
-import type { OptionPreviewRequest, RenderConfig, StylePreview } from '../../../shared/video/render-config.ts'
+import {
+  type OptionPreviewRequest,
+  planForms,
+  type RenderConfig,
+  type StylePreview,
+} from '../../../shared/video/render-config.ts'
 import { visualElementGroups } from '../../../shared/video/visual-elements.ts'
 import { hash } from '../../base/digest.ts'
 import { replaceFile } from '../../base/files.ts'
@@ -92,7 +97,8 @@ async function previewClip(engine: Engine, planned: Task<'render'>, talk: Task<'
 /** A plan from before motion was made for each narration can't serve a configuration that asks for it. */
 function withUsablePlan(engine: Engine, config: RenderConfig): RenderConfig {
   const planned = engine.find('render', config.planId)
-  const outdated = motionIsGenerated(config.visualElements) && planned && planned.payload.compositionVersion < 15
+  const isOld = planned && planned.payload.compositionVersion < planForms.ownMotion
+  const outdated = isOld && motionIsGenerated(config.visualElements)
   return outdated ? { ...config, planId: undefined } : config
 }
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { chmodSync, copyFileSync, lstatSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { MediaMetadata } from '../../../shared/library/media.ts'
-import type { CoverAspect } from '../../../shared/publishing/draft.ts'
+import { type CoverAspect, LARGEST_COVER } from '../../../shared/publishing/draft.ts'
 import type { CropArea } from '../../../shared/publishing/operations.ts'
 import { type FileStamp, fileStamp, sameFile } from '../../base/file-stamp.ts'
 import { flushFiles, placeFile, rmSync } from '../../base/files.ts'
@@ -50,7 +50,6 @@ interface Job {
   check(): void
 }
 
-const MAX_BYTES = 20 << 20
 const CHANGED = '封面图片已变化，请重新选择'
 
 /** Makes pictures for publications, from videos and from the user's own. Each is a new file; none is ever replaced. */
@@ -86,7 +85,7 @@ export class PublishCovers {
   }
 
   importBytes(workId: string, bytes: Uint8Array, options: Options = {}): Promise<string> {
-    const isPicture = bytes instanceof Uint8Array && bytes.length >= 12 && bytes.length <= MAX_BYTES
+    const isPicture = bytes instanceof Uint8Array && bytes.length >= 12 && bytes.length <= LARGEST_COVER
     if (!isPicture) return Promise.reject(new CoverError('请选择 20 MB 以内的封面图片'))
     return this.make(workId, options, async job => {
       const file = join(job.folder, 'source')
@@ -261,7 +260,7 @@ async function look(file: string, { signal, check }: Job): Promise<MediaMetadata
 function pictureStamp(file: string): FileStamp {
   const stamp = fileStamp(file)
   if (!stamp?.size) throw new CoverError('封面或作品文件不可读取，请重新选择')
-  if (stamp.size > MAX_BYTES) throw new CoverError('封面图片最大 20 MB')
+  if (stamp.size > LARGEST_COVER) throw new CoverError('封面图片最大 20 MB')
   return stamp
 }
 

@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { type BillingCapability, talkCapability } from '../../../shared/account/billing.ts'
 import { operationEstimate, quote, speechCharacters } from '../../../shared/account/pricing.ts'
+import { MAX_DURATION } from '../../../shared/narration/talk-cuts.ts'
 import type { Operation } from '../../../shared/tasks/task.ts'
 import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
 import { confirmedAccount } from '../../host/account.ts'
@@ -28,7 +29,7 @@ type Script = Pick<CreatorDraft, 'script' | 'durationFactor'>
 
 /** How long a script will be spoken, at four characters a second. */
 export const speechSeconds = ({ script, durationFactor }: Script) =>
-  Math.min(300, Math.max(1, (script.length / 4) * durationFactor))
+  Math.min(MAX_DURATION, Math.max(1, (script.length / 4) * durationFactor))
 
 const speechUnits = (choices: Script) => {
   const byCharacter = catalog()?.rules?.some(({ capability, unit }) => capability === 'SPEECH' && unit === 'CHARACTER')

@@ -77,10 +77,10 @@ export function percentOf(own: CreatorSession): number | undefined {
 }
 
 /** How long it has taken so far. */
-export function elapsedLabel(own: CreatorSession, now = Date.now()): string {
+export function elapsedLabel(own: CreatorSession): string {
   const task = activeTask(own)
   const started = (task?.operation === 'render' && task.renderAttemptStartedAt) || own.generationStartedAt
-  const seconds = Math.max(0, Math.floor((now - started) / 1000))
+  const seconds = Math.max(0, Math.floor((Date.now() - started) / 1000))
   return `本次处理 ${seconds >= 60 ? `${Math.floor(seconds / 60)}分` : ''}${seconds % 60}秒`
 }
 

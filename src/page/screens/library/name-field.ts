@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit-html'
+import { LONGEST_NAME } from '../../../shared/library/library.ts'
 import { icon } from '../../kit/icon-runtime.ts'
 
 // The name in the head of a dialog, which can be changed there.
@@ -49,7 +50,7 @@ export function nameField({ name, rename, redraw }: NameFieldOptions): NameField
     },
     view: (disabled = false) =>
       editing
-        ? html`<div class="line named"><input maxlength="40" aria-label="形象名称" value=${name()} @keydown=${keys}>
+        ? html`<div class="line named"><input maxlength=${LONGEST_NAME} aria-label="形象名称" value=${name()} @keydown=${keys}>
           <button type="button" class="plain icon-only" aria-label="确认名称" title="确认名称" @click=${confirm}>${icon('check')}</button>
           <button type="button" class="plain icon-only" aria-label="取消修改名称" title="取消修改名称" @click=${end}>${icon('x')}</button></div>`
         : html`<div class="line named"><span class="cut">${name()}</span><button type="button" class="plain icon-only" aria-label="编辑形象名称"

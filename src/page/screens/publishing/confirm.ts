@@ -5,6 +5,7 @@ import { kestoErrors } from '../../../shared/errors/error-texts.ts'
 import type { PlatformAccount } from '../../../shared/publishing/account.ts'
 import type { DeliveryView } from '../../../shared/publishing/delivery.ts'
 import { accountDraft, draftIssues } from '../../../shared/publishing/issues.ts'
+import { usesApi } from '../../../shared/publishing/prepared-page.ts'
 import { openRoute } from '../../frame/dispatch.ts'
 import { render } from '../../frame/render.ts'
 import { visibleCompletedWorks } from '../../frame/works.ts'
@@ -16,7 +17,7 @@ import { choice } from '../../kit/ui.ts'
 import { shell } from '../../state/shell-state.ts'
 import { accountOf, chosenAccounts } from './accounts.ts'
 import { departure, type Posting, postingList } from './confirm-view.ts'
-import { publishCanConfirm, usesApi } from './delivery-status.ts'
+import { publishCanConfirm } from './delivery-status.ts'
 import { openDialog } from './dialogs.ts'
 import { formOf } from './drafts.ts'
 import { feeMessage, quoteOf, reviewedFeeMessage } from './fee.ts'
@@ -49,7 +50,7 @@ function postingOf(workId: string, accounts: PlatformAccount[], several: boolean
   const earlier = shell.data.publishQueue.deliveries.filter(one => one.workId === workId && one.status !== 'canceled')
   const posts = accounts.map(account => ({
     account,
-    ...accountDraft(draft, account, { listsOf: id => shell.data.bilibiliCatalogs?.[id] }),
+    ...accountDraft(draft, account, shell.data.bilibiliCatalogs?.[account.id]),
     isRepeated: earlier.some(one => one.accountId === account.id),
   }))
   const ready = posts.filter(({ issues }) => !issues.length)

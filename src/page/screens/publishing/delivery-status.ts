@@ -1,6 +1,5 @@
 import type { DeliveryStatus, DeliveryView } from '../../../shared/publishing/delivery.ts'
-import { platformMetadata } from '../../../shared/publishing/platforms.ts'
-import { recordKeys } from '../../../shared/publishing/record-keys.ts'
+import { isPagePrepared, usesApi } from '../../../shared/publishing/prepared-page.ts'
 import { shortTime } from '../../kit/format.ts'
 
 // What a delivery is called in the screens, and whether the user can let it go out from there.
@@ -20,35 +19,14 @@ export const publishNames: Record<DeliveryStatus, string> = {
   canceled: '已取消',
 }
 
-/** Does it go through the platform's own services instead of its form? */
-export const usesApi = (delivery: DeliveryView): boolean =>
-  delivery[recordKeys(delivery.platform).services.mode] === 'api'
-
-/** Is there a filled page to look at, of which the back end can tell that it is still the same one? */
-function hasReviewPage(delivery: DeliveryView): boolean {
-  const { platform, reviewSurfaceKind, reviewPageToken } = delivery
-  if (!usesApi(delivery)) return reviewSurfaceKind === 'native'
-  return (
-    platformMetadata[platform].looksAt === 'filled-page' &&
-    reviewSurfaceKind === 'mounted-api' &&
-    (reviewPageToken?.length ?? 0) >= 8
-  )
-}
-
 const NEEDS_MENDING: DeliveryView['reviewReason'][] = ['topic', 'error', 'platform_settings']
 
 /** Can the user let it go out as it stands? Then nothing of what was prepared may have changed since. */
 export function publishCanConfirm(delivery: DeliveryView): boolean {
-  const { status, preparedForReview, uploadSession, uploadWorkId, workId, accountId, reviewReason, message } = delivery
+  const { status, reviewReason, message } = delivery
   return (
     status === 'review' &&
-    hasReviewPage(delivery) &&
-    preparedForReview === true &&
-    !!uploadSession &&
-    uploadWorkId === workId &&
-    delivery.reviewSurfaceSession === uploadSession &&
-    delivery.reviewSurfaceWorkId === workId &&
-    delivery.reviewSurfaceAccountId === accountId &&
+    isPagePrepared(delivery) &&
     !NEEDS_MENDING.includes(reviewReason) &&
     !message.includes('选择匹配话题')
   )

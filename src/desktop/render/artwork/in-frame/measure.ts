@@ -1,20 +1,27 @@
 import type { ArtworkSample } from '../../../../shared/video/generated-artwork.ts'
 
-export const MOST_ELEMENTS = 6000 // in more, a frame of the video takes seconds
+/** What an artwork has to keep to. */
+export interface Bounds {
+  elements: number
+  face: { top: number; bottom: number }
+  round: { left: number; right: number; top: number; bottom: number }
+  end: number
+}
 
 export interface Measured extends Omit<ArtworkSample, 'time'> {
   fault?: string
 }
 
 /** Runs beside an artwork, in a world that its script can't reach: what shows now, and what of it can't be read. */
-export function measureArtwork(width: number, height: number, presenter: string, most: number): Measured {
+export function measureArtwork(width: number, height: number, presenter: string, bounds: Bounds): Measured {
+  const { elements, face, round, end } = bounds
   const stage = document.getElementById('stage')!
   const faultOf = () => {
     try {
       if (parent.document) return '专属画面没有与应用隔离'
     } catch {} // as it should be
     if (stage.querySelector('canvas,video,iframe')) return '专属画面包含无法合成的元素'
-    if (stage.querySelectorAll('*').length > most) return '专属画面的元素过多，请减少图形数量'
+    if (stage.querySelectorAll('*').length > elements) return '专属画面的元素过多，请减少图形数量'
     const written = `<p xmlns="http://www.w3.org/1999/xhtml">${new XMLSerializer().serializeToString(stage)}</p>`
     if (new DOMParser().parseFromString(written, 'application/xml').querySelector('parsererror'))
       return '专属画面包含无法合成的属性或字符'
@@ -33,8 +40,9 @@ export function measureArtwork(width: number, height: number, presenter: string,
     .map(element => ({ text: element.textContent!.trim(), box: element.getBoundingClientRect() }))
   const isSafe = ({ left, top, right, bottom }: DOMRect) => {
     if (presenter === 'full')
-      return (top >= 0 && bottom <= 0.15 * height) || (top >= 0.55 * height && bottom <= 0.84 * height)
-    return right <= 0.72 * width || left >= 0.96 * width || bottom <= 0.65 * height || top >= 0.82 * height
+      return (top >= 0 && bottom <= face.top * height) || (top >= face.bottom * height && bottom <= end * height)
+    const isBeside = right <= round.left * width || left >= round.right * width
+    return isBeside || bottom <= round.top * height || top >= round.bottom * height
   }
   return {
     fault: faultOf(),

@@ -11,7 +11,7 @@ export interface ArtworkFrame {
 /** Runs in the composition's page: before a picture is taken, the frames that show have painted that moment. */
 export function playArtwork(frames: ArtworkFrame[]): void {
   const [READY, PAINTED] = [6000, 2500] // milliseconds
-  const main = (window as unknown as { __timelines: { main: { time(): number } } }).__timelines.main
+  const main = window.__timelines!.main!
 
   const painters = frames.map(({ id, token, source, windows }) => {
     const frame = document.getElementById(id) as HTMLIFrameElement

@@ -1,7 +1,7 @@
 import type { Material } from '../../../../shared/library/library.ts'
 import type { RenderPlan } from '../../../../shared/video/render-plan.ts'
 import type { ChatRequest } from '../../../../shared/video/storyboard-chunks.ts'
-import { drawnOf, floorOf, smallestText } from '../zones.ts'
+import { drawnOf, floorOf, inPercent, smallestText } from '../zones.ts'
 
 // What the language model is told before it designs the graphics of one narration.
 
@@ -24,7 +24,7 @@ const rules = (canvas: Canvas): string => {
     `舞台为 ${width}×${height} px，已定义 W 和 H；stage 是根节点。可用 GSAP 核心及其 CSS、属性动画，没有变形和路径绘制插件；SVG 描边可以动画 stroke-dashoffset，结构相同的路径可以动画属性。`,
     'gsap 和已暂停的主时间轴 tl 已经提供：使用 tl.set、tl.to、tl.fromTo，时间写视频的绝对秒数。所有动画都挂在 tl 上，tl 会被跳转到任意时间，向前或向后。不要新建时间轴，不要播放，不用 ticker、计时器、事件监听、随机数或 CSS 动画；可以用有界循环生成 DOM 和 SVG 节点。',
     '每个场景有自己的容器，id 等于 scene.id，并明确设置初始隐藏、入场、停留和退场。容器由宿主在场景开始和结束时显示、隐藏（display 与 visibility）；你只控制 opacity 和内部运动，绝不用 display 或 visibility 隐藏场景。所有时长都在视频之内。CSS 为每个场景写明绝对定位和尺寸。stage 没有不透明背景；背景是场景内的图形层。',
-    `人物和口播属于宿主。人物全屏时，画面高度的顶部 0–15% 和下部 55–${floorOf(canvas)}% 可以放图形和文字，15–55% 保护人脸，图形层会在那里被裁掉；价格和权益放下部，间距紧凑，品牌标题可以放顶部，场景背景保持透明。人物为圆形小窗时可以做全画幅场景；小窗固定在右下，约为 x 72–96%、y 65–82%。底部 ${floorOf(canvas)}–100% 留给可编辑的字幕。严格按每个场景的开始和结束设计，绝不旋转或倾斜人物。`,
+    `人物和口播属于宿主。人物全屏时，画面高度的顶部 0–${inPercent.top}% 和下部 ${inPercent.bottom}–${floorOf(canvas)}% 可以放图形和文字，${inPercent.top}–${inPercent.bottom}% 保护人脸，图形层会在那里被裁掉；价格和权益放下部，间距紧凑，品牌标题可以放顶部，场景背景保持透明。人物为圆形小窗时可以做全画幅场景；小窗固定在右下，约为 ${inPercent.window}。底部 ${floorOf(canvas)}–100% 留给可编辑的字幕。严格按每个场景的开始和结束设计，绝不旋转或倾斜人物。`,
     '选中的图片用 img 元素引用，data-asset 为有效的素材 id，不写来源，由宿主填充。视频的封面也可以这样用来做图形讲解，视频本身由宿主放置。保持图片比例；欢迎使用 SVG 裁剪遮罩、局部放大、连续运镜，以及与图形融为一体的标注。流程用相连的节点和沿线流动的信号，分发或汇聚用中心与分支，随时间发展用推进的里程碑；每个意思选一个主要的图形动作，连线忠于文案，避免把每个场景都做成文字列表。文字入场后留出阅读时间。只能使用给出的素材 id；软件截图的文件名和日期不是标题。',
     'html 是 stage 内的片段，只用 div、span、p、img 和 SVG。HTML 中的图片是带 data-asset 的 img；SVG 中必须是带 data-asset、x、y、width、height 的 image，绝不能是 HTML 的 img。禁止 doctype、html、head、body、script、style、link、meta、iframe、object、embed、form、video 和 audio。css 可以用渐变、遮罩、滤镜和 SVG 样式，不得有外部资源、@import 或 CSS 动画。js 只操作 stage 内的 DOM、SVG 和 tl；除 window 与 document 对象外不用任何宿主能力，不用 parent、top、location、网络、Worker、动态代码、模块导入或文件读取。元素通过 stage 查询得到，或用 document 创建 HTML、SVG 元素。绝不触碰人物、声音和字幕。',
     `所有可见文字都在画面内；字号以 W 的 4%–9% 为主，次要文字和 SVG 文字至少为 W 的 3.5%，即不小于 ${smallestText(width)} px。SVG 文字在缩小的 viewBox 中显示时，按缩放比例加大原字号；SVG 文字的字号要明确写出。`,

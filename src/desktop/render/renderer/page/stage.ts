@@ -1,9 +1,5 @@
 // Runs in the document's page. Takes the media out of the browser's hands and moves the timeline frame by frame.
 
-interface Timeline {
-  time(seconds: number): unknown
-}
-
 export interface Sound {
   file: string
   start: number
@@ -49,7 +45,6 @@ export interface Stage extends Play {
 
 declare global {
   interface Window {
-    __timelines?: Record<string, Timeline>
     stage: Stage
   }
 }

@@ -2,6 +2,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { speechCharacters } from '../../../../shared/account/pricing.ts'
 import { emotionPresets, speechRatePresets } from '../../../../shared/narration/speech-emotion.ts'
+import { LONGEST_SCRIPT } from '../../../../shared/narration/speech-request.ts'
 import { mayDiscard } from '../../../kit/confirm.ts'
 import { vcModal } from '../../../kit/dialog.ts'
 import { clock } from '../../../kit/format.ts'
@@ -67,7 +68,7 @@ function script() {
     }<button type="button" class="plain" data-creator="open-writer" ?disabled=${locked}
         aria-busy=${writing || nothing}>${writing ? '正在写文案' : html`${icon('sparkles')}AI 写文案`}</button></div></header>
     <div class="with-button">
-      <textarea class="script" data-creator-field="script" maxlength="2000" aria-label="口播文案"
+      <textarea class="script" data-creator-field="script" maxlength=${LONGEST_SCRIPT} aria-label="口播文案"
         placeholder="输入或粘贴口播文案，也可以用 AI 起草。" ?disabled=${locked} .value=${live(script)}></textarea>
       <button type="button" class="plain icon-only" data-creator="expand-script" aria-label="放大编辑文案" title="放大编辑"
         ?disabled=${locked}>${icon('expand')}</button>
@@ -182,7 +183,7 @@ function expandScript() {
   const isOpen = whileOpen()
   const dialog = vcModal(
     '口播文案',
-    html`<textarea class="script" rows="16" maxlength="2000" aria-label="放大编辑口播文案">${draft().script}</textarea>`,
+    html`<textarea class="script" rows="16" maxlength=${LONGEST_SCRIPT} aria-label="放大编辑口播文案">${draft().script}</textarea>`,
     html`<button type="button" class="plain" data-vc-close>取消</button><button type="button" class="primary" @click=${apply}>应用文案</button>`,
     { width: '860px', mayClose: () => text.value === before || mayDiscard('放弃文案修改？') },
   )

@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { writingDurations, writingTemplates, writingTones } from '../../../../shared/creation/writing-request.ts'
+import { LONGEST_SCRIPT } from '../../../../shared/narration/speech-request.ts'
 import { host } from '../../../host/bridge.ts'
 import { vocaretLive } from '../../../host/live.ts'
 import { redraw, vcModal } from '../../../kit/dialog.ts'
@@ -153,7 +154,7 @@ export function openWriter(): void {
   const result = () => html`<p>${summary(writer)}</p>
     ${field(
       '文案预览',
-      html`<textarea class="script" rows="12" maxlength="2000" aria-label="文案预览" .value=${live(writer.text)}
+      html`<textarea class="script" rows="12" maxlength=${LONGEST_SCRIPT} aria-label="文案预览" .value=${live(writer.text)}
         @input=${(event: Event) => set({ text: typed(event) })}></textarea>`,
       { count: `${writer.text.length} 字 · 约 ${Math.ceil(writer.text.length / 4)} 秒` },
     )}${alert()}`

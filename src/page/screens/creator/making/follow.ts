@@ -67,10 +67,10 @@ export function attachPending(): void {
 
 /** Takes an event of the back end into the session of its creation. */
 export function followTask(task: TaskView): void {
-  const { operation, payload } = task
+  const { operation } = task
   const owner = ownerOf(task)
   const own = creator.sessions.get(owner)
-  if (!own || !(operation in BUSY) || isSegment(task) || payload.alignmentParent) return
+  if (!own || !(operation in BUSY) || isSegment(task)) return
   const awaited = own.busy === 'voice' ? 'speech' : own.busy === 'main' ? 'talk' : 'render'
   if (own.busy && !own.autoAttached && operation === awaited && taskRule(task).open) {
     own.activeTaskId = task.id

@@ -1,3 +1,4 @@
+import { isTooLong } from '../../../../shared/narration/talk-cuts.ts'
 import type { TaskResult } from '../../../../shared/tasks/task.ts'
 import { host } from '../../../host/bridge.ts'
 import { kestoConfirm } from '../../../kit/confirm.ts'
@@ -25,8 +26,6 @@ import { snapshot, speechFields } from './snapshot.ts'
 // From a script to its narration, to the talking video, to the finished one. The back end knows a request again: asked
 // twice, it goes on with the same task or answers what there is. Only `fresh` makes something new, and only when the
 // user has said so.
-
-const LONGEST = 300.05 // seconds
 
 let asking = false
 
@@ -96,7 +95,7 @@ function checkTalk(): void {
     ensureHighTalkPlan(!!highTalkPlanError)
     throw new Error('请等待口播分段规划完成后再生成')
   }
-  if (voiceDuration > LONGEST) throw refusal('当前配音超过5分钟，请缩短文案或调整语速后重新生成配音', 'voice')
+  if (isTooLong(voiceDuration)) throw refusal('当前配音超过5分钟，请缩短文案或调整语速后重新生成配音', 'voice')
 }
 
 export async function generateTalk(): Promise<void> {

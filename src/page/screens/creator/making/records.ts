@@ -4,7 +4,7 @@ import type { WritingPayload } from '../../../../shared/creation/writing-request
 import type { SpeechInput } from '../../../../shared/narration/speech-request.ts'
 import type { TalkCapabilities } from '../../../../shared/narration/talk-capabilities.ts'
 import type { TalkInput } from '../../../../shared/narration/talk-request.ts'
-import { creationOf, isRepeated, isReplanned, wasUseless } from '../../../../shared/tasks/links.ts'
+import { creationOf, isRepeated, isReplanned, wasUseless, wholeOf } from '../../../../shared/tasks/links.ts'
 import { taskRule } from '../../../../shared/tasks/status.ts'
 import type { Operation, TaskLinks, TaskView } from '../../../../shared/tasks/task.ts'
 import { mayRemakeArtwork } from '../../../../shared/video/generated-artwork.ts'
@@ -36,7 +36,7 @@ const CAPTURING = ['capture', 'encoding', 'assemble', 'checking', 'rendering']
 /** Tasks from when a project was one creation name only the project. */
 export const ownerOf = ({ payload }: TaskView) => creationOf(payload)
 
-export const isSegment = ({ payload }: TaskView) => !!(payload.segmentOf || payload.localSegmentOf)
+export const isSegment = (task: TaskView) => !!wholeOf(task)
 
 /** Work that the user asked for in a creation, no part of it and nothing left over from what was deleted. */
 export const counts = (task: TaskView) =>
@@ -114,7 +114,7 @@ const hasBegun = (task: TaskView, tasks: TaskView[]) =>
   wasSent(task) ||
   !!task.billingContext ||
   !!task.localBilling?.request ||
-  tasks.some(part => [part.payload.segmentOf, part.payload.localSegmentOf].includes(task.id) && wasSent(part))
+  tasks.some(part => wholeOf(part) === task.id && wasSent(part))
 
 type Qualities = TalkCapabilities['qualities']
 

@@ -1,5 +1,5 @@
 import type { TaskView } from '../../../../shared/tasks/task.ts'
-import type { RenderConfig } from '../../../../shared/video/render-config.ts'
+import { planForms, type RenderConfig } from '../../../../shared/video/render-config.ts'
 import type { SubtitlePreset } from '../../../../shared/video/subtitle-types.ts'
 import {
   materialPresentationEnabled,
@@ -9,7 +9,7 @@ import {
 import { vocaretLive } from '../../../host/live.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
-import type { Asset, CreatorDraft } from '../../../state/types.ts'
+import type { Asset } from '../../../state/types.ts'
 import { draft } from '../draft.ts'
 import { inputOf } from '../making/records.ts'
 import { creator, liveTasks, projectOf } from '../state.ts'
@@ -51,22 +51,24 @@ export const captions = (): SubtitlePreset[] => vocaretLive.resources.captions
 export const captionOf = (id = effectiveSubtitle()) => captions().find(preset => preset.id === id)
 
 /** What the back end is asked to compose from the talking video. */
-export const renderConfig = (mainId: string, choices: CreatorDraft = draft()): RenderConfig => ({
-  projectId: projectOf(creator.creationId),
-  creationId: creator.creationId,
-  mainId,
-  subtitlePreset: effectiveSubtitle(choices),
-  musicId: choices.music.replace(/^bgm-/, ''),
-  volume: choices.volume,
-  style: choices.style,
-  visualElements: choices.visualElements && elementSelection(choices),
-  soundMode: choices.soundMode,
-  soundVolume: choices.soundVolume,
-  materials: effectiveMaterialIds(choices),
-  disabledEffects: [...choices.disabledEffects],
-})
+export function renderConfig(mainId: string): RenderConfig {
+  const choices = draft()
+  return {
+    projectId: projectOf(creator.creationId),
+    creationId: creator.creationId,
+    mainId,
+    subtitlePreset: effectiveSubtitle(choices),
+    musicId: choices.music.replace(/^bgm-/, ''),
+    volume: choices.volume,
+    style: choices.style,
+    visualElements: choices.visualElements && elementSelection(choices),
+    soundMode: choices.soundMode,
+    soundVolume: choices.soundVolume,
+    materials: effectiveMaterialIds(choices),
+    disabledEffects: [...choices.disabledEffects],
+  }
+}
 
-const OLDEST_USABLE_PLAN = 13
 const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
 
 /** Was this render planned for exactly these choices? Only then may its plan be used again. */
@@ -82,7 +84,7 @@ export function packagingMatches(task: TaskView, wanted: RenderConfig): boolean 
   return (
     task.operation === 'render' &&
     !input.previewSeconds &&
-    (input.compositionVersion ?? 0) >= OLDEST_USABLE_PLAN &&
+    (input.compositionVersion ?? 0) >= planForms.usable &&
     (Object.keys(wanted) as (keyof RenderConfig)[]).every(field => same(made[field], wanted[field]))
   )
 }

@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html'
 import { kestoErrors } from '../../../../shared/errors/error-texts.ts'
+import { LONGEST_NAME } from '../../../../shared/library/library.ts'
 import { vcChoose } from '../../../frame/product.ts'
 import { newProject } from '../../../frame/projects.ts'
 import { render } from '../../../frame/render.ts'
@@ -20,8 +21,6 @@ import type { Appearance, Person } from '../../../state/types.ts'
 import { understandingCost } from '../prices.ts'
 import { type FaceCheckResult, inspect } from './face-check.ts'
 import { fileSize, frameSize, voiceChoices } from './facts.ts'
-
-const LONGEST_NAME = 40
 
 const titleOf = ({ name }: File) => name.replace(/\.[^.]*$/, '').slice(0, LONGEST_NAME)
 

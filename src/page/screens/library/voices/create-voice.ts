@@ -1,4 +1,5 @@
 import { html, nothing } from 'lit-html'
+import { LONGEST_NAME } from '../../../../shared/library/library.ts'
 import { vc } from '../../../frame/product.ts'
 import { render } from '../../../frame/render.ts'
 import { kesto } from '../../../host/adapter.ts'
@@ -9,7 +10,6 @@ import { field } from '../../../kit/ui-components.ts'
 import { working } from '../../../kit/working.ts'
 import { library } from '../tab.ts'
 
-const LONGEST_NAME = 40
 const HINT = '支持 WAV、MP3、M4A、AAC、FLAC、OGG；参考人声 5–30 秒，最大25MB。请使用清晰的单人人声，无背景音乐。'
 
 /** What was typed stays for the next opening, until a voice was made of it. */

@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html'
 import type { HostFailure } from '../../../../shared/contract.ts'
+import { LONGEST_SCRIPT } from '../../../../shared/narration/speech-request.ts'
 import { failureTakers } from '../../../frame/run.ts'
 import { readAccount } from '../../../host/account.ts'
 import { host } from '../../../host/bridge.ts'
@@ -14,8 +15,6 @@ import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import { speechFee } from '../../creator/fees.ts'
 import { narrationList } from './narrations.ts'
-
-const LONGEST = 2000
 
 const fresh = () => ({ name: '我的配音', voice: '', text: '' })
 
@@ -73,12 +72,12 @@ export function openSpeech(): void {
         )}
         ${field(
           '配音文案',
-          html`<textarea id="speech-text" rows="4" maxlength=${LONGEST} required placeholder="输入要朗读的文案" .value=${form.text}
+          html`<textarea id="speech-text" rows="4" maxlength=${LONGEST_SCRIPT} required placeholder="输入要朗读的文案" .value=${form.text}
             ?disabled=${!!work.now} @input=${(event: Event) => {
               form.text = (event.target as HTMLTextAreaElement).value
               redraw(dialog)
             }}></textarea>`,
-          { count: `${form.text.length}/${LONGEST}` },
+          { count: `${form.text.length}/${LONGEST_SCRIPT}` },
         )}
       </form>
       <p id="speech-result-status" class=${work.error ? 'error' : nothing} role="status">${work.error || told}</p>

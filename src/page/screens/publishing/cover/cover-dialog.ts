@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { styleMap } from 'lit-html/directives/style-map.js'
 import { kestoErrors } from '../../../../shared/errors/error-texts.ts'
+import { LARGEST_COVER } from '../../../../shared/publishing/draft.ts'
 import { kestoMedia } from '../../../../shared/publishing/publishing-media.ts'
 import { render } from '../../../frame/render.ts'
 import { kesto } from '../../../host/adapter.ts'
@@ -18,7 +19,6 @@ import { MadeCovers } from './made-covers.ts'
 
 // Makes the cover of a work: a picture of its video, or one of the user's own, and the part of it that is shown.
 
-const MAX_BYTES = 20 << 20
 const PICTURES = ['image/jpeg', 'image/png', 'image/webp']
 
 interface Source {
@@ -108,7 +108,7 @@ export function openCoverDialog(workId: string, kind: CoverKind): void {
     })
   const drop = (file: File) =>
     attempt('正在读取图片…', async () => {
-      if (!file.size || file.size > MAX_BYTES) throw new Error('封面图片最大20MB，请选择较小的图片')
+      if (!file.size || file.size > LARGEST_COVER) throw new Error('封面图片最大20MB，请选择较小的图片')
       if (file.type && !PICTURES.includes(file.type.toLowerCase())) throw new Error('请选择JPG、PNG或WebP图片')
       const bytes = new Uint8Array(await file.arrayBuffer())
       await load(made.take(await kesto.importDroppedPublishCover(workId, { bytes })), true)
