@@ -43,7 +43,7 @@ export function drawTalkScene(
   const told = aloneUntil(message, start, end)
   const title = opens ? grid.cover : grid.lead
   if (told === end) return strip(`${id}-lead`, heading, title, { opens })
-  const meets = 0.3 * pace // one thing leaves while the next comes
+  const meets = 0.1 * pace // one thing is nearly gone when the next comes
   const items = fromTheStart(message.items, told)
   // A very large face leaves no room for a heading: it is said first, in the place of all that follows.
   const unsaid = heading && told === start && !grid.heading ? [{ text: heading, at: start }] : []
