@@ -18,7 +18,8 @@ test('the report of a finished video tells what is wrong with it', async t => {
   await browser.close()
   const document = join(folder, `${look.name}.html`)
   const html = readFileSync(document, 'utf8')
-  assert.equal((await layoutCheck(document)).overflow.length, 0)
+  const sound = await layoutCheck(document)
+  assert.deepEqual([sound.overflow, sound.graphicsOverflow], [[], []], 'what is on its way is no fault')
   writeFileSync(
     document,
     html.replace('</style>', '#caption-1{font-size:300px!important}#graphic-2{height:90px!important}</style>'),

@@ -141,6 +141,15 @@ const FAULTS: Record<string, Fault> = {
     message: /专属动效在合成时没有响应/, // the video can be made without it
     reason: /once more: 专属画面帧同步超时/,
   },
+  'an artwork that stops answering in the middle': {
+    sample: {
+      seconds: 1,
+      body: `<iframe srcdoc="<div id='stage'>+</div>" style="position:absolute;z-index:2"></iframe>`,
+      after: 'window.__vocaretPaint=()=>new Promise(end=>tl.time()<.5&&end())',
+    },
+    message: /专属动效在合成时没有响应/,
+    reason: /once more: 专属画面执行超时/,
+  },
   'a disk that is full': {
     sample: { seconds: 4 },
     reason: /ended early/,

@@ -39,6 +39,9 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     texts.map(text => linesOf(text.join(''))),
     texts,
   )
+  const high = (text: string) => poster(text, 950, 1150, 540).map(line => line.text)
+  assert.deepEqual(high('为什么真的别拔'), ['为什么', '真的别拔'])
+  assert.deepEqual(high('为什么总是睡不醒'), ['为什么总是', '睡不醒'])
   assert.deepEqual(linesOf('第二、三、七天'), ['第二、三', '七天'])
   assert.deepEqual(linesOf('大理玩三天，人均300元'), ['大理玩三天', '人均300元'])
 })

@@ -37,6 +37,7 @@ const IN_A_COUNT = 0.9 // 第二、三 天
 const BEFORE_WORDS = 0.5 // 别只说 “剪短一点”
 const BESIDE_A_PAUSE = 1 // where a subtitle has one
 const AFTER_A_MOMENT = 0.2 // 更新后 打印机没了
+const WHY = 2.5 // 为什么 真的别拔
 const DENIED = 1.5 // 不会告诉你的 三件事
 
 const FIGURE = '[\\d一二两三四五六七八九十百千万亿半几]'
@@ -66,7 +67,7 @@ const TOGETHER = new RegExp(
     `\\|[不得] (?:[着了到起住动清完出上下掉开懂见过进好直响熟透准]|${WAY}) `, // 搬|不 动, 按|不 响
     ` [不没未最很太更挺第各每越]\\|`, // they say nothing without what follows
     `\\|(?:${WHAT}|[不没]) [？！，。]? $`, // 选|哪个, 保熟|不？
-    `什么\\|..? `, // 什么|区别
+    `(?<!为)什么\\|..? `, // 什么|区别
     `(?<say>.)\\|[一了不没]? ?\\k<say>`, // 说|说, 量|一 量, 能|不 能
     `(?<again>.) ?[一了不没]\\|\\k<again>`,
     ` (?<and>[又越边]) [^|]+\\|\\k<and> `, // 又 圆|又 薄
@@ -117,6 +118,7 @@ function costAfter(words: string[], roles: Role[], n: number, length: number): n
   if (LATIN.test(last) && LATIN.test(next)) return IN_A_NAME
   if (TOGETHER.test(place)) return NEVER
   if (MOMENT.test(last)) return AFTER_A_MOMENT
+  if (/^(?:为什么|为啥|凭什么)$/.test(last)) return WHY
   const role = roles[TENSE.test(last) ? n - 1 : n] ?? ''
   const following = roles[n + 1]!
   if (role === 'v' && RESULT.test(next)) return NEVER

@@ -23,12 +23,27 @@ test('punctuation goes and numbers stay readable', () => {
 test('phrases end with their sentence and are cut between words', () => {
   assert.deepEqual(phrases('今天很好。我们出发！'), ['今天很好', '我们出发'])
   assert.deepEqual(phrases('a'.repeat(40)), ['a'.repeat(16), 'a'.repeat(16), 'a'.repeat(8)])
-  assert.deepEqual(phrases('支持 iPhone, iPad, Mac'), ['支持 iPhone iPad', 'Mac'])
+  assert.deepEqual(phrases('支持 iPhone, iPad, Mac'), ['支持 iPhone', 'iPad Mac'])
   const long = '很多人第一次使用这个产品的时候都会觉得操作界面特别简单清楚明白'
   const cut = phrases(long)
   assert.equal(cut.join(''), long)
   assert.ok(cut.every(phrase => phrase.length <= 16))
   assert.ok(!cut.some(phrase => phrase.endsWith('产')), 'a word is not torn apart')
+})
+
+test('phrases end where a speaker pauses, about equally long, and none with what leads to the next', () => {
+  const sentences = [
+    ['租房有三个坑，第一，押金不写清楚，', '第二，家具坏了没拍照，', '第三，水电表没抄底数。'],
+    [
+      '退票是要扣钱的：',
+      '开车前八天以上，不收手续费；',
+      '四十八小时以上，扣百分之五；',
+      '不到二十四小时，扣百分之二十。',
+    ],
+    ['开车前改签一分钱都不收，', '日期、车次都能换。'],
+    ['他说：那挺合适的，', '我做过的项目您也看了。'],
+  ]
+  for (const parts of sentences) assert.deepEqual(phrases(parts.join('')), parts.map(cleanText))
 })
 
 test('each phrase is shown while its own characters are spoken', () => {

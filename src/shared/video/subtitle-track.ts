@@ -16,17 +16,26 @@ const lengthOf = (text: string) => [...text].length
 /** Cuts a script into phrases of at most 16 displayed characters; none spans two sentences. */
 export function phrases(source: string): string[] {
   const sentences = source.match(/[^。！？!?\n]+[。！？!?\n]*/g) ?? [source]
-  return sentences.flatMap(sentence => {
-    const done: string[] = []
+  return sentences.flatMap(sentence => grouped(pieces(sentence)))
+}
+
+/** As few phrases as a sentence can have, about equally long, which end where a listener pauses. */
+function grouped(pieces: Piece[]): string[] {
+  // ways[to]: the best way to group the first `to` pieces.
+  const ways: { phrases: string[]; cost: number }[] = [{ phrases: [], cost: 0 }]
+  for (let to = 1; to <= pieces.length; to++) {
     let group = ''
-    for (const piece of pieces(sentence)) {
-      if (group && lengthOf(cleanText(group + piece)) > LONGEST) {
-        done.push(cleanText(group))
-        group = piece.trimStart()
-      } else group += piece
+    for (let from = to - 1; from >= 0; from--) {
+      group = pieces[from]!.text + group
+      const text = cleanText(group)
+      if (lengthOf(text) > LONGEST) break
+      const before = ways[from]!
+      const cost = before.cost + (text ? A_PHRASE + (lengthOf(text) / LONGEST) ** 2 : 0) + pieces[to - 1]!.cost
+      if (ways[to] && ways[to].cost <= cost) continue
+      ways[to] = { phrases: text ? [...before.phrases, text] : before.phrases, cost }
     }
-    return [...done, cleanText(group)].filter(Boolean)
-  })
+  }
+  return ways.at(-1)!.phrases
 }
 
 /** A text that is too long for a subtitle, in about equal parts; no word is torn that isn't too long itself. */
@@ -39,16 +48,30 @@ function partsOf(text: string): string[] {
   return words
 }
 
+/** A part of a sentence, and what it costs a phrase to end with it. */
+interface Piece {
+  text: string
+  cost: number
+}
+
+const A_PHRASE = 5
+const WITHIN_A_CLAUSE = 1
+const COSTS: Record<string, number> = { '，': 0.25, ',': 0.25, '、': 0.75 } // behind other marks it costs nothing
+
+/** A clause with its marks. What only leads to it, as "第二，" does, belongs to it. */
+const CLAUSE =
+  /(?:(?:第[^，,]{1,2}|首先|其次|再次|然后|后来|最后|另外|还有|但是?|不过|可是|所以|而且|其实|比如|那么)[，,]\s*)?[^，,、；;：:]+[，,、；;：:]*/g
+
 /** The clauses of a sentence without their marks, cut where one is too long for a subtitle. */
-function pieces(sentence: string): string[] {
-  const clauses = sentence.match(/[^，,、；;：:]+[，,、；;：:]*/g) ?? [sentence]
+function pieces(sentence: string): Piece[] {
+  const clauses = sentence.match(CLAUSE) ?? [sentence]
   return clauses.flatMap((clause, i) => {
     const text = cleanText(clause)
     // Latin words keep the space that stood between their clauses.
     const gap = /[\da-z]$/i.test(cleanText(clauses[i - 1] ?? '')) && /^\s+[\da-z]/i.test(clause) ? ' ' : ''
-    if (lengthOf(text) <= LONGEST) return [gap + text]
-    const [first, ...rest] = partsOf(text)
-    return [gap + first, ...rest]
+    const [first = '', ...rest] = lengthOf(text) <= LONGEST ? [text] : partsOf(text)
+    const parts = [gap + first, ...rest]
+    return parts.map((text, k) => ({ text, cost: k < rest.length ? WITHIN_A_CLAUSE : (COSTS[clause.at(-1)!] ?? 0) }))
   })
 }
 

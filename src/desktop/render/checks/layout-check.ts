@@ -57,6 +57,7 @@ async function measure(): Promise<LayoutReport> {
   })
   const isAway = ({ x, width: wide }: Box) => x >= width || x + wide <= 0
   // What is on its way at the middle of its scene, or not in the picture, is measured when it stands.
+  const A_FRAME = 0.04
   const moments = [0.5, 0.75, 0.9, 0.3, 0.15]
   const graphics = [...document.querySelectorAll<HTMLElement>('.story-scene,.strips,.tape')].map((element, index) => {
     const inStage = element.matches('.story-scene')
@@ -64,12 +65,17 @@ async function measure(): Promise<LayoutReport> {
     const found = new Map<Element, TextBox>()
     for (const part of moments) {
       if (!left.size) break
-      timeline.seek(Number(element.dataset.start) + Number(element.dataset.duration) * part, false)
-      for (const inner of left) {
-        const innerBox = boxOf(inner)
-        if (isAway(innerBox)) continue
-        const overflow = outside(innerBox, inStage ? boxOf(element) : frame) || (inStage && tooWide(inner))
-        found.set(inner, { text: inner.textContent ?? '', ...innerBox, overflow })
+      const at = Number(element.dataset.start) + Number(element.dataset.duration) * part
+      timeline.seek(at, false)
+      const seen = [...left].flatMap(inner => {
+        const box = boxOf(inner)
+        const overflow = outside(box, inStage ? boxOf(element) : frame) || (inStage && tooWide(inner))
+        return isAway(box) ? [] : [{ inner, box, overflow }]
+      })
+      if (seen.some(({ overflow }) => overflow)) timeline.seek(at + A_FRAME, false)
+      for (const { inner, box, overflow } of seen) {
+        if (overflow && Math.abs(boxOf(inner).x - box.x) + Math.abs(boxOf(inner).y - box.y) > 0.1) continue // it moves
+        found.set(inner, { text: inner.textContent ?? '', ...box, overflow })
         if (!overflow) left.delete(inner)
       }
     }

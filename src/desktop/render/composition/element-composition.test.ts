@@ -233,7 +233,7 @@ test('a subtitle is there when the picture shows another text than it says', () 
   assert.ok(shown(1.4, scene(0.1, short)), 'a short opening has its title only')
 })
 
-test('what a statement claims stays larger than what adds to it', () => {
+test('what a statement claims stays larger than what adds to it, which can be read', () => {
   const claim = { type: 'statement', heading: '下次等 6 个月后', items: ['给身体时间恢复'], itemStarts: [3] }
   for (const [width, height] of FRAMES)
     for (const presenter of ['full', 'circle'] as const) {
@@ -241,7 +241,16 @@ test('what a statement claims stays larger than what adds to it', () => {
       const written = toHTML(blocks.map(({ content }) => content))
       const sizeOf = (word: string) => Number(new RegExp(`font-size:([\\d.]+)px">[^<]*${word}`).exec(written)![1])
       assert.ok(sizeOf('6 个月') > 1.1 * sizeOf('恢复'), `${width}×${height}, ${presenter}`)
+      assert.ok(sizeOf('恢复') > 0.045 * Math.min(width, height), `${width}×${height}, ${presenter}`)
     }
+})
+
+test('a claim over the talk makes room for what adds to it, and never stands there twice', () => {
+  const claim = { type: 'statement', presenter: 'full' as const, heading: '拔一根长十根？', items: ['其实不会'] }
+  const { blocks } = compose({ scenes: [scene(3, { ...claim, itemStarts: [6] })] })
+  const [first, second, ...more] = blocks.filter(({ content }) => toHTML(content).includes('长十根'))
+  assert.equal(first!.end, second!.start)
+  assert.deepEqual(more, [])
 })
 
 test('the first picture of a video has its title, also when that is all that its scene says', () => {

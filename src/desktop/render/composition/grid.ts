@@ -251,7 +251,8 @@ function openingOf(frame: Size, unit: number, subtitles: number): Opening {
   const from = Math.max(0.035 * height, shown.top + unit)
   const place = { left: 0, width: width - indent, top: from, height: top - 2.5 * unit - from }
   const title: Place = { edge: 'left', indent, centred: true, ...place }
-  return { heading: undefined, words: title, lead: title, cover: title, window }
+  const words = { ...title, indent: 6 * unit, width: width - 6 * unit } // no cover shows what comes after the title
+  return { heading: undefined, words, lead: title, cover: title, window }
 }
 
 /** The presenter's round window stands above the subtitles, not so high that artwork wouldn't leave room for it. */

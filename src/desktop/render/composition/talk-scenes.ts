@@ -2,7 +2,7 @@ import { aloneUntil, fromTheStart, inTurn, type Message, OPENING } from '../../.
 import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { type Drawn, join } from './document.ts'
 import { countsOf } from './figure.ts'
-import { divide } from './geometry.ts'
+import { bottomOf, divide } from './geometry.ts'
 import type { Place } from './grid.ts'
 import { element } from './markup.ts'
 import { classOf, type PlottedScene } from './scene-plot.ts'
@@ -10,6 +10,9 @@ import type { Stage } from './stage.ts'
 import { drawStrips, type Strips } from './strips.ts'
 
 // What is said while the presenter fills the frame: a heading, and one thing at a time below the face.
+
+/** Hundredths of the shorter side: in a lower place, what adds to a claim needs a larger share to be read. */
+const LOW = 22
 
 /** The same above the large window in which the video of a near head opens. */
 export const drawOpening: typeof drawTalkScene = (message, scene, stage, motion, counts) => {
@@ -50,13 +53,15 @@ export function drawTalkScene(
   const told = aloneUntil(message, start, end)
   const title = opens ? grid.cover : grid.lead
   if (told === end) return strip(`${id}-lead`, heading, title, { opens })
-  const meets = 0.3 * pace // one thing leaves while the next comes
+  const meets = 0.1 * pace // one thing is nearly gone when the next comes
   const items = fromTheStart(message.items, told)
   // A very large face leaves no room for a heading: it is said first, in the place of all that follows.
   const unsaid = heading && told === start && !grid.heading ? [{ text: heading, at: start }] : []
   const claim = message.kind === 'claim' && grid.heading ? heading : undefined
+  const isAlone = told > start
+  const gone = claim ? { end: told, stays: true } : { end: told + meets, stays: false } // a claim only rises
   const above = [
-    ...(told > start ? [strip(`${id}-lead`, heading, title, { opens, end: told + meets, stays: false })] : []),
+    ...(isAlone ? [strip(`${id}-lead`, heading, title, { opens, ...gone })] : []),
     ...(heading && grid.heading && !claim
       ? [strip(`${id}-heading`, heading, grid.heading, { start: told, top: true, most: 11 })]
       : []),
@@ -70,13 +75,18 @@ export function drawTalkScene(
   const large = figure ?? claim
   if (!large) return join([...above, ...each([...unsaid, ...items], id, grid.words)])
   const about = [...unsaid, ...items.slice(claim ? 0 : 1)]
-  const share = claim ? 2.2 : 1.5
+  const share = !claim ? 1.5 : grid.words.height < LOW * grid.unit ? 1.3 : 2.2
   const [upper, lower] = divide(grid.words, about.length ? [share, 1] : [1, 0]).map(box => ({ ...grid.words, ...box }))
   const at = told + 0.3 * pace
   return join([
     ...above,
-    strip(id, large, upper!, { start: told, most: 40 }),
     ...each(about, `${id}-about`, lower!, { top: true, quiet: true, most: claim ? 9 : 13 }),
+    // Above what comes with it, out of which it rises.
+    strip(id, large, upper!, {
+      start: told,
+      most: 40,
+      rises: claim && isAlone ? bottomOf(title) - bottomOf(upper!) : undefined,
+    }),
     { blocks: [], steps: [], counts: counts ? countsOf(message, `#${id}>.line`, at, Math.min(1, end - at)) : [] },
   ])
 }

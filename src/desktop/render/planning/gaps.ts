@@ -3,6 +3,7 @@ import { drawnSubtitles, saysNothing } from '../../../shared/video/large-texts.t
 import { PAUSE } from '../../../shared/video/line-breaks.ts'
 import { READ } from '../../../shared/video/message.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
+import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
 import { CLOSING } from '../composition/scene-plot.ts'
 
@@ -41,15 +42,27 @@ function scene(id: string, type: string, text: string, start: number, end: numbe
 const sentences = (plan: RenderPlan, from: number, to: number): StoryboardScene[] =>
   to - from < LONG
     ? []
-    : drawnSubtitles(plan).flatMap(({ id, text, start, end }) =>
-        start < from || end > to
+    : drawnSubtitles(plan).flatMap(cue =>
+        cue.start < from || cue.end > to
           ? []
-          : scene(`scene-${id}`, 'presenter', told(text), start, end).map(said => ({ ...said, plain: true })),
+          : clausesOf(cue).flatMap(({ text, start, end }, k) =>
+              scene(`scene-${cue.id}${k ? `-${k}` : ''}`, 'presenter', text, start, end).map(said => ({
+                ...said,
+                plain: true,
+              })),
+            ),
       )
 
-/** A sentence without what only fills it. */
-const told = (text: string): string =>
-  text
-    .split(PAUSE)
-    .filter(part => !saysNothing(part))
-    .join(PAUSE)
+/** What a sentence says, clause by clause where each can be read, and without what only fills it. */
+function clausesOf({ text, start, end }: SubtitleCue): Pick<SubtitleCue, 'text' | 'start' | 'end'>[] {
+  const parts = text.split(PAUSE)
+  const letter = (end - start) / parts.join('').length
+  let from = start
+  const clauses = parts.map(text => {
+    const start = from
+    from = inMilliseconds(start + text.length * letter)
+    return { text, start, end: from }
+  })
+  if (clauses.every(({ start, end }) => end - start >= READ)) return clauses
+  return [{ text: parts.filter(part => !saysNothing(part)).join(PAUSE), start, end }]
+}

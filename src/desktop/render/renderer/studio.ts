@@ -88,7 +88,9 @@ export class Studio {
       for (let turn = Math.max(0, wanted.length - PLAYERS); turn < wanted.length; turn++) await draw(turn)
     }
     play().catch(error => {
-      for (const end of settle) end(Promise.reject(error))
+      const failed = Promise.reject(error)
+      failed.catch(() => {}) // frames that have been drawn don't take it
+      for (const end of settle) end(failed)
     })
   }
 
