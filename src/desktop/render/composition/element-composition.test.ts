@@ -313,6 +313,8 @@ test('what is said about a figure comes with its words, and over the talk the fi
   const { blocks, steps } = compose({ scenes: [figure], duration: 24 })
   const comes = steps.filter(({ target, from }) => target.includes('.about') && from).map(({ at }) => Math.round(at))
   assert.deepEqual(comes, [5, 6])
+  const hidden = steps.filter(({ target, to }) => target.includes('.about') && to.opacity === 0)
+  assert.equal(hidden.length, 1, 'the first one would come back while the sheet leaves')
   const said = blocks.filter(({ kind }) => kind.startsWith('strips')).map(({ content }) => toHTML(content))
   assert.deepEqual(said.map(text => items.filter(item => text.includes(item)).join()).filter(Boolean), ['2小时'])
 })

@@ -76,7 +76,9 @@ export function drawFigure(
       const moved = { target: both(`.about:nth-child(${k + 2})`), duration: 0.55 * pace, frame }
       const next = told[k + 1]
       const comes = arrive({ ...moved, at: about.at })
-      return next ? [comes, leave({ ...moved, at: next.at - 0.1, edge: 'right' }, 'power3.inOut')] : [comes]
+      if (!next) return [comes]
+      const goes = leave({ ...moved, at: next.at - 0.1, edge: 'right' }, 'power3.inOut')
+      return [comes, goes, { target: moved.target, to: { opacity: 0 }, at: goes.at + moved.duration }] // the sheet still moves
     }),
   ]
   if (leaves !== undefined)
