@@ -33,6 +33,9 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     ['半个月内', '拔过牙'],
     ['营地费', '180 元'],
     ['等阀落下', '10–15 分钟'],
+    ['押金', '一分不少退回来'],
+    ['请列出', '扣款明细'],
+    ['家常菜', '做法大全'],
   ]
   const linesOf = (text: string) => poster(text, 950, 460, 324).map(line => line.text)
   assert.deepEqual(

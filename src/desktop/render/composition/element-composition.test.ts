@@ -316,6 +316,18 @@ test('beside a scene that waits or has said everything, the talk fills the frame
   assert.deepEqual(moves(compose({ scenes: [waiting], duration: 24 }, fixed).steps), [])
 })
 
+test('what is said about a figure comes with its words, and over the talk the figure itself stays', () => {
+  const items = ['2小时', '上学路上', '放学后']
+  const figure = scene(2, { type: 'price', heading: '每天户外', items, itemStarts: [2, 5, 6.2], end: 14 })
+  const { blocks, steps } = compose({ scenes: [figure], duration: 24 })
+  const comes = steps.filter(({ target, from }) => target.includes('.about') && from).map(({ at }) => Math.round(at))
+  assert.deepEqual(comes, [5, 6])
+  const hidden = steps.filter(({ target, to }) => target.includes('.about') && to.opacity === 0)
+  assert.equal(hidden.length, 1, 'the first one would come back while the sheet leaves')
+  const said = blocks.filter(({ kind }) => kind.startsWith('strips')).map(({ content }) => toHTML(content))
+  assert.deepEqual(said.map(text => items.filter(item => text.includes(item)).join()).filter(Boolean), ['2小时'])
+})
+
 test('the very first picture is on the move, and its title is whole', () => {
   const first = scene(0.1, { type: 'statement', presenter: 'full', items: ['标题'], itemStarts: [0.5] })
   const { steps } = compose({ scenes: [first] })

@@ -1,4 +1,4 @@
-import { type Message, READ, shareOf } from '../../../shared/video/message.ts'
+import { type Message, shareOf } from '../../../shared/video/message.ts'
 import { LINE_HEIGHT, saysTheSame, widthOf } from '../../../shared/video/typesetting.ts'
 import { arrive, leave } from './arrivals.ts'
 import type { Cells } from './cells.ts'
@@ -6,6 +6,7 @@ import { type Count, type Drawn, inlineStyle, type Step } from './document.ts'
 import type { Box } from './geometry.ts'
 import { clearOfWindow } from './grid.ts'
 import { element } from './markup.ts'
+import { SEEN } from './row-cells.ts'
 import { setText } from './set-text.ts'
 import type { Stage } from './stage.ts'
 
@@ -72,7 +73,9 @@ export function drawFigure(
       const moved = { target: both(`.about:nth-child(${k + 2})`), duration: 0.55 * pace, frame }
       const next = told[k + 1]
       const comes = arrive({ ...moved, at: about.at })
-      return next ? [comes, leave({ ...moved, at: next.at - 0.1, edge: 'right' }, 'power3.inOut')] : [comes]
+      if (!next) return [comes]
+      const goes = leave({ ...moved, at: next.at - 0.1, edge: 'right' }, 'power3.inOut')
+      return [comes, goes, { target: moved.target, to: { opacity: 0 }, at: goes.at + moved.duration }] // the sheet still moves
     }),
   ]
   if (leaves !== undefined)
@@ -93,7 +96,7 @@ function aboutFigure({ heading, items }: Message, start: number): Message['items
     const text = parts.slice(0, k + 1).map(part => part.text)
     return { text: text.join('、'), at: Math.max(at - 0.06, start + 0.35) }
   })
-  return said.filter(({ at }, k) => k === said.length - 1 || said[k + 1]!.at - at >= READ)
+  return said.filter(({ at }, k) => k === said.length - 1 || said[k + 1]!.at - at > SEEN) // the next one has it, too
 }
 
 /** A figure rises to its value where that motion is among the choices: from the one that the heading names before it. */

@@ -24,11 +24,11 @@ type Said = Message['items'][number]
 const itemsIn = (message: Message, start: number, end: number): Said[] =>
   fromTheStart(message.items, aloneUntil(message, start, end))
 
-/** Over the talk there is room for what was said last. */
-const lastOf = ({ kind, heading }: Message, said: Said | undefined, at: number): Message => ({
+/** Over the talk there is room for what was said last, or for the figure without which its notes say nothing. */
+const lastOf = ({ kind, heading, figure, items }: Message, said: Said | undefined, at: number): Message => ({
   kind: kind === 'claim' ? kind : 'rows',
   heading,
-  items: said ? [{ ...said, at }] : [],
+  items: said ? [{ ...(figure ? items[0]! : said), at }] : [],
 })
 
 /** While a scene beside the window waits for its next item, the talk fills the frame. */

@@ -29,7 +29,7 @@ interface RowsLook {
   most?: number
 }
 
-const SEEN = 0.8 // seconds for which it pays to be large
+export const SEEN = 0.8 // seconds for which it pays to be large
 
 /**
  * Rows below each other, or columns in a wide frame, as many as there are things to say. What is said takes the room of
