@@ -47,6 +47,11 @@ test('a line never ends within a word, a count or a name, nor after what leads o
   assert.deepEqual(high('为什么总是睡不醒'), ['为什么总是', '睡不醒'])
   assert.deepEqual(linesOf('第二、三、七天'), ['第二、三', '七天'])
   assert.deepEqual(linesOf('大理玩三天，人均300元'), ['大理玩三天', '人均300元'])
+  const narrow = [['每个月白扔', '80多块钱'], ['一百多张', '照片'], ['直接打人工客服'], ['遥控器', '掉进沙发底下']]
+  assert.deepEqual(
+    narrow.map(text => poster(text.join(''), 520, 600, 216).map(line => line.text)),
+    narrow,
+  )
 })
 
 test('a loud line never says the opposite of the whole', () => {

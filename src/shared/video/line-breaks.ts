@@ -53,6 +53,7 @@ const TOGETHER = new RegExp(
   [
     `(?:${FIGURE}|[这那哪每])\\|(?:${UNIT} |日[前后] |${FIGURE}(?![起样定般直旦切边向]))`, // 三|件, 3|日前, 这|三 个
     `${FIGURE} [年月块毛点]\\|${FIGURE}`, // 2 月|5 日, 4 块|5
+    `${FIGURE} ?(?:\\|[多来] ?|[多来] ?\\|)${UNIT}`, // 80|多元, 100 多|块钱, 20|来 岁
     ` (?:第${FIGURE}+\\|. |[一二两三四五六七八九十几半每双]\\|)`, // 第一|问, 一|滴
     `个\\|(?:小时|月|星期|礼拜) `,
     ` 从 [^|]+\\|到 `,
@@ -91,6 +92,7 @@ const RESULT = new RegExp(
   `^(?:[到起住掉完好成满开走进出会懂给在着干透烂熟碎断破匀错死光清倒]|${WAY}|一[点下些]|一会儿?)$`,
 )
 
+const SPOT = /^(?:[里外上下前后][面边头]|底下|旁边|中间)$/ // 床|底下
 const PERSON = /^(?:[你我他她它您咱谁]们?|自己|大家|全家|别人|有人|没人|没有人)$/
 const COUNT = new RegExp(`^(?:第?(?:${FIGURE}|[这那哪每])+${UNIT}?|[\\d.,]+|什么|啥|多.)$`)
 const COUNT_BEFORE = new RegExp(`${FIGURE} ${UNIT}$`)
@@ -122,7 +124,7 @@ function costAfter(words: string[], roles: Role[], n: number, length: number): n
   if (/^(?:为什么|为啥|凭什么)$/.test(last)) return WHY
   const role = roles[TENSE.test(last) ? n - 1 : n] ?? ''
   const following = roles[n + 1]!
-  if (role === 'v' && RESULT.test(next)) return NEVER
+  if (role === 'v' ? RESULT.test(next) : SPOT.test(next)) return NEVER
   if (next.length === 1 && !/[dpm]/.test(following)) {
     // What the dictionary doesn't know falls into single characters. A short word needs another one beside it.
     const ends = !after || /^[的了着过吗呢吧，、；：。！？]$/.test(after) || (following !== 'v' && roles[n + 2] === 'd')

@@ -45,17 +45,16 @@ const DRAWINGS: Record<string, string> = {
   network: 'rows',
   timeline: 'growth',
 }
-const SAYS: [words: RegExp, drawing: string][] = [
-  [/别[^的人处]|不要|小心|千万|误区|踩坑|陷阱|骗|危险/, 'warning'],
-  [/越来越|增长|翻倍|攒|涨|提高|进步/, 'growth'],
-]
+const WARNS = /(?<![特区分识级])别[^的人处]|不要(?!紧)|小心|千万|误区|踩坑|陷阱|骗|危险/
+const GROWS = /越来越|增长|翻倍|攒|涨|提高|进步/
 
 function drawingFor({ type, materialId, heading, items, presenter }: StoryboardScene): string {
   if (materialId) return 'picture'
   if (type === 'network' && presenter === 'full') return 'closing'
   if (type === 'comparison' && items.length === 2) return 'contrast'
-  const said = SAYS.find(([words]) => type === 'features' && words.test([heading, ...items].join(' ')))
-  return said?.[1] ?? DRAWINGS[type] ?? (items.every(item => /\d\s*%/.test(item)) ? 'parts' : 'rows')
+  if (type === 'features' && WARNS.test(heading)) return 'warning'
+  if (type === 'features' && GROWS.test([heading, ...items].join(' '))) return 'growth'
+  return DRAWINGS[type] ?? (items.every(item => /\d\s*%/.test(item)) ? 'parts' : 'rows')
 }
 
 /** What can be wrong with a design, each in one place, so that it can be mended there. */

@@ -62,7 +62,8 @@ function cellElement({ grid }: Stage, cell: Cell, { window, motion }: Cells, ord
     texts.map(text => {
       const { box, lines } = setText(text, grid, window)
       const style = placed(within(box, panel))
-      return element('div', { class: 'say', 'data-story-text': '', style }, linesOf(lines, spoken))
+      const kind = text.isBelow ? 'say below' : 'say'
+      return element('div', { class: kind, 'data-story-text': '', style }, linesOf(lines, spoken))
     }),
   ]
   const ground = (kind: string, { panel = tile }: Face, ...content: Content[]) =>
@@ -129,6 +130,7 @@ export const css = `
 .tile{position:absolute;background:var(--background)}
 .ground{position:absolute;background-color:var(--ground);color:var(--ink)}
 .say{position:absolute;display:flex;flex-direction:column;justify-content:center}
+.below{justify-content:flex-start}
 .mark{position:absolute;display:flex;align-items:center;line-height:.8;letter-spacing:-.05em}
 .mark svg{display:block;width:.6em;height:.6em;fill:none;stroke:currentColor;stroke-width:5}
 .waits{opacity:.28}

@@ -131,6 +131,13 @@ test('what is wrong has no tick before it', () => {
   assert.ok(!ticked({ items: ['5 号：放心热', '6 号：别加热', '1 号：只装凉的'] }))
 })
 
+test('a tick with all the room of its list has its text right below it', () => {
+  const items = ['至少20升的桶', '钻几个洞', '垫上石子']
+  const { blocks } = compose({ scenes: [scene(1, { heading: '花盆要大', items })] })
+  const ways = toHTML(blocks.map(({ content }) => content)).match(/class="say[^"]*"(?=[^<]*<div[^>]*>至少)/g)
+  assert.deepEqual(ways, ['class="say"', 'class="say below"'])
+})
+
 test('beside a presenter who is fixed to the window, whatever is said fills the frame', () => {
   const fixed = { presenter: 'circle', presenterMode: 'fixed', presenterChoices: ['circle'] }
   const subtitleCues = [0.2, 3, 6].map(start => {

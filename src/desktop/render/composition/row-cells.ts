@@ -81,7 +81,7 @@ function rowFace(grid: Grid, place: Box, text: string, most: number, content: Co
     ? { ...box, top: box.top + taken, height: box.height - taken }
     : { ...box, left: left + taken, width: box.width - taken }
   const sign = isTall ? { ...box, height: 0.8 * size } : box
-  return { panel, texts: [{ text, box: say, most }], mark: { content, box: sign, size } }
+  return { panel, texts: [{ text, box: say, most, isBelow: isTall }], mark: { content, box: sign, size } }
 }
 
 /** The ground of one side. The second stands a little lower, and leaves the first its edge. */

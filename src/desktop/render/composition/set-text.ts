@@ -6,6 +6,7 @@ export interface Text {
   text: string
   box: Box
   most: number // the largest type, in hundredths of the shorter side
+  isBelow?: boolean // what it belongs to, and so at the top of its box
 }
 
 interface SetText {

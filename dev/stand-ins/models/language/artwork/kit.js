@@ -156,11 +156,11 @@ const open = ({ id, start, end, presenter, heading, items, itemStarts, kind }) =
 }
 
 // A text on its ground, clear of the round window.
-const say = ({ round, layer }, text, place, { kind = 'loud', mark, at, i, space = 0.85, most = 34 * u } = {}) => {
+const say = ({ round, layer }, text, place, { kind = 'loud', mark, at, i, most = 34 * u } = {}) => {
   const node = ground(layer, place, kind)
   paint(node, kind)
   const left = place.x ? 3 * u : side
-  const size = mark ? Math.min(place.h * space, 0.15 * place.w, 16 * u) : 0
+  const size = mark ? Math.min(place.h * 0.85, 0.15 * place.w, 16 * u) : 0
   const x = left + size + (mark ? 3 * u : 0)
   const all = { x, y: 1.2 * u, w: place.w - (place.x ? side : 3 * u) - x, h: place.h - 3.6 * u }
   const beside = { ...all, w: Math.min(all.w, 0.67 * W - place.x - x) }

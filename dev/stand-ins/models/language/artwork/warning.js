@@ -1,4 +1,4 @@
-// Tape runs across the way, and what must not be done is crossed out.
+// Tape runs across the way. Nothing is crossed out: what a warning lists is as often what to do instead.
 const warning = scene => {
   const room = open(scene)
   const { start, end, told, split, board } = room
@@ -25,17 +25,5 @@ const warning = scene => {
     const shaken = { rotation: 7, svgOrigin: `${x} ${y}`, duration: 0.07, repeat: 5, yoyo: true, ease: 'sine.inOut' }
     tl.to(sign, shaken, at)
   })
-  tell(room, list, {
-    space: 0.55,
-    mark(into, { x, y, r }, at) {
-      ;[1, -1].forEach((way, k) => {
-        const cross = add(into, 'path', {
-          ...{ d: `M${x - r * way * 0.8} ${y - r * 0.8}L${x + r * way * 0.8} ${y + r * 0.8}`, fill: 'none' },
-          ...{ stroke: 'currentColor', 'stroke-width': r * 0.42, pathLength: 1, 'stroke-dasharray': '1 1.2' },
-        })
-        const drawn = { strokeDashoffset: 0, duration: 0.2, ease: 'power2.out' }
-        tl.fromTo(cross, { strokeDashoffset: 1.1 }, drawn, at + 0.15 + k * 0.14)
-      })
-    },
-  })
+  tell(room, list)
 }
