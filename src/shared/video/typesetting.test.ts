@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { createCanvas, GlobalFonts } from '@napi-rs/canvas'
+import { shipped } from '../../desktop/base/resources.ts'
 import { LINE_HEIGHT, poster, saysTheSame, widthOf } from './typesetting.ts'
 
 const texts = [
@@ -29,6 +31,14 @@ test('any text fits its place, and its lines hold all of it', () => {
       const letters = (all: string) => all.replace(/[\s，、；：。,;:]/g, '')
       assert.equal(letters(lines.map(line => line.text).join('')), letters(text))
     }
+})
+
+test('a figure is never wider than its place', () => {
+  GlobalFonts.registerFromPath(shipped('fonts', 'poster.woff2'), 'Poster')
+  const pen = createCanvas(1, 1).getContext('2d')
+  pen.font = '1000px Poster'
+  for (const text of ['38.5度', '1,280元', '8:30', '3.5%', 'A4!'])
+    assert.ok(pen.measureText(text).width <= 1000 * widthOf(text) + 1, text)
 })
 
 test('the last line is the loud one, and none is larger', () => {

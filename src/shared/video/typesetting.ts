@@ -5,7 +5,7 @@ import { PAUSE, piecesOf } from './line-breaks.ts'
 function widthOfChar(char: string): number {
   if (/[%@MWmw]/.test(char)) return 1
   if (/[A-Z]/.test(char)) return 0.74
-  if (/[ilI.,:;'|!]/.test(char)) return 0.34
+  if (/[ilI.,:;'|!]/.test(char)) return 0.4
   if (/[!-~]/.test(char)) return 0.61
   if (char === PAUSE) return 0.5
   if (/\s/.test(char)) return 0.26
