@@ -1,9 +1,8 @@
 import type { Head } from '../../../shared/face/head.ts'
-import { inMilliseconds } from '../../../shared/seconds.ts'
 import { OPENING } from '../../../shared/video/message.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import { HAIR } from '../composition/grid.ts'
-import { CLOSING, PAUSE } from '../composition/scene-plot.ts'
+import { lastsUntil } from '../composition/scene-plot.ts'
 import { FACE } from './zones.ts'
 
 const CLOSE = 0.035 // of the frame's height: a chin may come so near
@@ -22,16 +21,14 @@ export function scenesForArtwork(
 ): StoryboardScene[] {
   return scenes.map((scene, i) => {
     const presenter = scene.kind === 'video' ? 'circle' : scene.presenter
-    const next = scenes[i + 1]?.start ?? duration
-    const waits = inMilliseconds(next - scene.end) < (scenes[i + 1] ? PAUSE : CLOSING)
-    const stays = waits && (presenter === 'circle' || i === scenes.length - 1)
+    const stays = presenter === 'circle' || i === scenes.length - 1
     const opens = !i && presenter === 'full' && scene.start < OPENING
     return {
       ...scene,
       ...(presenter === 'full' && head && !isFree(head) && { plain: true as const }),
       presenter,
       start: opens ? 0 : scene.start,
-      end: stays ? Math.max(scene.end, next) : scene.end,
+      end: stays ? lastsUntil(scene, scenes[i + 1]?.start, duration) : scene.end,
     }
   })
 }

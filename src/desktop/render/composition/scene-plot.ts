@@ -73,6 +73,12 @@ const mayLeave = (selection: VisualElementSelection): boolean =>
 export const PAUSE = 2.2
 export const CLOSING = 4 // nobody ends a video alone: what was said last stays
 
+/** When a scene is really over: it stays through a short pause. `next`: when another one follows. */
+export function lastsUntil({ end }: Pick<Span, 'end'>, next: number | undefined, duration: number): number {
+  const until = next ?? duration
+  return inMilliseconds(until - end) < (next === undefined ? CLOSING : PAUSE) ? until : end
+}
+
 export const usualPresenter = ({ presenter, presenterMode }: VisualElementSelection): Presenter =>
   presenterMode === 'fixed' ? presenter : 'full'
 
@@ -126,8 +132,8 @@ export function plotScenes(stage: Stage): PlottedScene[] {
   const { plan, selection } = stage
   const usual = usualPresenter(selection)
   const planned = inTurn(entriesOf(plan)).map((entry, i, all) => {
-    const last = i === all.length - 1 && plan.duration - entry.end < CLOSING
-    return last && entry.kind === 'message' ? { ...entry, end: plan.duration } : entry
+    const last = i === all.length - 1 && entry.kind === 'message'
+    return last ? { ...entry, end: lastsUntil(entry, undefined, plan.duration) } : entry
   })
   const beside = sentencesAreLarge(plan) ? withWords(planned, stage) : planned
   const entries = usual === 'full' ? inRhythm(planned, stage) : beside
@@ -168,8 +174,7 @@ export function plotScenes(stage: Stage): PlottedScene[] {
 function inRhythm(entries: Entry[], stage: Stage): Entry[] {
   const { grid, selection } = stage
   return entries.flatMap((entry, i) => {
-    const next = entries[i + 1]?.start ?? entry.end
-    const end = inMilliseconds(next - entry.end) < PAUSE ? next : entry.end
+    const end = lastsUntil(entry, entries[i + 1]?.start ?? entry.end, stage.plan.duration)
     if (entry.kind === 'material') return withTalk(entry, end, stage)
     if (entry.kind !== 'message' || !entry.scene) return [entry]
     if (entry.scene.presenter === 'circle') return withEnding(entry, end, stage)

@@ -33,11 +33,12 @@ test('where the storyboard has nothing for long, the title or the sentence is la
     )
   }
   const planned = ['scene-0  2-7', 'scene-1  16-19']
+  const stays = ['scene-0  2-8', 'scene-1  16-20'] // until the next one comes
   const said = 'scene-subtitle-2 很多人一生气\u2002就走了 8-11'
-  assert.deepEqual(shown(20), ['scene-title 标题 0-2', planned[0], said, planned[1]])
+  assert.deepEqual(shown(20), ['scene-title 标题 0-2', stays[0], said, stays[1]])
   assert.deepEqual(shown(26).at(-1), 'scene-ending 标题 22-26')
   scenes[0] = { ...scenes[0]!, start: 0.3, presenter: 'circle' }
-  assert.deepEqual(shown(20).slice(0, 2), ['scene-title 标题 0-2', planned[0]])
+  assert.deepEqual(shown(20).slice(0, 2), ['scene-title 标题 0-2', stays[0]])
   scenes[0].start = 2
   cues[2]!.text = '我想了很久，还是没有说'
   subtitleCues[2]!.text = '我想了很久还是没有说'

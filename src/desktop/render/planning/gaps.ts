@@ -5,7 +5,7 @@ import { READ } from '../../../shared/video/message.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
-import { CLOSING } from '../composition/scene-plot.ts'
+import { CLOSING, lastsUntil } from '../composition/scene-plot.ts'
 
 // What is large in the picture where the storyboard has no scene for long: the title, or the sentence that is said.
 
@@ -25,7 +25,12 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
     ...scene('scene-ending', 'statement', title, ending, duration),
   ]
   const says = visualElements!.information.includes('subtitles')
-  return titled.flatMap((one, i) => [one, ...(says ? sentences(plan, one.end, titled[i + 1]?.start ?? duration) : [])])
+  return titled
+    .flatMap((one, i) => [one, ...(says ? sentences(plan, one.end, titled[i + 1]?.start ?? duration) : [])])
+    .map((one, i, all) => {
+      const isShort = !i || one.materialId // the opening ends with its title, a picture when it has been seen
+      return isShort ? one : { ...one, end: lastsUntil(one, all[i + 1]?.start, duration) }
+    })
 }
 
 /** A video opens with its presenter and its title, also where the storyboard begins with something else. */
