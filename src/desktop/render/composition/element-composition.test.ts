@@ -138,6 +138,17 @@ test('a tick with all the room of its list has its text right below it', () => {
   assert.deepEqual(ways, ['class="say"', 'class="say below"'])
 })
 
+test('the number of a step stands as high as the text beside it, also where that makes way for the window', () => {
+  const steps = { type: 'process', items: ['去社保局', '按灵活就业交', '每个月交钱'] }
+  const wide = { width: 1920, height: 1080 }
+  const { blocks } = compose({ scenes: [scene(1, steps)] }, {}, presets[0], wide)
+  const place = 'style="[^"]*?top:([^;]*);[^"]*?height:([^;"]*)[^"]*"'
+  const pairs = new RegExp(`class="mark" ${place}>\\d</b><div class="say"[^>]*?${place}`, 'g')
+  const found = [...toHTML(blocks.map(({ content }) => content)).matchAll(pairs)]
+  assert.ok(found.length)
+  for (const [, top, height, ...text] of found) assert.deepEqual(text, [top, height])
+})
+
 test('beside a presenter who is fixed to the window, whatever is said fills the frame', () => {
   const fixed = { presenter: 'circle', presenterMode: 'fixed', presenterChoices: ['circle'] }
   const subtitleCues = [0.2, 3, 6].map(start => {
