@@ -271,6 +271,16 @@ test('a claim over the talk makes room for what adds to it, and never stands the
   assert.deepEqual(more, [])
 })
 
+test('a near face leaves room for one text: its heading leads on to what is said first, with one mark', () => {
+  const near = { x: 0.5, y: 0.36, width: 0.36, height: 0.62 }
+  const said = (heading: string) => {
+    const told = { presenter: 'full' as const, heading, items: ['转给他', '每年替你挨咬的人'], itemStarts: [3.2, 5.5] }
+    const { blocks } = compose({ scenes: [scene(3, told)] }, {}, presets[0], { width: 1080, height: 1080 }, near)
+    return toHTML(blocks.find(({ kind }) => kind.startsWith('strips'))!.content).replace(/<[^>]*>/g, '')
+  }
+  assert.deepEqual(['谁每年替你挨咬？', '觉得有用的话'].map(said), ['谁每年替你挨咬？转给他', '觉得有用的话：转给他'])
+})
+
 test('the first picture of a video has its title, also when that is all that its scene says', () => {
   const title = { type: 'statement', presenter: 'full' as const, heading: '别用开水', items: ['别用开水'] }
   const { blocks } = compose({ scenes: [scene(0.1, { ...title, itemStarts: [0.6] })] })
