@@ -67,6 +67,7 @@ const moves = (steps: Step[]) =>
     .filter(({ target, to, at, duration }) => target === '#main-video' && 'scale' in to && at && duration)
     .map(({ at, to }) => [at, to.scale === 1])
 
+const NEAR: Head = { x: 0.5, y: 0.36, width: 0.36, height: 0.62 } // in a square frame
 const FRAMES = [
   [1080, 1920],
   [1080, 1080],
@@ -272,10 +273,9 @@ test('a claim over the talk makes room for what adds to it, and never stands the
 })
 
 test('a near face leaves room for one text: its heading leads on to what is said first, with one mark', () => {
-  const near = { x: 0.5, y: 0.36, width: 0.36, height: 0.62 }
   const said = (heading: string) => {
     const told = { presenter: 'full' as const, heading, items: ['转给他', '每年替你挨咬的人'], itemStarts: [3.2, 5.5] }
-    const { blocks } = compose({ scenes: [scene(3, told)] }, {}, presets[0], { width: 1080, height: 1080 }, near)
+    const { blocks } = compose({ scenes: [scene(3, told)] }, {}, presets[0], { width: 1080, height: 1080 }, NEAR)
     return toHTML(blocks.find(({ kind }) => kind.startsWith('strips'))!.content).replace(/<[^>]*>/g, '')
   }
   assert.deepEqual(['谁每年替你挨咬？', '觉得有用的话'].map(said), ['谁每年替你挨咬？转给他', '觉得有用的话：转给他'])
@@ -310,6 +310,16 @@ test('the first title is large, whole in a cover and clear of the face, however 
   const fixed = { presenterMode: 'fixed', presenter: 'full', presenterChoices: ['full'] }
   const { blocks } = compose({ scenes: [first] }, fixed, presets[0], { width: 1080, height: 1080 }, faces[0])
   assert.ok(!blocks.some(({ kind }) => kind === 'ring'), 'unless the user wants the talk to fill the frame')
+})
+
+test('the large window in which a video opens goes when its title has been read, though nothing follows at once', () => {
+  const heading = '蚊子为什么只咬你'
+  const said = { presenter: 'full' as const, heading, items: [heading], itemStarts: [0], end: 3 }
+  const opened = (next: number) => {
+    const scenes = [scene(0, said), scene(next, { presenter: 'full' })]
+    return moves(compose({ scenes }, {}, presets[0], { width: 1080, height: 1080 }, NEAR).steps).at(-1)?.[0]
+  }
+  assert.deepEqual([3.5, 4.5, 8].map(opened), [3.5, 2.8875, 2.8875])
 })
 
 test('where nothing new is shown, the picture cuts nearer to the face', () => {

@@ -193,7 +193,9 @@ function timingOf(
   const closes = !next && end === plan.duration
   // An artwork is gone at its end: nothing would stand behind a presenter who comes back only then.
   const bares = entry.kind === 'artwork' && standing === 'circle' && next?.standing === 'full'
-  const returns = !round && !closes && (!next || bares || inMilliseconds(next.entry.start - end) >= PAUSE)
+  // The large window opens the video and no more: the talk that goes on after it fills the frame as soon as it can.
+  const pause = standing === 'opening' && next?.standing === 'full' ? pace : PAUSE
+  const returns = !round && !closes && (!next || bares || inMilliseconds(next.entry.start - end) >= pause)
   if (closes) return { returns, until: end }
   const follows = next?.entry.start ?? plan.duration
   const going = (standing === 'full' ? 0.35 : 0.85) * pace
