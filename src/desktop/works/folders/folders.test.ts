@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, realpathSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, realpathSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { addProject, openWorks, PROJECT, temporary, video } from '../../../../test/works/open.ts'
@@ -46,24 +46,27 @@ test('a folder that is in the way keeps one project where it is, and nobody else
   assert.equal(dirname(storage.projectDirectory('other')), dirname(taken))
 })
 
-test('works are found again when the data were taken to another computer', async t => {
-  const [before, after] = ['岚/Publishing', '音/Publishing'].map(name => join(temporary(t), name)) as [string, string]
-  mkdirSync(before, { recursive: true })
-  const { store, storage, works } = openWorks(before)
-  const { imported } = await works.import(PROJECT, [await video(before, 'first.mp4')])
-  storage.register(PROJECT, store.task(imported[0]!.id).output_path!, 'work')
-  store.close()
-  mkdirSync(dirname(after), { recursive: true })
-  renameSync(before, after)
+const ways = { moved: renameSync, copied: (from: string, to: string) => cpSync(from, to, { recursive: true }) }
 
-  for (const start of ['first', 'second']) {
-    const opened = openWorks(after)
-    const file = opened.store.task(imported[0]!.id).output_path!
-    assert.ok(existsSync(file) && file.startsWith(realpathSync(after)), start)
-    assert.deepEqual(
-      opened.storage.records.value.owned.map(({ path }) => path),
-      [file],
-    )
-    opened.store.close()
-  }
-})
+for (const [way, take] of Object.entries(ways))
+  test(`works are found again when the data were ${way} to another place`, async t => {
+    const [before, after] = ['岚/Publishing', '音/Publishing'].map(name => join(temporary(t), name)) as [string, string]
+    mkdirSync(before, { recursive: true })
+    const { store, storage, works } = openWorks(before)
+    const { imported } = await works.import(PROJECT, [await video(before, 'first.mp4')])
+    storage.register(PROJECT, store.task(imported[0]!.id).output_path!, 'work')
+    store.close()
+    mkdirSync(dirname(after), { recursive: true })
+    take(before, after)
+
+    for (const start of ['first', 'second']) {
+      const opened = openWorks(after)
+      const file = opened.store.task(imported[0]!.id).output_path!
+      assert.ok(existsSync(file) && file.startsWith(realpathSync(after)), start)
+      assert.deepEqual(
+        opened.storage.records.value.owned.map(({ path }) => path),
+        [file],
+      )
+      opened.store.close()
+    }
+  })
