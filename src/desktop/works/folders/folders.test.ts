@@ -3,6 +3,7 @@ import { cpSync, existsSync, mkdirSync, realpathSync, renameSync, symlinkSync, w
 import { basename, dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { addProject, openWorks, PROJECT, temporary, video } from '../../../../test/works/open.ts'
+import { archiveItems, canRestoreArchived } from '../bin/recycle-bin.ts'
 import { accountSegment } from './paths.ts'
 
 test("a project's folder is named once, inside its account's, and never leads elsewhere", t => {
@@ -46,7 +47,10 @@ test('a folder that is in the way keeps one project where it is, and nobody else
   assert.equal(dirname(storage.projectDirectory('other')), dirname(taken))
 })
 
-const ways = { moved: renameSync, copied: (from: string, to: string) => cpSync(from, to, { recursive: true }) }
+const ways = {
+  moved: renameSync,
+  copied: (from: string, to: string) => cpSync(from, to, { recursive: true, preserveTimestamps: true }),
+}
 
 for (const [way, take] of Object.entries(ways))
   test(`works are found again when the data were ${way} to another place`, async t => {
@@ -54,6 +58,8 @@ for (const [way, take] of Object.entries(ways))
     mkdirSync(before, { recursive: true })
     const { store, storage, works } = openWorks(before)
     const { imported } = await works.import(PROJECT, [await video(before, 'first.mp4')])
+    const bin = await works.import(PROJECT, [await video(before, 'second.mp4', ['-t', '0.5'])])
+    archiveItems(store, PROJECT, 'work', [bin.imported[0]!.id])
     storage.register(PROJECT, store.task(imported[0]!.id).output_path!, 'work')
     store.close()
     mkdirSync(dirname(after), { recursive: true })
@@ -67,6 +73,7 @@ for (const [way, take] of Object.entries(ways))
         opened.storage.records.value.owned.map(({ path }) => path),
         [file],
       )
+      assert.ok(canRestoreArchived(opened.store, PROJECT, 'work', bin.imported[0]!.id), start)
       opened.store.close()
     }
   })
