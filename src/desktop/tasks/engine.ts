@@ -26,7 +26,7 @@ import { createGateway, type Gateway } from '../models/gateway.ts'
 import type { LocalExecution } from '../models/local-execution.ts'
 import { analysisKinds } from './analysis.ts'
 import { kindOf, type ResumeOptions, type TaskKinds } from './kinds.ts'
-import { createPayload, fingerprint, reusableTask } from './local-routing.ts'
+import { createPayload, fingerprint, leaveStranded, reusableTask } from './local-routing.ts'
 import { bytesOf, type EngineState, freshState, repair } from './state.ts'
 import { stateText } from './state-text.ts'
 
@@ -166,6 +166,7 @@ export class Engine {
     const { deletedCreationIds = [], deletedProjectIds = [] } = this.state
     if (deletedCreationIds.includes(payload.creationId!) || deletedProjectIds.includes(payload.projectId!))
       throw new Error('该创作或工程已删除，请新建创作')
+    leaveStranded(this, payload)
     const known = reusableTask(this, operation, payload, wish)
     if (known) {
       this.reopenLost(known)
