@@ -3,6 +3,7 @@ import { cpSync, existsSync, mkdirSync, realpathSync, renameSync, symlinkSync, w
 import { basename, dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { addProject, openWorks, PROJECT, temporary, video } from '../../../../test/works/open.ts'
+import { openPreferences } from '../../library/preferences.ts'
 import { archiveItems, canRestoreArchived } from '../bin/recycle-bin.ts'
 import { accountSegment } from './paths.ts'
 
@@ -26,6 +27,13 @@ test("a project's folder is named once, inside its account's, and never leads el
   addProject(store, 'd', 'you', 'd')
   symlinkSync(folder, join(storage.accountRoot(), 'd--d'), 'junction')
   assert.throws(() => storage.projectDirectory('d'), { message: '工程存储位置发生变化，请恢复原目录' })
+})
+
+test('a storage folder whose disk is away is told of', t => {
+  const folder = temporary(t)
+  writeFileSync(join(folder, 'disk'), '')
+  openPreferences(folder).saveStorage({ root: join(folder, 'disk', '存储') })
+  assert.throws(() => openWorks(folder), /作品的存储目录无法写入，请连接它所在的磁盘/)
 })
 
 test('a folder that is in the way keeps one project where it is, and nobody else', t => {
