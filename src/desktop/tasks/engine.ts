@@ -51,6 +51,8 @@ interface Wish extends ResumeOptions {
 export class Engine {
   readonly root: string
   readonly storeFile: string
+  /** There were no records. */
+  readonly isNew: boolean
   readonly kinds: TaskKinds
   readonly emit: (event: ProgressEvent) => void
   readonly url: (mediaId: string) => string
@@ -76,6 +78,7 @@ export class Engine {
     mkdirSync(root, { recursive: true })
     this.root = root
     this.storeFile = join(root, 'media-tasks.json')
+    this.isNew = !existsSync(this.storeFile)
     this.kinds = { ...analysisKinds, ...kinds }
     this.account = account
     this.gateway = createGateway(this)
@@ -87,7 +90,7 @@ export class Engine {
   }
 
   #read(): EngineState {
-    if (!existsSync(this.storeFile)) {
+    if (this.isNew) {
       const state = freshState()
       replaceFileSync(this.storeFile, JSON.stringify(state, null, 2)) // a folder that can't be written stops the start
       return state
