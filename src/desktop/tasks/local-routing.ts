@@ -27,8 +27,8 @@ export function hasComeToNothing(engine: Engine, record: Task | AnalysisRecord):
   if (!cameToNothing(record) && isStranded(engine, record)) {
     record.leftToCloud = true
     const task = engine.state.tasks.find(({ id }) => id === record.id)
-    if (task)
-      engine.notify(task, 'failed').catch(() => {}) // whoever asks saves, too
+    // Whoever asks saves as well.
+    if (task) engine.notify(task, 'failed').catch(() => {})
     else if (record.status) record.status = 'failed'
   }
   return cameToNothing(record)
@@ -49,11 +49,13 @@ function isStranded(engine: Engine, record: Task | AnalysisRecord): boolean {
 
 /**
  * A creation that goes on leaves behind what this machine can't go on with, whatever is asked for: the user may have written
- * the text by now, and the cloud's voices are asked in other words, because they take moods.
+ * the text by now, and the cloud's voices are asked in other words, because they take moods. A video with a plan needs no
+ * model any more.
  */
 export function leaveStranded(engine: Engine, { creationId }: { creationId?: string }): void {
-  for (const task of engine.state.tasks)
-    if (creationId && task.payload.creationId === creationId && taskRule(task).open) hasComeToNothing(engine, task)
+  if (!creationId) return
+  for (const task of engine.state.tasks as (Task & { plan?: unknown })[])
+    if (task.payload.creationId === creationId && taskRule(task).open && !task.plan) hasComeToNothing(engine, task)
 }
 
 interface AnyKind {

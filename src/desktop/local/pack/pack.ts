@@ -51,13 +51,18 @@ export class ModelPack implements Pack {
     this.#record = new JsonFile<PackRecord>(join(options.folder, 'model-resources-state.json'), {
       fresh: () => ({ root: options.defaultRoot, paused: false, read: {} }),
     })
-    const { defaultRoot } = options
-    const { root } = this.#record.value
-    const isMoved = !existsSync(root) && basename(root) === basename(defaultRoot) && existsSync(defaultRoot)
-    if (isMoved) this.#note({ root: defaultRoot }) // it came here with the application's data
+    this.#followData()
     this.#folder = new PackFolder(options.catalogue, this.#record)
     this.#isAside = this.#record.value.proof === 'unusable'
     this.#trouble = this.#record.value.trouble
+  }
+
+  /** The folder came here with the application's data, from another computer or user. */
+  #followData(): void {
+    const { root } = this.#record.value
+    const { defaultRoot } = this.#options
+    if (!existsSync(root) && basename(root) === basename(defaultRoot) && existsSync(defaultRoot))
+      this.#note({ root: defaultRoot })
   }
 
   readiness(): PackReadiness {
