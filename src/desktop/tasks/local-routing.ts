@@ -26,7 +26,10 @@ export const fingerprint = (operation: string, payload: object = {}): string =>
 export function hasComeToNothing(engine: Engine, record: Task | AnalysisRecord): boolean {
   if (!cameToNothing(record) && isStranded(engine, record)) {
     record.leftToCloud = true
-    if (record.status) record.status = 'failed'
+    const task = engine.state.tasks.find(({ id }) => id === record.id)
+    // Whoever asks saves as well.
+    if (task) engine.notify(task, 'failed').catch(() => {})
+    else if (record.status) record.status = 'failed'
   }
   return cameToNothing(record)
 }
@@ -42,6 +45,17 @@ function isStranded(engine: Engine, record: Task | AnalysisRecord): boolean {
   const isPaid = localBilling?.phase === 'completing' || localBilling?.phase === 'settled'
   const hasResult = isPaid || ['succeeded', 'planned'].includes(status) || kind?.complete?.(engine, record)
   return !!kind?.capability && !hasResult
+}
+
+/**
+ * A creation that goes on leaves behind what this machine can't go on with, whatever is asked for: the user may have written
+ * the text by now, and the cloud's voices are asked in other words, because they take moods. A video with a plan needs no
+ * model any more.
+ */
+export function leaveStranded(engine: Engine, { creationId }: { creationId?: string }): void {
+  if (!creationId) return
+  for (const task of engine.state.tasks as (Task & { plan?: unknown })[])
+    if (task.payload.creationId === creationId && taskRule(task).open && !task.plan) hasComeToNothing(engine, task)
 }
 
 /** For work whose id is calculated from what it is: the first id whose work hasn't come to nothing. */
