@@ -178,9 +178,11 @@ test('what is there already costs nothing, and what broke off only what is missi
   const speech = liveTasks().find(({ id }) => id === session().speechTaskId)!
   for (const [action, made] of [['main', task] as const, ['voice', speech] as const]) {
     assert.ok(operationCredits(action)! > 0)
-    liveTasks().unshift({ ...made, status: 'unknown', billing: { settled: true, charge: 9 } })
-    assert.equal(operationCredits(action), 0, action)
-    liveTasks().shift()
+    for (const status of ['unknown', 'failed'] as const) {
+      liveTasks().unshift({ ...made, status, submitted: false, billing: { settled: true, charge: 9 } })
+      assert.equal(operationCredits(action), 0, `${action} ${status}`)
+      liveTasks().shift()
+    }
   }
   draft().quality = 'high'
   const parts = {

@@ -1,4 +1,4 @@
-import { wasUseless } from '../../../../shared/tasks/links.ts'
+import { isPaidInPart, wasUseless } from '../../../../shared/tasks/links.ts'
 import { taskRule } from '../../../../shared/tasks/status.ts'
 import type { TaskView } from '../../../../shared/tasks/task.ts'
 import { characterOf, draft } from '../draft.ts'
@@ -15,7 +15,9 @@ import { inputOf, isSegment } from './records.ts'
 function taker(fits: (task: TaskView) => boolean, isAnother: boolean): TaskView | undefined {
   const same = liveTasks().filter(task => !isSegment(task) && fits(task))
   const open = same.find(task => taskRule(task).reused && !wasUseless(task) && !task.retryTaskId)
-  return open ?? (isAnother || !same[0] || wasUseless(same[0]) ? undefined : same[0])
+  const [last] = same
+  if (open || !last || wasUseless(last)) return open
+  return isAnother && !isPaidInPart(last) ? undefined : last
 }
 
 /** While a charge is open, nothing is paid yet: only the account server's receipt says so. */
