@@ -64,8 +64,8 @@ export async function openId(
 }
 
 /**
- * An open task of the same request, else its newest finished one unless a fresh run is asked for. An attempt whose answer
- * was of no use isn't open: it stays the answer until the user wants another.
+ * An open task of the same request, else its newest finished one. A fresh run passes over that, unless it failed halfway.
+ * An attempt whose answer was of no use isn't open: it stays the answer until the user wants another.
  */
 export function reusableTask<O extends Operation>(
   engine: Engine,
