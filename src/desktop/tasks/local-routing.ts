@@ -1,4 +1,4 @@
-import { lastAttempt, wasUseless, wholeOf } from '../../shared/tasks/links.ts'
+import { isPaidInPart, lastAttempt, wasUseless, wholeOf } from '../../shared/tasks/links.ts'
 import { cameToNothing } from '../../shared/tasks/local-billing.ts'
 import { taskRule } from '../../shared/tasks/status.ts'
 import type { ExecutionRoute, Operation, Task } from '../../shared/tasks/task.ts'
@@ -73,8 +73,8 @@ export async function openId(
 }
 
 /**
- * An open task of the same request, else its newest finished one unless a fresh run is asked for. An attempt whose answer
- * was of no use isn't open: it stays the answer until the user wants another.
+ * An open task of the same request, else its newest finished one. A fresh run passes over that, unless it failed halfway.
+ * An attempt whose answer was of no use isn't open: it stays the answer until the user wants another.
  */
 export function reusableTask<O extends Operation>(
   engine: Engine,
@@ -89,8 +89,9 @@ export function reusableTask<O extends Operation>(
   const same = answering.filter(task => !hasComeToNothing(engine, task as Task))
   const isOpen = (task: Task) => taskRule(task).reused && !wasUseless(task) && !task.retryTaskId // a repeat took its place
   const open = same.find(isOpen)
-  if (open || fresh || !same[0]) return open
+  if (open || !same[0]) return open
   const last = lastAttempt(same[0], engine.state.tasks)
+  if (fresh) return isPaidInPart(last) ? last : undefined
   return retryUnsubmitted && wasUseless(last) ? undefined : last
 }
 
