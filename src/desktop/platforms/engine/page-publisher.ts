@@ -6,7 +6,7 @@ import type { ApiRoute } from './api-publisher.ts'
 import { unsent } from './attempt-archive.ts'
 import { clickValues } from './evidence.ts'
 import { giveVideo, hasLostVideo, videoIssue } from './files.ts'
-import { askServices, isAt, isLoggedOut, loadFromMirror, type MirrorMessages } from './page-services.ts'
+import { askServices, isAt, isLoggedOut, loadFromMirror, type MirrorMessages, unlessLate } from './page-services.ts'
 import { PATIENCE, type PersonStop, strangerStop, waitForLogin, whoIsThere } from './person.ts'
 import type { PublishPage, PublishRun, SeenIdentity } from './publish-run.ts'
 import type { VerificationState } from './publish-verification.ts'
@@ -218,7 +218,7 @@ async function fillForm<State extends UploadPageState>(
   page: PublishPage,
   held: boolean,
 ): Promise<boolean> {
-  const { form, messages, label, over } = flow
+  const { form, messages, over } = flow
   const stopForLogin = (stop: PersonStop = { message: messages.login }) => {
     // What was on its way went with the page.
     if (!held && !isAt(page, flow.uploadPage)) run.update({ uploadSession: undefined })
@@ -288,12 +288,12 @@ async function fillForm<State extends UploadPageState>(
     }
     if (!flow.isForm(state)) continue
     if (!uploaded) return stop(messages.foreignForm)
-    const issues = await fillIn(run, flow, page)
-    const filled = await flow.probe(run)
-    issues.push(...(await videoIssue(run, page, label)), ...flow.issues(run, filled))
+    const filled = await unlessLate(fillIn(run, flow, page))
+    if (!filled) continue
+    const { issues, publishReady } = filled
     // A page that loads anew while it is filled in holds nothing of what was asked for.
     if (issues.length) return stop((await hasLostVideo(run, page)) ? RELOADED : [...new Set(issues)].join('；'))
-    if (filled.publishReady) return true
+    if (publishReady) return true
   }
   return stop(messages.late)
 }
@@ -302,10 +302,13 @@ async function fillForm<State extends UploadPageState>(
 const LOGGED_OUT = /未登录|请先登录|重新登录|登录.*(失效|过期)/
 const NOTHING_SAID = { login: false, verificationRequired: false }
 
+/** What is there already is left alone, so it can be done once more. */
 async function fillIn<State extends UploadPageState>(run: PublishRun, flow: PageFlow<State>, page: PublishPage) {
   const issues: string[] = []
   for (const step of flow.steps) issues.push(...(await step(run, page)))
-  return issues
+  const state = await flow.probe(run)
+  issues.push(...(await videoIssue(run, page, flow.label)), ...flow.issues(run, state))
+  return { issues, publishReady: state.publishReady }
 }
 
 /** The form as it stands, if it says what the draft says and could be sent. */
