@@ -60,13 +60,14 @@ test('twelve deliveries to five accounts: four at once, two of an account, in th
 })
 
 test('what fails never looks as if it could be sent again once it may have been', async () => {
-  const fails = (status: 'preparing' | 'submitting') => async (run: PublishRun) => {
-    run.update({ status })
+  const fails = (status: DeliveryStatus, message?: string) => async (run: PublishRun) => {
+    run.update({ status, message })
     throw new Error('页面已变化')
   }
   const cases = [
     [publisher(fails('preparing')), 'review', '页面已变化'],
     [publisher(fails('submitting')), 'unknown', '发布结果尚未确认，请先检查抖音作品列表（页面已变化）'],
+    [publisher(fails('unknown', '可能已发布')), 'unknown', '可能已发布'],
     [publisher(run => run.closePage()), 'review', '此账号需要完成登录、安全验证或等待限流恢复，尚未发送本次请求'],
   ] as const
   for (const [publish, status, message] of cases) {

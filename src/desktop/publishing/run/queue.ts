@@ -189,7 +189,7 @@ export class PublishQueue {
     while (!run.stopped) {
       const { delivery } = run
       const isAtWork = ['preparing', 'uploading', 'submitting', 'verification_required'].includes(delivery.status)
-      if (isFinished(delivery) || (!error && !isAtWork)) return
+      if (isFinished(delivery) || delivery.status === 'unknown' || (!error && !isAtWork)) return
       const unsent = { status: 'review', message: said || '任务准备未完成，请检查后继续' } as const
       const reason = said && `（${said}）`
       const sent = {
