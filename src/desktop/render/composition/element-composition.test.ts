@@ -196,6 +196,24 @@ test('nothing lies over a sheet that is read, and one that is longer than the fr
   assert.deepEqual(shown(1080, 1920, { ...phone, description: '高楼' }), [true, false])
 })
 
+test('a long page scrolls to what matters on it, and not past it', () => {
+  const scrolled = (page: Partial<VisualAsset>, focus?: object) => {
+    const picture = { type: 'material', materialId: 'a', heading: '看电池健康', items: ['打开设置'], focus }
+    const visualAssets = { a: { ...asset(1170, 2532, '设置页截图'), ...page } }
+    const { steps } = compose({ scenes: [scene(5, picture as never)], inserts: [insert('a', 5)], visualAssets })
+    return -Number(steps.find(({ target, to }) => target === '#insert-0 .asset' && Number(to.y) < 0)!.to.y)
+  }
+  const places = ['画面上方', '画面中央', '画面下方']
+  const [top, middle, end] = places.map(subject => scrolled({ subject })) as [number, number, number]
+  const whole = scrolled({})
+  assert.ok(
+    top < 0.1 * 2337 && top < middle && middle < 0.7 * whole && end === whole,
+    `${top} ${middle} ${end} ${whole}`,
+  )
+  const detail = { x: 0.5, y: 0.2, width: 0.4, height: 0.2 }
+  assert.equal(scrolled({}, detail), top, 'a detail that the storyboard names')
+})
+
 test('scenes whose material is gone are left out, and files keep the numbers of their inserts', () => {
   const scenes = [scene(2, { materialId: 'gone' }), scene(9, { materialId: 'kept' }), scene(14.2)]
   const { blocks } = compose({ scenes, inserts: [insert('other', 30), insert('kept', 9)] })
