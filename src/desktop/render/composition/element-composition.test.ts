@@ -214,6 +214,15 @@ test('a long page scrolls to what matters on it, and not past it', () => {
   assert.equal(scrolled({}, detail), top, 'a detail that the storyboard names')
 })
 
+test('beside a presenter who stays in the window, a large sentence ends where a scene goes on with it', () => {
+  const fixed = { presenter: 'circle', presenterMode: 'fixed', presenterChoices: ['circle'] }
+  const cues = [{ text: '后来我想明白了，不是我们不会交朋友', start: 10, end: 13.4, sentenceIndex: 0 }]
+  const scenes = [scene(2), scene(11.8, { heading: '不是你不会交朋友' })]
+  const { blocks } = compose({ cues: cues as never, scenes }, fixed)
+  const [words] = blocks.filter(({ start, kind }) => start === 10 && kind !== 'caption')
+  assert.match(toHTML(words!.content), /想明白了(?!.*交朋友)/)
+})
+
 test('scenes whose material is gone are left out, and files keep the numbers of their inserts', () => {
   const scenes = [scene(2, { materialId: 'gone' }), scene(9, { materialId: 'kept' }), scene(14.2)]
   const { blocks } = compose({ scenes, inserts: [insert('other', 30), insert('kept', 9)] })

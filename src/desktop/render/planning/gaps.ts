@@ -2,6 +2,7 @@ import { inMilliseconds } from '../../../shared/seconds.ts'
 import { drawnSubtitles, saysNothing } from '../../../shared/video/large-texts.ts'
 import { PAUSE } from '../../../shared/video/line-breaks.ts'
 import { READ } from '../../../shared/video/message.ts'
+import { type Clause, clausesOf } from '../../../shared/video/pauses.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
@@ -45,7 +46,7 @@ const sentences = (plan: RenderPlan, from: number, to: number): StoryboardScene[
     : drawnSubtitles(plan).flatMap(cue =>
         cue.start < from || cue.end > to
           ? []
-          : clausesOf(cue).flatMap(({ text, start, end }, k) =>
+          : readable(cue).flatMap(({ text, start, end }, k) =>
               scene(`scene-${cue.id}${k ? `-${k}` : ''}`, 'presenter', text, start, end).map(said => ({
                 ...said,
                 plain: true,
@@ -54,15 +55,9 @@ const sentences = (plan: RenderPlan, from: number, to: number): StoryboardScene[
       )
 
 /** What a sentence says, clause by clause where each can be read, and without what only fills it. */
-function clausesOf({ text, start, end }: SubtitleCue): Pick<SubtitleCue, 'text' | 'start' | 'end'>[] {
-  const parts = text.split(PAUSE)
-  const letter = (end - start) / parts.join('').length
-  let from = start
-  const clauses = parts.map(text => {
-    const start = from
-    from = inMilliseconds(start + text.length * letter)
-    return { text, start, end: from }
-  })
+function readable(cue: SubtitleCue): Clause[] {
+  const clauses = clausesOf(cue)
   if (clauses.every(({ start, end }) => end - start >= READ)) return clauses
-  return [{ text: parts.filter(part => !saysNothing(part)).join(PAUSE), start, end }]
+  const telling = clauses.flatMap(({ text }) => (saysNothing(text) ? [] : [text]))
+  return [{ ...cue, text: telling.join(PAUSE) }]
 }
