@@ -43,5 +43,6 @@ test('where the storyboard has nothing for long, the title or the sentence is la
   subtitleCues[2]!.text = '我想了很久还是没有说'
   const clauses = ['scene-subtitle-2 我想了很久 8-9.5', 'scene-subtitle-2-1 还是没有说 9.5-11']
   assert.deepEqual(shown(20).slice(2, 4), clauses, 'each clause that can be read has its moment')
-  assert.deepEqual(shown(26, { presenterMode: 'fixed', presenter: 'circle' }), planned)
+  const beside = shown(26, { presenterMode: 'fixed', presenter: 'circle' })
+  assert.deepEqual(beside, ['scene-title 标题 0-2', ...planned], 'the composition writes what is said')
 })

@@ -16,15 +16,14 @@ const OPENS = 2 // so long the title stands before a scene that would come at on
 
 export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const { title, duration, scenes: planned = [], visualElements } = plan
-  if (!selectedVisualOptions(visualElements!, 'presenter').includes('full')) return planned
   const scenes = planned.map((one, i) => (i || !title ? one : afterTitle(one)))
   const [first, last] = [scenes[0]!, scenes.at(-1)!]
+  const opening = scene('scene-title', 'statement', title, 0, Math.min(TITLE, first.start))
+  // Beside a presenter who never fills the frame, the composition writes what is said.
+  if (!selectedVisualOptions(visualElements!, 'presenter').includes('full'))
+    return [...opening.map(one => ({ ...one, presenter: 'circle' as const })), ...scenes]
   const ending = duration - last.end < CLOSING ? duration : inMilliseconds(Math.max(last.end + 0.5, duration - CLOSING))
-  const titled = [
-    ...scene('scene-title', 'statement', title, 0, Math.min(TITLE, first.start)),
-    ...scenes,
-    ...scene('scene-ending', 'statement', title, ending, duration),
-  ]
+  const titled = [...opening, ...scenes, ...scene('scene-ending', 'statement', title, ending, duration)]
   const says = visualElements!.information.includes('subtitles')
   return titled.flatMap((one, i) => [one, ...(says ? sentences(plan, one.end, titled[i + 1]?.start ?? duration) : [])])
 }
