@@ -293,6 +293,16 @@ test('the first picture of a video has its title, also when that is all that its
   assert.ok(blocks.some(({ kind, start }) => kind.includes('story-statement') && start === 0))
 })
 
+test('the card with which a wide video opens stands for two or three seconds, whenever the next scene comes', () => {
+  const title = { type: 'statement', presenter: 'full' as const, heading: '坑也多', items: ['坑也多'], itemStarts: [0] }
+  for (const end of [3.9, 4.398, 5.2]) {
+    const scenes = [scene(0, { ...title, end: 3 }), scene(end)]
+    const { blocks } = compose({ scenes }, {}, presets[0], { width: 1920, height: 1080 })
+    const card = blocks.find(({ kind, start }) => kind === 'ring' && !start)!
+    assert.ok(card.end >= 1.5 && card.end < 3.3, `${card.end} of ${end}`)
+  }
+})
+
 test('the first title is large, whole in a cover and clear of the face, however near that is', () => {
   const heading = '孩子第一次看牙，很多家长都去晚了'
   const first = scene(0.1, { type: 'statement', presenter: 'full', heading, items: [heading], itemStarts: [0.4] })

@@ -179,7 +179,7 @@ function inRhythm(entries: Entry[], stage: Stage): Entry[] {
     if (entry.scene.presenter === 'circle') return withEnding(entry, end, stage)
     // Where the head would leave the first title small, the video opens with the talk in a large window.
     const opens = grid.opening && !i && entry.start < OPENING && mayLeave(selection)
-    return opens ? withOpening(entry, end, stage) : [entry]
+    return opens ? withOpening(entry, end, stage, entries[i + 1]) : [entry]
   })
 }
 
