@@ -5,6 +5,7 @@ import { READ } from '../../../shared/video/message.ts'
 import { type Clause, clausesOf } from '../../../shared/video/pauses.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
+import { saysTheSame } from '../../../shared/video/typesetting.ts'
 import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
 import { CLOSING } from '../composition/scene-plot.ts'
 
@@ -16,12 +17,13 @@ const OPENS = 2 // so long the title stands before a scene that would come at on
 
 export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const { title, duration, scenes: planned = [], visualElements } = plan
+  const fills = selectedVisualOptions(visualElements!, 'presenter').includes('full')
+  if (!fills && saysTheSame(planned[0]!.heading, title)) return planned
   const scenes = planned.map((one, i) => (i || !title ? one : afterTitle(one)))
   const [first, last] = [scenes[0]!, scenes.at(-1)!]
   const opening = scene('scene-title', 'statement', title, 0, Math.min(TITLE, first.start))
   // Beside a presenter who never fills the frame, the composition writes what is said.
-  if (!selectedVisualOptions(visualElements!, 'presenter').includes('full'))
-    return [...opening.map(one => ({ ...one, presenter: 'circle' as const })), ...scenes]
+  if (!fills) return [...opening.map(one => ({ ...one, presenter: 'circle' as const })), ...scenes]
   const ending = duration - last.end < CLOSING ? duration : inMilliseconds(Math.max(last.end + 0.5, duration - CLOSING))
   const titled = [...opening, ...scenes, ...scene('scene-ending', 'statement', title, ending, duration)]
   const says = visualElements!.information.includes('subtitles')
