@@ -236,7 +236,7 @@ function subjectOf({ subject = '' }: VisualAsset): number | undefined {
   return { 上: 1 / 6, 中: 1 / 2, 上中: 1 / 3, 中下: 2 / 3 }[named.join('')]
 }
 
-const BARS = 0.06 // of a page: what every phone shows at its top
+const BARS = 0.2 // of a page's width: what every phone shows at its top
 
 /** How far a page that is longer than its room scrolls: until its main thing is in the middle, else to its end. */
 export function scrollOf(room: Box, asset: VisualAsset | undefined, { floor, unit }: Grid, detail?: FocusRect): number {
@@ -245,5 +245,5 @@ export function scrollOf(room: Box, asset: VisualAsset | undefined, { floor, uni
   const seen = Math.min(bottomOf(room), floor) - room.top // the subtitles hide the rest
   const hidden = height - seen
   if (hidden <= 4 * unit) return 0
-  return Math.min(hidden, Math.max(BARS * height, (detail?.y ?? subjectOf(asset) ?? 1) * height - seen / 2))
+  return Math.min(hidden, Math.max(BARS * room.width, (detail?.y ?? subjectOf(asset) ?? 1) * height - seen / 2))
 }
