@@ -208,6 +208,33 @@ test('nothing lies over a sheet that is read, and one that is longer than the fr
   assert.deepEqual(shown(1080, 1920, { ...phone, description: '高楼' }), [true, false])
 })
 
+test('a long page scrolls to what matters on it, and not past it', () => {
+  const scrolled = (page: Partial<VisualAsset>, focus?: object) => {
+    const picture = { type: 'material', materialId: 'a', heading: '看电池健康', items: ['打开设置'], focus }
+    const visualAssets = { a: { ...asset(1170, 2532, '设置页截图'), ...page } }
+    const { steps } = compose({ scenes: [scene(5, picture as never)], inserts: [insert('a', 5)], visualAssets })
+    return -Number(steps.find(({ target, to }) => target === '#insert-0 .asset' && Number(to.y) < 0)!.to.y)
+  }
+  const places = ['画面上方', '画面中央', '画面下方']
+  const [top, middle, end] = places.map(subject => scrolled({ subject })) as [number, number, number]
+  const whole = scrolled({})
+  assert.ok(
+    top < 0.1 * 2337 && top < middle && middle < 0.7 * whole && end === whole,
+    `${top} ${middle} ${end} ${whole}`,
+  )
+  const detail = { x: 0.5, y: 0.2, width: 0.4, height: 0.2 }
+  assert.equal(scrolled({}, detail), top, 'a detail that the storyboard names')
+})
+
+test('beside a presenter who stays in the window, a large sentence ends where a scene goes on with it', () => {
+  const fixed = { presenter: 'circle', presenterMode: 'fixed', presenterChoices: ['circle'] }
+  const cues = [{ text: '后来我想明白了，不是我们不会交朋友', start: 10, end: 13.4, sentenceIndex: 0 }]
+  const scenes = [scene(2), scene(11.8, { heading: '不是你不会交朋友' })]
+  const { blocks } = compose({ cues: cues as never, scenes }, fixed)
+  const [words] = blocks.filter(({ start, kind }) => start === 10 && kind !== 'caption')
+  assert.match(toHTML(words!.content), /想明白了(?!.*交朋友)/)
+})
+
 test('scenes whose material is gone are left out, and files keep the numbers of their inserts', () => {
   const scenes = [scene(2, { materialId: 'gone' }), scene(9, { materialId: 'kept' }), scene(14.2)]
   const { blocks } = compose({ scenes, inserts: [insert('other', 30), insert('kept', 9)] })
@@ -285,6 +312,16 @@ test('the first picture of a video has its title, also when that is all that its
   const title = { type: 'statement', presenter: 'full' as const, heading: '别用开水', items: ['别用开水'] }
   const { blocks } = compose({ scenes: [scene(0.1, { ...title, itemStarts: [0.6] })] })
   assert.ok(blocks.some(({ kind, start }) => kind.includes('story-statement') && start === 0))
+})
+
+test('the card with which a wide video opens stands for two or three seconds, whenever the next scene comes', () => {
+  const title = { type: 'statement', presenter: 'full' as const, heading: '坑也多', items: ['坑也多'], itemStarts: [0] }
+  for (const end of [3.9, 4.398, 5.2]) {
+    const scenes = [scene(0, { ...title, end: 3 }), scene(end)]
+    const { blocks } = compose({ scenes }, {}, presets[0], { width: 1920, height: 1080 })
+    const card = blocks.find(({ kind, start }) => kind === 'ring' && !start)!
+    assert.ok(card.end >= 1.5 && card.end < 3.3, `${card.end} of ${end}`)
+  }
 })
 
 test('the first title is large, whole in a cover and clear of the face, however near that is', () => {
