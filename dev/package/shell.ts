@@ -30,9 +30,10 @@ export const shells: Record<System['platform'], (shell: Shell) => Promise<void>>
     write(join(contents, '../..', FIRST_TIME), MAC_STOPS)
   },
 
-  // A program that is only unpacked has neither name nor icon there.
+  // A program that is only unpacked has neither name nor icon there: users make a link to it.
   async linux({ app }) {
-    write(join(app, '..', productName), `#!/bin/sh\ncd "\${0%/*}/app" && exec ./node boot.cjs\n`, 0o755)
+    const start = '#!/bin/sh\ncd "$(dirname "$(readlink -f "$0")")/app" && exec ./node boot.cjs\n'
+    write(join(app, '..', productName), start, 0o755)
   },
 }
 

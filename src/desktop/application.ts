@@ -70,8 +70,10 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
 
   const tellDamaged = (title: string, kept: string) =>
     dialogs.showError(title, `部分记录已损坏，原文件保留在 ${kept}`).catch(() => {})
-  const engine = await openLibrary(join(folder, 'Library'), {
+  const library = join(folder, 'Library')
+  const engine = await openLibrary(library, {
     onDamaged: kept => void tellDamaged('本机记录已修复', kept),
+    onLost: () => void dialogs.showError('素材记录丢失，已重新建立', `媒体文件仍保留在 ${library}`).catch(() => {}),
     kinds: taskKinds,
     account,
     emit: event => push('onProgress', event),

@@ -79,7 +79,7 @@ export interface Contract<Picked> {
   editPackaging(request: PlanRequest & { edits: PackagingEdit }): TaskResult
   editablePreview(request: PlanRequest): TaskResult
   finalizePackaging(request: PlanRequest): TaskResult
-  retryPlanning(taskId: string): TaskResult
+  retryPlanning(taskId: string, planOnly?: boolean): TaskResult
   previewStyle(config: RenderConfig): StylePreview
   previewOption(request: OptionPreviewRequest): { html: string }
   /** What the task answers when it ends; each operation has an answer of its own. */

@@ -161,11 +161,15 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
   /** Another video from the plan of an earlier one. */
   const again =
     (subtitleMode: string) =>
-    ({ planId, edits, ...owner }: { planId: string; edits?: Edits }, turn?: Turn) => {
+    ({ planId, edits, ...owner }: { planId: string; edits?: Edits; planningRetryOf?: string }, turn?: Turn) => {
       const { plan, payload } = find(planId) as TaskView<'render'>
       const { kind, cues, title } = edits ?? {}
       const changes = kind === 'subtitles' ? { subtitleCues: cues, subtitleEdited: true } : title ? { title } : {}
-      return run(start('render', { ...payload, ...owner, subtitleMode }), turn, { plan: { ...plan!, ...changes } })
+      return run(
+        start('render', { ...payload, ...owner, subtitleMode }),
+        turn,
+        plan && { plan: { ...plan, ...changes } },
+      )
     }
   const batchOf = (batch: TaskView): TaskView => {
     const { creationIds } = batch.payload as { creationIds?: string[] }
@@ -321,9 +325,13 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     editPackaging: again('overlay'),
     editablePreview: again('overlay'),
     finalizePackaging: again('burned'),
-    retryPlanning: (id: string, turn?: Turn) => again('overlay')({ planId: id }, turn),
+    retryPlanning: (id: string) => {
+      const answer = again('overlay')({ planId: id, planningRetryOf: id })
+      notify(find(id), { retryTaskId: resources.tasks[0]!.id })
+      return answer
+    },
     previewStyle: async (config: RenderConfig, turn?: Turn) => {
-      const { id, plan } = await planned(config, turn)
+      const { id, plan } = config.planId ? resultOf(find(config.planId)) : await planned(config, turn)
       const shown = motionIsGenerated(config.visualElements)
         ? { url: '/media/finished.mp4' }
         : { html: '<body style="margin:0;background:#17201c;color:#f2f5ef;font:40px sans-serif">一束花怎么养得久' }

@@ -161,14 +161,18 @@ test('forty deliveries turn by the page, and a step that fails leaves its delive
   await page.waitForSelector('#publish-details', { state: 'detached' })
 })
 
-test('what a lost connection has stopped goes on with one press', async () => {
-  const loggedOut = { status: 'login_required' } as const
-  await show({ status: 'interrupted' }, { status: 'review', message: '请检查网络后继续' }, loggedOut)
+test('what a lost connection or a lost login has stopped goes on with one press', async () => {
+  const waiting = { status: 'login_required' } as const
+  const logins = [
+    { ...waiting, accountId: 'dy-1' }, // logged in again
+    { ...waiting, accountId: 'dy-2' },
+  ]
+  await show({ status: 'interrupted' }, { status: 'review', message: '请检查网络后继续' }, ...logins)
   await page.click('[data-route=publishQueue]')
-  await page.click('text=继续 2 条发布')
-  await message('2 条发布将依次继续')
-  await page.waitForSelector('[role=tab]:has-text("待发布"):has-text("2")')
-  assert.deepEqual(await calls('resumePublishes'), [[['d0', 'd1']]])
+  await page.click('text=继续 3 条发布')
+  await message('3 条发布将依次继续')
+  await page.waitForSelector('[role=tab]:has-text("待发布"):has-text("3")')
+  assert.deepEqual(await calls('resumePublishes'), [[['d0', 'd1', 'd2']]])
 })
 
 test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))

@@ -174,8 +174,21 @@ test('the style is tried out, and its plan is the one that is composed', async (
   await action('try-style')
   await alert('画面配置已变化，请重新预览')
   await keys('Escape')
+
+  // An answer of no use is paid for and done with: the next press has the same planned anew, and nothing rendered yet.
+  await next('previewStyle', { fail: 'AI制作方案格式无效，请重试' })
+  await action('try-style')
+  await alert('AI制作方案格式无效，请重试')
+  await keys('Escape')
+  const useless = await page.evaluate(() => {
+    const [work] = fake.resources.tasks
+    fake.tell(Object.assign(work!, { needsNewCall: true, planningAttempt: { state: 'submitted', startedAt: 1 } }))
+    return work!.id
+  })
   await action('try-style')
   await page.frameLocator('dialog iframe').getByText('一束花怎么养得久').waitFor()
+  const again = await page.evaluate(() => fake.calls.findLast(({ name }) => name === 'retryPlanning')?.args)
+  assert.deepEqual(again, [useless, true])
   await keys('Escape')
   await page.waitForSelector('[data-creator=finish] >> text=合成免费')
   await action('finish')

@@ -35,6 +35,7 @@ export const everywhere: Trouble[] = [
     name: 'a page that hangs for seven seconds',
     change: { busy: 7000 },
     services: ['published', /确认/, 1, 'settled'],
+    form: ['published', /发布|稿件/, 1, 'settled'],
   },
   {
     name: 'a code that is asked for in the page itself',

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync } from 'node:fs'
+import { mkdtempSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -29,7 +29,9 @@ test('the folder that users get starts on a machine that has nothing but a brows
   await makeFolder(folder, systems['linux-x64']!, { ...programs, licences: {} })
 
   const profile = join(place, 'profile')
-  const application = spawn(join(folder, '岚音口播/岚音口播'), {
+  const desktop = join(place, '桌面上的岚音')
+  symlinkSync('folder/岚音口播/岚音口播', desktop)
+  const application = spawn(desktop, {
     env: {
       LANYIN_BROWSER: findBrowser(),
       LANYIN_HEADLESS: '1',

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { until } from '../until.ts'
@@ -25,7 +25,7 @@ test('a second start shows the first window and ends', async t => {
   await again!.ended
 })
 
-test('damaged task records stop the start and stay as they are', async t => {
+test('damaged task records stop the start and stay as they are; lost ones are told of', async t => {
   const folder = dataFolder(t)
   const file = join(folder, 'Library', 'media-tasks.json')
   mkdirSync(join(folder, 'Library'))
@@ -35,4 +35,15 @@ test('damaged task records stop the start and stay as they are', async t => {
   assert.equal(await startApplication({ folder, dialogs }), undefined)
   assert.deepEqual(shown, ['岚音启动失败', '本机任务记录无法读取，请保留原文件后修复'])
   assert.equal(readFileSync(file, 'utf8'), '{"tasks": [')
+
+  rmSync(file)
+  writeFileSync(join(folder, 'Library', 'frontend-state.json'), '{"projects": [], "works": []}')
+  const anew = await startApplication({ folder, dialogs })
+  await until(
+    'it is told',
+    () => shown[2] === '素材记录丢失，已重新建立',
+    () => shown,
+  )
+  await anew!.quit()
+  await anew!.ended
 })

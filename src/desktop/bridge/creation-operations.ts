@@ -34,7 +34,7 @@ export const creationOperations = ({ engine, dialogs }: Services) =>
     editPackaging: { run: request => editPackaging(engine, request) },
     editablePreview: { run: request => editablePreview(engine, request) },
     finalizePackaging: { run: request => finalizePackaging(engine, request) },
-    retryPlanning: { run: id => retryPlanning(engine, id) },
+    retryPlanning: { run: (id, planOnly) => retryPlanning(engine, id, planOnly) },
     previewStyle: { run: config => previewStyle(engine, config) },
     previewOption: { run: request => previewOption(engine, request) },
     autopilot: { gated: true, run: input => start(engine, input) },

@@ -223,16 +223,26 @@ test('whatever breaks here, the next press is answered by the cloud, and paid on
   await Promise.all(new TaskRecovery(engine).tick())
   assert.deepEqual([engine.state.tasks.length, played.works], [1, 1], 'nobody has asked for another')
   await speech(engine, WISH)
-  const ran = engine.state.tasks.map(({ status, payload }) => `${status} ${payload.executionMode}`)
-  assert.deepEqual(ran, ['succeeded cloud', 'failed local'])
+  const seen = ({ status, payload }: Task) => `${status} ${payload.executionMode}`
+  assert.deepEqual(engine.state.tasks.map(seen), ['succeeded cloud', 'failed local'])
   await resume(engine, task!.id, { retryUnsubmitted: true })
   assert.deepEqual([engine.state.tasks.length, played.works, (await debits()).length], [2, 1, 1])
+
+  played.readiness = 'ready'
+  played.ends = [{ outcome: 'again', reason: '显卡驱动已变化', log: '' }]
+  const spoken = { ...WISH, creationId: 'c', segmentation: 'semantic-v1' } as const
+  await assert.rejects(write(engine, { direction: '早起', projectId: 'p', creationId: 'c' }))
+  played.readiness = 'ready'
+  await assert.rejects(speech(engine, spoken), { message: '显卡驱动已变化' })
+  await speech(engine, { ...spoken, emotionPolicy: 'semantic' }) // only the cloud's voices have moods
+  const whole = engine.state.tasks.filter(({ payload }) => payload.creationId && !payload.segmentOf)
+  assert.deepEqual(whole.map(seen), ['succeeded cloud', 'failed local', 'failed local'])
 
   played.readiness = 'ready'
   const wish = { direction: '散步', projectId: 'p' }
   await assert.rejects(write(engine, wish), { code: 'LOCAL_PORT_TAKEN' })
   assert.ok((await write(engine, wish)).text)
-  assert.equal((await debits()).length, 2)
+  assert.equal((await debits()).length, 3)
 
   const { rechecked } = played
   await manager.resourceAction({ action: 'check' })

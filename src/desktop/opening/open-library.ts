@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { setAsideUnless } from '../base/json-file.ts'
 import { isJournal, journalFile, resumeCleanup } from '../deletion/cleanup-journal.ts'
 import { isPageState, pageStateFile, readPageState } from '../library/page-state.ts'
@@ -7,11 +8,14 @@ import { Engine, type EngineOptions } from '../tasks/engine.ts'
 export interface LibraryOptions extends EngineOptions {
   /** Is told where a damaged file is kept that the application can do without. */
   onDamaged?(kept: string): void
+  /** Is told when the records have gone, and the user's media are left without them. */
+  onLost?(): void
 }
 
 /** Opens the user's library. A deletion that the last process left unfinished is finished before anything else. */
-export async function openLibrary(root: string, { onDamaged, ...options }: LibraryOptions): Promise<Engine> {
+export async function openLibrary(root: string, { onDamaged, onLost, ...options }: LibraryOptions): Promise<Engine> {
   const engine = new Engine(root, options)
+  if (engine.isNew && existsSync(pageStateFile(engine))) onLost?.()
   const page = setAsideUnless(pageStateFile(engine), isPageState) // the page keeps a copy of its own
   const deletion = setAsideUnless(journalFile(engine), isJournal)
   for (const kept of [page, deletion]) if (kept) onDamaged?.(kept)

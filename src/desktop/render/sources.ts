@@ -29,8 +29,16 @@ export const captionPresets = (engine: Engine): SubtitlePreset[] => [
   ...(engine.libraryPreferences?.get().library.captionTemplates ?? []),
 ]
 
-const visualAsset = ({ kind, title, name, duration, description = '', width = 0, height = 0 }: Material) =>
-  ({ kind, name: title || name || '', duration, description, width, height }) as VisualAsset
+const visualAsset = ({ kind, title, name, duration, description = '', analysis, width = 0, height = 0 }: Material) =>
+  ({
+    kind,
+    name: title || name || '',
+    duration,
+    description,
+    subject: analysis?.subjectPosition,
+    width,
+    height,
+  }) as VisualAsset
 
 export const visualAssets = (materials: Material[]): Record<string, VisualAsset> =>
   Object.fromEntries(materials.map(material => [material.id, visualAsset(material)]))

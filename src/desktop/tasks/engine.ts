@@ -26,7 +26,7 @@ import { createGateway, type Gateway } from '../models/gateway.ts'
 import type { LocalExecution } from '../models/local-execution.ts'
 import { analysisKinds } from './analysis.ts'
 import { kindOf, type ResumeOptions, type TaskKinds } from './kinds.ts'
-import { createPayload, fingerprint, reusableTask } from './local-routing.ts'
+import { createPayload, fingerprint, leaveStranded, reusableTask } from './local-routing.ts'
 import { bytesOf, type EngineState, freshState, repair } from './state.ts'
 import { stateText } from './state-text.ts'
 
@@ -51,6 +51,8 @@ interface Wish extends ResumeOptions {
 export class Engine {
   readonly root: string
   readonly storeFile: string
+  /** There were no records. */
+  readonly isNew: boolean
   readonly kinds: TaskKinds
   readonly emit: (event: ProgressEvent) => void
   readonly url: (mediaId: string) => string
@@ -76,6 +78,7 @@ export class Engine {
     mkdirSync(root, { recursive: true })
     this.root = root
     this.storeFile = join(root, 'media-tasks.json')
+    this.isNew = !existsSync(this.storeFile)
     this.kinds = { ...analysisKinds, ...kinds }
     this.account = account
     this.gateway = createGateway(this)
@@ -87,7 +90,7 @@ export class Engine {
   }
 
   #read(): EngineState {
-    if (!existsSync(this.storeFile)) {
+    if (this.isNew) {
       const state = freshState()
       replaceFileSync(this.storeFile, JSON.stringify(state, null, 2)) // a folder that can't be written stops the start
       return state
@@ -171,6 +174,7 @@ export class Engine {
     const { deletedCreationIds = [], deletedProjectIds = [] } = this.state
     if (deletedCreationIds.includes(payload.creationId!) || deletedProjectIds.includes(payload.projectId!))
       throw new Error('该创作或工程已删除，请新建创作')
+    leaveStranded(this, payload)
     const known = reusableTask(this, operation, payload, wish)
     if (known) {
       this.reopenLost(known)

@@ -1,4 +1,4 @@
-import { lastAttempt, wasUseless, wholeOf } from '../../shared/tasks/links.ts'
+import { isPaidInPart, lastAttempt, wasUseless, wholeOf } from '../../shared/tasks/links.ts'
 import { cameToNothing } from '../../shared/tasks/local-billing.ts'
 import { taskRule } from '../../shared/tasks/status.ts'
 import type { ExecutionRoute, Operation, Task } from '../../shared/tasks/task.ts'
@@ -26,7 +26,10 @@ export const fingerprint = (operation: string, payload: object = {}): string =>
 export function hasComeToNothing(engine: Engine, record: Task | AnalysisRecord): boolean {
   if (!cameToNothing(record) && isStranded(engine, record)) {
     record.leftToCloud = true
-    if (record.status) record.status = 'failed'
+    const task = engine.state.tasks.find(({ id }) => id === record.id)
+    // Whoever asks saves as well.
+    if (task) engine.notify(task, 'failed').catch(() => {})
+    else if (record.status) record.status = 'failed'
   }
   return cameToNothing(record)
 }
@@ -44,6 +47,17 @@ function isStranded(engine: Engine, record: Task | AnalysisRecord): boolean {
   return !!kind?.capability && !hasResult
 }
 
+/**
+ * A creation that goes on leaves behind what this machine can't go on with, whatever is asked for: the user may have written
+ * the text by now, and the cloud's voices are asked in other words, because they take moods. A video with a plan needs no
+ * model any more.
+ */
+export function leaveStranded(engine: Engine, { creationId }: { creationId?: string }): void {
+  if (!creationId) return
+  for (const task of engine.state.tasks as (Task & { plan?: unknown })[])
+    if (task.payload.creationId === creationId && taskRule(task).open && !task.plan) hasComeToNothing(engine, task)
+}
+
 /** For work whose id is calculated from what it is: the first id whose work hasn't come to nothing. */
 export async function openId(
   engine: Engine,
@@ -59,8 +73,8 @@ export async function openId(
 }
 
 /**
- * An open task of the same request, else its newest finished one unless a fresh run is asked for. An attempt whose answer
- * was of no use isn't open: it stays the answer until the user wants another.
+ * An open task of the same request, else its newest finished one. A fresh run passes over that, unless it failed halfway.
+ * An attempt whose answer was of no use isn't open: it stays the answer until the user wants another.
  */
 export function reusableTask<O extends Operation>(
   engine: Engine,
@@ -75,8 +89,9 @@ export function reusableTask<O extends Operation>(
   const same = answering.filter(task => !hasComeToNothing(engine, task as Task))
   const isOpen = (task: Task) => taskRule(task).reused && !wasUseless(task) && !task.retryTaskId // a repeat took its place
   const open = same.find(isOpen)
-  if (open || fresh || !same[0]) return open
+  if (open || !same[0]) return open
   const last = lastAttempt(same[0], engine.state.tasks)
+  if (fresh) return isPaidInPart(last) ? last : undefined
   return retryUnsubmitted && wasUseless(last) ? undefined : last
 }
 

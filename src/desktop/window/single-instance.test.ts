@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
@@ -8,15 +8,20 @@ import { claim } from './single-instance.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'instance-'))
 after(() => rmSync(folder, { recursive: true }))
+const isWindows = process.platform === 'win32'
+
+/** A process that dies without closing its socket leaves it behind. */
+function leaveSocket(folder: string): string {
+  const socket = join(folder, 'instance')
+  const dies = 'require("net").createServer().listen(process.argv[1], () => process.kill(process.pid, "SIGKILL"))'
+  spawnSync(process.execPath, ['-e', dies, socket])
+  assert.ok(existsSync(socket))
+  return socket
+}
 
 test('later starts show the first one, and one of many takes over from a killed one', async () => {
-  // A process that dies without closing its socket leaves it behind.
-  if (process.platform !== 'win32') {
-    const socket = join(folder, 'instance')
-    const dies = 'require("net").createServer().listen(process.argv[1], () => process.kill(process.pid, "SIGKILL"))'
-    spawnSync(process.execPath, ['-e', dies, socket])
-    assert.ok(existsSync(socket))
-    const lock = `${socket}.lock` // of a start that was killed too, before the clock was set back
+  if (!isWindows) {
+    const lock = `${leaveSocket(folder)}.lock` // of a start that was killed too, before the clock was set back
     mkdirSync(lock)
     utimesSync(lock, new Date(), new Date(Date.now() + 86_400_000))
   }
@@ -41,4 +46,23 @@ test('a start while the first one ends takes over when that is done', async () =
   const next = await claim(folder, async () => {})
   assert.ok(next && ended)
   next.close()
+})
+
+test('a folder that can no longer be written is told at once, also after a crash', { skip: isWindows }, async () => {
+  const locked = join(folder, 'locked')
+  mkdirSync(locked)
+  chmodSync(leaveSocket(locked), 0o777)
+  chmodSync(locked, 0o555)
+  chmodSync(folder, 0o755)
+  const isRoot = process.geteuid!() === 0 // who may write everywhere
+  if (isRoot) process.seteuid!(65_534)
+  try {
+    await assert.rejects(
+      claim(locked, async () => {}),
+      { code: 'EACCES' },
+    )
+  } finally {
+    if (isRoot) process.seteuid!(0)
+    chmodSync(locked, 0o755)
+  }
 })

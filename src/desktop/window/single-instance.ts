@@ -36,7 +36,8 @@ export async function claim(folder: string, show: () => Promise<unknown>): Promi
     const lock = `${address}.lock`
     try {
       mkdirSync(lock)
-    } catch {
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error // nothing can be written here
       const since = statSync(lock, { throwIfNoEntry: false })?.mtimeMs
       if (since && Math.abs(Date.now() - since) > 5000) rmSync(lock, { recursive: true, force: true })
       await pause(20)

@@ -14,6 +14,10 @@ export const wholeOf = ({ payload }: { payload: TaskLinks }): string | undefined
 export const wasUseless = ({ needsNewCall, status }: Pick<TaskBase, 'needsNewCall' | 'status'>): boolean =>
   !!needsNewCall && status !== 'succeeded' && status !== 'planned'
 
+/** Did it fail with some of its parts made? They are paid for: another try goes on with them. */
+export const isPaidInPart = ({ status, submitted, billing, needsNewCall }: TaskBase): boolean =>
+  status === 'failed' && !submitted && !!billing?.charge && !needsNewCall
+
 /** The attempt that speaks for a task: itself, or what the user had tried in its place after it had brought nothing. */
 export function lastAttempt<T extends TaskBase>(task: T, tasks: TaskBase[]): T {
   const isFinished = task.status === 'succeeded' || task.status === 'planned'

@@ -1,6 +1,5 @@
-import { PAUSE } from './line-breaks.ts'
 import { aloneUntil, fromTheStart, inTurn, messageOfScene, OPENING } from './message.ts'
-import { withPauses } from './pauses.ts'
+import { type Clause, clausesOf, isSaidWithin, withPauses } from './pauses.ts'
 import type { RenderPlan, StoryboardScene } from './render-plan.ts'
 import { cleanText } from './subtitle-text.ts'
 import { fromCues } from './subtitle-track.ts'
@@ -75,8 +74,8 @@ export function shownSubtitles(plan: RenderPlan): SubtitleCue[] {
     const isAlone = !covered.some(scene => scene.start < end && scene.end > start)
     if (allLarge && isAlone && end - start >= SENTENCE) return false
     if (!spoken.includes(letters(text))) return true
-    return !clausesOf({ text, start, end }).every(clause =>
-      large.some(({ start, end, text }) => start <= clause.at && clause.at < end && saysTheSame(text, clause.text)),
+    return !tellingClauses({ text, start, end }).every(clause =>
+      large.some(one => isSaidWithin(clause, one) && saysTheSame(one.text, clause.text)),
     )
   })
 }
@@ -85,15 +84,9 @@ export function shownSubtitles(plan: RenderPlan): SubtitleCue[] {
 export const saysNothing = (part: string): boolean =>
   /^(?:第?.|对了|哦对了|说实话|说白了|真的|你看|还有啊?|其实|怎么说呢|你知道吗|好[了吧]|没错|是的)$/u.test(part)
 
-/** The parts of a subtitle, each with the moment in the middle of it. */
-function clausesOf({ text, start, end }: LargeText): { text: string; at: number }[] {
-  const parts = text.split(PAUSE)
-  let before = 0
-  const clauses = parts.map(part => {
-    const at = start + ((end - start) * (before + part.length / 2)) / (text.length - parts.length + 1)
-    before += part.length
-    return { text: part, at }
-  })
+/** The parts of a subtitle that tell something; all where none does. */
+function tellingClauses(cue: Clause): Clause[] {
+  const clauses = clausesOf(cue)
   const telling = clauses.filter(({ text }) => !saysNothing(text))
   return telling.length ? telling : clauses
 }

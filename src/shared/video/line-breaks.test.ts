@@ -45,6 +45,7 @@ test('a line never ends within a word, a count or a name, nor after what leads o
   const high = (text: string) => poster(text, 950, 1150, 540).map(line => line.text)
   assert.deepEqual(high('为什么真的别拔'), ['为什么', '真的别拔'])
   assert.deepEqual(high('为什么总是睡不醒'), ['为什么总是', '睡不醒'])
+  assert.deepEqual(high('新鲜的还能放好几天'), ['新鲜的', '还能放好几天'])
   assert.deepEqual(linesOf('第二、三、七天'), ['第二、三', '七天'])
   assert.deepEqual(linesOf('大理玩三天，人均300元'), ['大理玩三天', '人均300元'])
   const narrow = [['每个月白扔', '80多块钱'], ['一百多张', '照片'], ['直接打人工客服'], ['遥控器', '掉进沙发底下']]

@@ -55,12 +55,16 @@ export function aloneUntil({ heading, items }: Pick<Message, 'heading' | 'items'
   return told - start < ALONE ? start : told
 }
 
+/** A text that leads on to another one; what ends in a mark has its own. */
+export const leadingOn = (text: string, mark: '，' | '：'): string =>
+  /[，、；：。！？…]$/.test(text) ? text : text + mark
+
 /** One thing after the other in the same place. What is said too quickly after something is shown with it. */
 export function inTurn(items: Message['items'], end: number): { text: string; start: number; end: number }[] {
   const shown: { text: string; start: number; end: number }[] = []
   for (const { text, at } of items) {
     const last = shown.at(-1)
-    if (last && (at - last.start < READ - 0.01 || end - at < READ - 0.01)) last.text += `，${text}`
+    if (last && (at - last.start < READ - 0.01 || end - at < READ - 0.01)) last.text = leadingOn(last.text, '，') + text
     else {
       if (last) last.end = at
       shown.push({ text, start: at, end })

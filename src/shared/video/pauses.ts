@@ -1,3 +1,4 @@
+import { inMilliseconds } from '../seconds.ts'
 import { PAUSE } from './line-breaks.ts'
 import { glyph } from './subtitle-text.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
@@ -39,4 +40,24 @@ export function withPauses(cues: SubtitleCue[], spoken: readonly { text: string 
     }
     return { ...cue, text }
   })
+}
+
+export type Clause = Pick<SubtitleCue, 'text' | 'start' | 'end'>
+
+/** What a subtitle says between its pauses, each part while it is spoken. */
+export function clausesOf({ text, start, end }: Clause): Clause[] {
+  const parts = text.split(PAUSE)
+  const letter = (end - start) / parts.join('').length
+  let from = start
+  return parts.map(text => {
+    const start = from
+    from = inMilliseconds(start + text.length * letter)
+    return { text, start, end: from }
+  })
+}
+
+/** Is most of a clause said in that time? */
+export function isSaidWithin(clause: Clause, { start, end }: Pick<Clause, 'start' | 'end'>): boolean {
+  const middle = (clause.start + clause.end) / 2
+  return start <= middle && middle < end
 }

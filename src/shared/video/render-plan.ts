@@ -63,6 +63,7 @@ export interface VisualAsset {
   name: string
   duration?: number
   description: string
+  subject?: string // where on it the main thing is, in words
   width: number
   height: number
 }

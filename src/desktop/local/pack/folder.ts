@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { type Stats, statSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import { hashFile } from '../../base/digest.ts'
 import type { JsonFile } from '../../base/json-file.ts'
@@ -13,7 +13,14 @@ export interface FolderRecord {
   read: Record<string, { size: number; mtime: number; sha256: string }>
 }
 
-const facts = (path: string) => statSync(path, { throwIfNoEntry: false })
+/** Nothing where the disk is away or locked, too: some of them fail at every look. */
+function facts(path: string): Stats | undefined {
+  try {
+    return statSync(path)
+  } catch {
+    return undefined
+  }
+}
 const sizeOf = (path: string) => facts(path)?.size ?? 0
 
 export class PackFolder {

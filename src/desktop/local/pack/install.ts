@@ -8,7 +8,7 @@ import { assertRoom, roomFor } from './disk-plan.ts'
 import { download, lose } from './download.ts'
 import { extract } from './extract.ts'
 import type { PackFolder } from './folder.ts'
-import { placeBelow } from './places.ts'
+import { assertWritable, placeBelow } from './places.ts'
 
 /** "lost": the network is gone, which nobody has to do anything about. */
 export type Step = 'loading' | 'lost' | 'checking' | 'installing' | 'starting'
@@ -37,7 +37,10 @@ export async function install(
   const plan = missing.map(bundled => ({ ...bundled, loaded: folder.arrived(bundled) }))
   const isFirst = missing.length === catalogue.packages.length && plan.every(({ loaded }) => !loaded)
   assertRoom(roomFor(plan, isFirst), await freeSpace(system, folder.root))
-  if (missing.length) await runtime.stop() // it holds its files
+  if (missing.length) {
+    await assertWritable(folder.root)
+    await runtime.stop() // it holds its files
+  }
   for (const bundled of missing) await installOne(folder, options, bundled, progress)
   for (const { path } of folder.outdated()) await rm(path, { force: true })
   await tidy(join(folder.root, 'downloads'))

@@ -6,6 +6,7 @@ import fs, {
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   utimesSync,
@@ -172,6 +173,16 @@ test('a pack is fetched once, whatever ends in the middle, and enabled when all 
   const card = (maxVramMB: number) => ({ maxVramMB }) as Parameters<typeof next.capabilities>[0]
   assert.ok(next.capabilities(card(8000)).has('SCRIPT') && !next.capabilities(card(8000)).has('TALK_720'))
   assert.deepEqual([...next.capabilities(card(4000))], ['SPEECH', 'ASR'])
+
+  const elsewhere = join(machine.folder, '另一台电脑')
+  mkdirSync(elsewhere)
+  renameSync(next.snapshot().root, join(elsewhere, 'models'))
+  machine.options.defaultRoot = join(elsewhere, 'models')
+  store.sent = 0
+  const there = machine.start()
+  there.recheck()
+  assert.equal(await settled(there), 'ready 资源已就绪，可开始创作')
+  assert.equal(store.sent, 0, 'it came along with the data')
 })
 
 test('only what is damaged is fetched anew, and a folder tells itself what it holds', async t => {
@@ -312,6 +323,13 @@ test('what can not be fetched is told of', async t => {
     [
       '目标磁盘空间不足，安装还需约 25 GB 可用空间，请清理磁盘或更换资源目录',
       ({ options }) => (options.system.disk = 24 * GB),
+    ],
+    [
+      '无法写入该目录，请选择其它目录',
+      ({ folder, options }) => {
+        writeFileSync(join(folder, 'taken'), '')
+        options.defaultRoot = join(folder, 'taken', 'models')
+      },
     ],
     ['资源清单与当前版本不匹配', ({ options }) => changeAddress(options, { version: '2' })],
     ['资源下载地址不正确', ({ options }) => changeAddress(options, { url: `${STORE}3/../2/core.gguf` })],

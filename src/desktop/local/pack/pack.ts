@@ -1,15 +1,14 @@
-import { mkdtemp, rmdir } from 'node:fs/promises'
-import { isAbsolute, join, relative, resolve } from 'node:path'
+import { existsSync } from 'node:fs'
+import { basename, isAbsolute, join, relative, resolve } from 'node:path'
 import type { BillingCapability } from '../../../shared/account/billing.ts'
 import { DISK_FULL, isDiskFull } from '../../../shared/errors/disk-full.ts'
 import type { HardwareReport } from '../../../shared/tasks/routing.ts'
-import { makeFolder } from '../../base/files.ts'
 import { JsonFile } from '../../base/json-file.ts'
 import type { InstalledModels, Pack, PackOptions, PackReadiness, PackSnapshot } from '../types.ts'
 import { capabilitiesOf, modelsOf } from './catalogue.ts'
 import { type FolderRecord, PackFolder } from './folder.ts'
 import { install, type Progress, type Step, tryProgram } from './install.ts'
-import { placeBelow } from './places.ts'
+import { assertWritable, placeBelow } from './places.ts'
 
 // The models of this machine: fetched, checked, and enabled once each of them has started here.
 
@@ -52,9 +51,18 @@ export class ModelPack implements Pack {
     this.#record = new JsonFile<PackRecord>(join(options.folder, 'model-resources-state.json'), {
       fresh: () => ({ root: options.defaultRoot, paused: false, read: {} }),
     })
+    this.#followData()
     this.#folder = new PackFolder(options.catalogue, this.#record)
     this.#isAside = this.#record.value.proof === 'unusable'
     this.#trouble = this.#record.value.trouble
+  }
+
+  /** The folder came here with the application's data, from another computer or user. */
+  #followData(): void {
+    const { root } = this.#record.value
+    const { defaultRoot } = this.#options
+    if (!existsSync(root) && basename(root) === basename(defaultRoot) && existsSync(defaultRoot))
+      this.#note({ root: defaultRoot })
   }
 
   readiness(): PackReadiness {
@@ -195,12 +203,7 @@ export class ModelPack implements Pack {
     if (!isAbsolute(root)) throw new Error('请选择有效目录')
     if (!relative(this.#folder.root, root)) return
     placeBelow(root, 'probe')
-    try {
-      await makeFolder(root)
-      await rmdir(await mkdtemp(join(root, 'probe-')))
-    } catch (cause) {
-      throw new Error('无法写入该目录，请选择其它目录', { cause })
-    }
+    await assertWritable(root)
     this.#record.change(known => Object.assign(known, { root: resolve(root) }))
     this.#tell(undefined)
   }

@@ -49,7 +49,9 @@ export async function prepareCycle(engine: Engine, task: Task<'talk'>, visual: s
     const source = ['-f', 'concat', '-safe', '0', '-i', list, '-vf', picture, '-r', String(FPS)]
     // The rate keeps the longest part small enough to be uploaded, whatever the picture.
     const small = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '20', '-maxrate', '28M', '-bufsize', '28M']
-    await run(...source, ...small, '-movflags', '+faststart', output)
+    // A part that failed is ordered again: the same bytes would be answered with the job that has failed.
+    const own = ['-metadata', `comment=${task.id}`]
+    await run(...source, ...small, ...own, '-movflags', '+faststart', output)
   } finally {
     await Promise.all([single, list].map(file => rm(file, { force: true })))
   }

@@ -11,9 +11,13 @@ import { talk } from './talk.ts'
 
 const request = { characterId: 'c', speechId: 's', projectId: 'p', resolution: '720p', aspectRatio: '9:16' }
 
-/** A lip-sync service that gives every sound a grey picture, and a narration and a presenter to begin with. */
+/**
+ * A lip-sync service that gives every sound a grey picture, and a narration and a presenter to begin with. What it has been
+ * sent before it answers with the same job.
+ */
 async function open(t: TestContext, seconds: number): Promise<FakeModels & { uploads: { seconds: number }[] }> {
   const uploads: { seconds: number; video: Buffer }[] = []
+  const jobs = new Map<string, string>()
   const models = fakeModels(t, {
     '/musetalk/health': () => ({ ready: true, supported_resolutions: ['720p'] }),
     '/musetalk/tasks': ({ method, route, form }) => {
@@ -22,6 +26,10 @@ async function open(t: TestContext, seconds: number): Promise<FakeModels & { upl
         const { video, seconds } = uploads[Number.parseInt(/[0-9a-f]{32}/.exec(route)![0], 16)]!
         return route.endsWith('/download') ? video : finished(video, { video_seconds: seconds })
       }
+      const text = form.toString('latin1')
+      const content = text.replaceAll(text.slice(0, text.indexOf('\r')), '')
+      if (jobs.has(content)) return { task_id: jobs.get(content) }
+      jobs.set(content, number)
       const sound = form.subarray(form.lastIndexOf('RIFF'))
       const seconds = sound.readUInt32LE(sound.indexOf('data') + 4) / 48_000
       return film(join(models.engine.root, number), seconds).then(file => {
@@ -132,11 +140,14 @@ test('a long talk is made in parts, stays open with an open part, and has the wh
     [15.52, 31],
   )
 
-  answers['/musetalk/tasks/'] = service
+  const failed = '1'.padStart(32, '0')
+  answers['/musetalk/tasks/'] = call => (call.route.includes(failed) ? { status: 'failed' } : service(call))
+  await assert.rejects(talk(again, request), { message: '模型任务未完成：failed' })
   const result = await talk(again, request)
-  assert.deepEqual([result.id, uploads.length], [root.id, 2])
+  assert.deepEqual([result.id, uploads.length], [root.id, 3], 'the part that failed is made anew, and only that one')
   assert.ok(Math.abs(result.duration! - 31) < 0.05)
-  const parts = again.state.tasks.filter(task => task.payload.segmentOf === root.id) as Task<'talk'>[]
+  const isPart = ({ status, payload }: Task) => payload.segmentOf === root.id && status === 'succeeded'
+  const parts = again.state.tasks.filter(isPart) as Task<'talk'>[]
   assert.deepEqual(
     parts.map(({ payload }) => payload.referenceStartFrame),
     [388, 0],

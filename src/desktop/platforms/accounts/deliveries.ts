@@ -1,4 +1,4 @@
-import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import type { Delivery, DeliveryStatus } from '../../../shared/publishing/delivery.ts'
 import { isFinished, statusRule } from '../../../shared/publishing/status.ts'
 
 /** What accounts ask of the deliveries that go through them. Publishing stands above, and brings it. */
@@ -11,9 +11,16 @@ export interface AccountDeliveries {
 /** Until publishing looks after somebody, nothing is under way. */
 export const noDeliveries: AccountDeliveries = { of: () => [], pause() {} }
 
-/** Refuses while a publication needs the account as it is; one that waits for a login is no hindrance to that. */
+/** Nobody works on these while another one of the account waits for the login. */
+const RESTING: DeliveryStatus[] = ['login_required', 'queued', 'review']
+
+/**
+ * Refuses while a publication needs the account as it is. One that waits for a login is no hindrance to that, nor are
+ * those that wait behind it.
+ */
 export function assertIdle(deliveries: Delivery[], { toLogIn = false } = {}): void {
-  const hinders = ({ status }: Delivery) => statusRule(status).busy && !(toLogIn && status === 'login_required')
+  const isAwaited = toLogIn && deliveries.some(({ status }) => status === 'login_required')
+  const hinders = ({ status }: Delivery) => statusRule(status).busy && !(isAwaited && RESTING.includes(status))
   if (deliveries.some(hinders)) throw new Error('此账号有待处理的发布，请先继续或取消发布记录')
 }
 

@@ -6,7 +6,7 @@ import type { ApiRoute } from './api-publisher.ts'
 import { unsent } from './attempt-archive.ts'
 import { clickValues } from './evidence.ts'
 import { giveVideo, hasLostVideo, videoIssue } from './files.ts'
-import { askServices, isAt, isLoggedOut, loadFromMirror, type MirrorMessages } from './page-services.ts'
+import { askServices, isAt, isLoggedOut, loadFromMirror, type MirrorMessages, unlessLate } from './page-services.ts'
 import { PATIENCE, type PersonStop, strangerStop, waitForLogin, whoIsThere } from './person.ts'
 import type { PublishPage, PublishRun, SeenIdentity } from './publish-run.ts'
 import type { VerificationState } from './publish-verification.ts'
@@ -301,7 +301,7 @@ async function goOn<State extends UploadPageState>(filling: Filling<State>): Pro
   if (input) return upload(filling, input)
   if (uploaded && state.uploading) return waitForUpload(filling)
   if (!flow.isForm(state)) return
-  return uploaded ? fillIn(filling) : { review: messages.foreignForm }
+  return uploaded ? unlessLate(fillIn(filling)) : { review: messages.foreignForm }
 }
 
 async function closeCard<State extends UploadPageState>(
@@ -341,6 +341,7 @@ function waitForUpload<State extends UploadPageState>(filling: Filling<State>): 
 const LOGGED_OUT = /未登录|请先登录|重新登录|登录.*(失效|过期)/
 const NOTHING_SAID = { login: false, verificationRequired: false }
 
+/** What is there already is left alone, so it can be done once more. */
 async function fillIn<State extends UploadPageState>({
   run,
   flow,

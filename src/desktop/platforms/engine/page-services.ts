@@ -163,7 +163,7 @@ async function upload<Receipt>(
 }
 
 /** A page that is busy does what it was told as soon as it can, and then says how far it is. */
-const unlessLate = <Answer>(call: Promise<Answer>): Promise<Answer | undefined> =>
+export const unlessLate = <Answer>(call: Promise<Answer>): Promise<Answer | undefined> =>
   call.catch(error => {
     if (!isLate(error)) throw error
     return undefined

@@ -61,7 +61,10 @@ test('after a restart nothing that may have been sent is queued, and a damaged f
       { status: 'review', preparedForReview: true, reviewSurfaceSession: 'page' },
       { status: 'review', preparedForReview: false, reviewSurfaceSession: '' },
     ],
-    [{ status: 'submitting' }, { status: 'unknown' }],
+    [
+      { status: 'submitting', message: '正在投稿，请勿重复提交' },
+      { status: 'unknown', message: '发布结果需核对' },
+    ],
     [{ status: 'verification_required' }, { status: 'unknown', verificationInterrupted: true }],
     [
       { status: 'unknown', updatedAt: 11, ...douyinCheck },

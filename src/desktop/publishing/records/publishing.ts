@@ -97,11 +97,7 @@ export class Publishing extends EventEmitter<{ changed: [Delivery] }> {
     const open = this.deliveries().filter(stopped)
     if (!open.length) return
     this.change(open, () => {
-      for (const delivery of open) {
-        const values = stopped(delivery)!
-        const message = values.status === 'unknown' ? '发布结果需核对' : WINDOW_IS_CLOSED
-        merge(delivery, { ...values, message })
-      }
+      for (const delivery of open) merge(delivery, { message: WINDOW_IS_CLOSED, ...stopped(delivery) })
     })
   }
 

@@ -59,7 +59,11 @@ export function stopped({ status, preparedForReview }: Delivery): Partial<Delive
     return { preparedForReview: false, reviewSurfaceSession: '', message: WINDOW_IS_CLOSED }
   const next = statusRule(status).stopped
   if (!next) return undefined
-  return { status: next, ...(status === 'verification_required' && { verificationInterrupted: true }) }
+  return {
+    status: next,
+    ...(next === 'unknown' && { message: '发布结果需核对' }),
+    ...(status === 'verification_required' && { verificationInterrupted: true }),
+  }
 }
 
 /** Records from before the flag: a verification that was asked for and never ended. */

@@ -41,14 +41,19 @@ export async function resume({ publishing, credits, queue, recovery }: Deliverie
   return true as const
 }
 
-/** After a lost connection: each takes its turn in the queue. What has moved on meanwhile is left alone. */
+/** After a lost connection, or a restart: each takes its turn in the queue. What has moved on meanwhile is left alone. */
 export async function resumeAll({ publishing, queue, recovery }: Deliveries, ids: string[]): Promise<number> {
   let count = 0
   for (const id of ids) {
     const isSettled = publishing.delivery(id).verification === 'user'
     if (isSettled) await recovery.prepareAgain(id, { starts: false }) // with what was tried in its history
-    const { status, verification } = publishing.delivery(id)
-    if ((status !== 'interrupted' && status !== 'review') || verification === 'user') continue
+    const delivery = publishing.delivery(id)
+    const { status, verification } = delivery
+    const goesOn =
+      status === 'login_required'
+        ? await queue.loginIsBack(delivery, again.message, { asked: true }).catch(() => false) // the others go on
+        : (status === 'interrupted' || status === 'review') && verification !== 'user'
+    if (!goesOn) continue
     publishing.update(id, again)
     count++
   }

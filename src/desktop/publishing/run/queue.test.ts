@@ -6,6 +6,8 @@ import type { PlatformAccount } from '../../../shared/publishing/account.ts'
 import type { Delivery, DeliveryStatus } from '../../../shared/publishing/delivery.ts'
 import { mayCostCredits } from '../../platforms/engine/evidence.ts'
 import type { Publisher, PublishRun } from '../../platforms/engine/publish-run.ts'
+import type { Publishing } from '../records/publishing.ts'
+import { resumeAll } from './continue.ts'
 import { Monitor } from './monitor.ts'
 import { PublishQueue } from './queue.ts'
 import { Recovery } from './recovery.ts'
@@ -58,13 +60,14 @@ test('twelve deliveries to five accounts: four at once, two of an account, in th
 })
 
 test('what fails never looks as if it could be sent again once it may have been', async () => {
-  const fails = (status: 'preparing' | 'submitting') => async (run: PublishRun) => {
-    run.update({ status })
+  const fails = (status: DeliveryStatus, message?: string) => async (run: PublishRun) => {
+    run.update({ status, message })
     throw new Error('页面已变化')
   }
   const cases = [
     [publisher(fails('preparing')), 'review', '页面已变化'],
     [publisher(fails('submitting')), 'unknown', '发布结果尚未确认，请先检查抖音作品列表（页面已变化）'],
+    [publisher(fails('unknown', '可能已发布')), 'unknown', '可能已发布'],
     [publisher(run => run.closePage()), 'review', '此账号需要完成登录、安全验证或等待限流恢复，尚未发送本次请求'],
   ] as const
   for (const [publish, status, message] of cases) {
@@ -305,6 +308,23 @@ test('after a restart the user is shown where a waiting delivery logs in', async
     windows.map(({ url, shown }) => [url, shown]),
     [['https://login', true]],
   )
+  await queue.close()
+})
+
+test('after a restart one word lets go on what waits for accounts that are logged in again', async () => {
+  const waiting = { status: 'login_required' } as const
+  const { host, statuses, windows } = fakeHost(
+    [waiting, waiting, { status: 'interrupted' }, { ...waiting, accountId: 'out' }],
+    publisher(),
+  )
+  const { account } = host.accounts
+  host.accounts.account = id => ({ ...account(id), loginStatus: id === 'out' ? 'not_logged_in' : 'logged_in' })
+  const queue = new PublishQueue(host)
+  const publishing = host.records as unknown as Publishing
+  const deliveries = { publishing, credits: host.credits, queue, recovery: new Recovery(host, queue) }
+  assert.equal(await resumeAll(deliveries, ['1', '2', '3', '4']), 3)
+  await until('three are published', () => statuses().join() === 'published,published,published,login_required')
+  assert.ok(windows.every(({ shown }) => !shown))
   await queue.close()
 })
 

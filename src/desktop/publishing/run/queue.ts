@@ -85,11 +85,10 @@ export class PublishQueue {
     this.wake()
   }
 
-  /** True when the account is logged in again in the delivery's own window, which is opened for it otherwise. */
+  /** True when the account is logged in again. Where the user can do that is opened otherwise. */
   async #logIn(delivery: Delivery): Promise<boolean> {
-    const window = this.windows.windowOf(delivery)
-    if (window) return this.loginIsBack(delivery, '账号已恢复，正在继续准备', { asked: true })
-    await this.openLogin(delivery)
+    if (await this.loginIsBack(delivery, '账号已恢复，正在继续准备', { asked: true })) return true
+    if (!this.windows.windowOf(delivery)) await this.openLogin(delivery)
     return false
   }
 
@@ -100,12 +99,19 @@ export class PublishQueue {
     this.#rested()
   }
 
-  /** Looks into a waiting delivery's window; a login that is there again lets it go on. */
+  /**
+   * Looks into a waiting delivery's window; a login that is there again lets it go on. No window outlives a restart: then
+   * the account tells, and the page for posts makes sure who is there.
+   */
   async loginIsBack(delivery: Delivery, message: string, { asked = false } = {}): Promise<boolean> {
     const { accounts, records } = this.#host
     const { accountId, refusedLogin } = delivery
     const window = this.windows.windowOf(delivery)
-    if (!window) return false
+    if (!window) {
+      if (accounts.account(accountId).loginStatus !== 'logged_in') return false
+      records.update(delivery.id, { status: 'queued', refusedLogin: undefined, message })
+      return true
+    }
     const identity = await this.#whoIsBack(accountId, window)
     if (this.windows.windowOf(delivery) !== window) return false
     if (records.delivery(delivery.id).status !== 'login_required') return false
@@ -186,7 +192,7 @@ export class PublishQueue {
     while (!run.stopped) {
       const { delivery } = run
       const isAtWork = ['preparing', 'uploading', 'submitting', 'verification_required'].includes(delivery.status)
-      if (isFinished(delivery) || (!error && !isAtWork)) return
+      if (isFinished(delivery) || delivery.status === 'unknown' || (!error && !isAtWork)) return
       const unsent = { status: 'review', message: said || '任务准备未完成，请检查后继续' } as const
       const reason = said && `（${said}）`
       const sent = {

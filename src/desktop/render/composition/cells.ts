@@ -53,19 +53,25 @@ const linesOf = (lines: Line[], motion: Motion): Content =>
     element('div', { class: 'line', style: `font-size:${size.toFixed(2)}px` }, lettered(text, motion)),
   )
 
+/** A text may make way for the presenter's window: its mark goes along. */
+const beside = (mark: Sign, { top, height }: Box): Sign => ({ ...mark, box: { ...mark.box, top, height } })
+
 function cellElement({ grid }: Stage, cell: Cell, { window, motion }: Cells, order: number): Element {
   const { tile, large = cell, waits, at, points } = cell
   const sign = ({ content, box, size }: Sign, panel: Box, kind = 'mark') =>
     element('b', { class: kind, style: placed(within(box, panel), `;font-size:${size.toFixed(2)}px`) }, content)
-  const says = ({ mark, texts, panel = tile }: Face, spoken: Motion): Content => [
-    mark && sign(mark, panel),
-    texts.map(text => {
-      const { box, lines } = setText(text, grid, window)
-      const style = placed(within(box, panel))
-      const kind = text.isBelow ? 'say below' : 'say'
-      return element('div', { class: kind, 'data-story-text': '', style }, linesOf(lines, spoken))
-    }),
-  ]
+  const says = ({ mark, texts, panel = tile }: Face, spoken: Motion): Content => {
+    const set = texts.map(text => ({ ...setText(text, grid, window), isBelow: text.isBelow }))
+    const [first] = set
+    return [
+      mark && sign(first!.isBelow ? mark : beside(mark, first!.box), panel),
+      set.map(({ box, lines, isBelow }) => {
+        const style = placed(within(box, panel))
+        const kind = isBelow ? 'say below' : 'say'
+        return element('div', { class: kind, 'data-story-text': '', style }, linesOf(lines, spoken))
+      }),
+    ]
+  }
   const ground = (kind: string, { panel = tile }: Face, ...content: Content[]) =>
     element('div', { class: `ground ${kind}`, style: placed(within(panel, tile)) }, content)
   const arrow = points ? element('i', { class: 'arrow' }) : undefined

@@ -67,6 +67,7 @@ const moves = (steps: Step[]) =>
     .filter(({ target, to, at, duration }) => target === '#main-video' && 'scale' in to && at && duration)
     .map(({ at, to }) => [at, to.scale === 1])
 
+const NEAR: Head = { x: 0.5, y: 0.36, width: 0.36, height: 0.62 } // in a square frame
 const FRAMES = [
   [1080, 1920],
   [1080, 1080],
@@ -138,6 +139,17 @@ test('a tick with all the room of its list has its text right below it', () => {
   assert.deepEqual(ways, ['class="say"', 'class="say below"'])
 })
 
+test('the number of a step stands as high as the text beside it, also where that makes way for the window', () => {
+  const steps = { type: 'process', items: ['去社保局', '按灵活就业交', '每个月交钱'] }
+  const wide = { width: 1920, height: 1080 }
+  const { blocks } = compose({ scenes: [scene(1, steps)] }, {}, presets[0], wide)
+  const place = 'style="[^"]*?top:([^;]*);[^"]*?height:([^;"]*)[^"]*"'
+  const pairs = new RegExp(`class="mark" ${place}>\\d</b><div class="say"[^>]*?${place}`, 'g')
+  const found = [...toHTML(blocks.map(({ content }) => content)).matchAll(pairs)]
+  assert.ok(found.length)
+  for (const [, top, height, ...text] of found) assert.deepEqual(text, [top, height])
+})
+
 test('beside a presenter who is fixed to the window, whatever is said fills the frame', () => {
   const fixed = { presenter: 'circle', presenterMode: 'fixed', presenterChoices: ['circle'] }
   const subtitleCues = [0.2, 3, 6].map(start => {
@@ -194,6 +206,33 @@ test('nothing lies over a sheet that is read, and one that is longer than the fr
   for (const description of ['手机截图', '设置里的账户页面'])
     assert.deepEqual(shown(1080, 1920, { ...phone, description }), [false, true])
   assert.deepEqual(shown(1080, 1920, { ...phone, description: '高楼' }), [true, false])
+})
+
+test('a long page scrolls to what matters on it, and not past it', () => {
+  const scrolled = (page: Partial<VisualAsset>, focus?: object) => {
+    const picture = { type: 'material', materialId: 'a', heading: '看电池健康', items: ['打开设置'], focus }
+    const visualAssets = { a: { ...asset(1170, 2532, '设置页截图'), ...page } }
+    const { steps } = compose({ scenes: [scene(5, picture as never)], inserts: [insert('a', 5)], visualAssets })
+    return -Number(steps.find(({ target, to }) => target === '#insert-0 .asset' && Number(to.y) < 0)!.to.y)
+  }
+  const places = ['画面上方', '画面中央', '画面下方']
+  const [top, middle, end] = places.map(subject => scrolled({ subject })) as [number, number, number]
+  const whole = scrolled({})
+  assert.ok(
+    top < 0.1 * 2337 && top < middle && middle < 0.7 * whole && end === whole,
+    `${top} ${middle} ${end} ${whole}`,
+  )
+  const detail = { x: 0.5, y: 0.2, width: 0.4, height: 0.2 }
+  assert.equal(scrolled({}, detail), top, 'a detail that the storyboard names')
+})
+
+test('beside a presenter who stays in the window, a large sentence ends where a scene goes on with it', () => {
+  const fixed = { presenter: 'circle', presenterMode: 'fixed', presenterChoices: ['circle'] }
+  const cues = [{ text: '后来我想明白了，不是我们不会交朋友', start: 10, end: 13.4, sentenceIndex: 0 }]
+  const scenes = [scene(2), scene(11.8, { heading: '不是你不会交朋友' })]
+  const { blocks } = compose({ cues: cues as never, scenes }, fixed)
+  const [words] = blocks.filter(({ start, kind }) => start === 10 && kind !== 'caption')
+  assert.match(toHTML(words!.content), /想明白了(?!.*交朋友)/)
 })
 
 test('scenes whose material is gone are left out, and files keep the numbers of their inserts', () => {
@@ -260,10 +299,29 @@ test('a claim over the talk makes room for what adds to it, and never stands the
   assert.deepEqual(more, [])
 })
 
+test('a near face leaves room for one text: its heading leads on to what is said first, with one mark', () => {
+  const said = (heading: string) => {
+    const told = { presenter: 'full' as const, heading, items: ['转给他', '每年替你挨咬的人'], itemStarts: [3.2, 5.5] }
+    const { blocks } = compose({ scenes: [scene(3, told)] }, {}, presets[0], { width: 1080, height: 1080 }, NEAR)
+    return toHTML(blocks.find(({ kind }) => kind.startsWith('strips'))!.content).replace(/<[^>]*>/g, '')
+  }
+  assert.deepEqual(['谁每年替你挨咬？', '觉得有用的话'].map(said), ['谁每年替你挨咬？转给他', '觉得有用的话：转给他'])
+})
+
 test('the first picture of a video has its title, also when that is all that its scene says', () => {
   const title = { type: 'statement', presenter: 'full' as const, heading: '别用开水', items: ['别用开水'] }
   const { blocks } = compose({ scenes: [scene(0.1, { ...title, itemStarts: [0.6] })] })
   assert.ok(blocks.some(({ kind, start }) => kind.includes('story-statement') && start === 0))
+})
+
+test('the card with which a wide video opens stands for two or three seconds, whenever the next scene comes', () => {
+  const title = { type: 'statement', presenter: 'full' as const, heading: '坑也多', items: ['坑也多'], itemStarts: [0] }
+  for (const end of [3.9, 4.398, 5.2]) {
+    const scenes = [scene(0, { ...title, end: 3 }), scene(end)]
+    const { blocks } = compose({ scenes }, {}, presets[0], { width: 1920, height: 1080 })
+    const card = blocks.find(({ kind, start }) => kind === 'ring' && !start)!
+    assert.ok(card.end >= 1.5 && card.end < 3.3, `${card.end} of ${end}`)
+  }
 })
 
 test('the first title is large, whole in a cover and clear of the face, however near that is', () => {
@@ -289,6 +347,16 @@ test('the first title is large, whole in a cover and clear of the face, however 
   const fixed = { presenterMode: 'fixed', presenter: 'full', presenterChoices: ['full'] }
   const { blocks } = compose({ scenes: [first] }, fixed, presets[0], { width: 1080, height: 1080 }, faces[0])
   assert.ok(!blocks.some(({ kind }) => kind === 'ring'), 'unless the user wants the talk to fill the frame')
+})
+
+test('the large window in which a video opens goes when its title has been read, though nothing follows at once', () => {
+  const heading = '蚊子为什么只咬你'
+  const said = { presenter: 'full' as const, heading, items: [heading], itemStarts: [0], end: 3 }
+  const opened = (next: number) => {
+    const scenes = [scene(0, said), scene(next, { presenter: 'full' })]
+    return moves(compose({ scenes }, {}, presets[0], { width: 1080, height: 1080 }, NEAR).steps).at(-1)?.[0]
+  }
+  assert.deepEqual([3.5, 4.5, 8].map(opened), [3.5, 2.8875, 2.8875])
 })
 
 test('where nothing new is shown, the picture cuts nearer to the face', () => {

@@ -17,7 +17,7 @@ export interface Panel {
   style: MaterialStyle
   motion: Motion
   crop: boolean // it fills its place; else all of it is shown
-  scrolls?: number // as a page does: so much of it is below its place
+  scrolls?: number // as a page does, so far
   asset?: VisualAsset
   detail?: FocusRect
   gallery: string[] // addresses of the pictures that a gallery turns through

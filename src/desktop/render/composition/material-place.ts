@@ -1,5 +1,5 @@
 import type { Message } from '../../../shared/video/message.ts'
-import type { VisualAsset } from '../../../shared/video/render-plan.ts'
+import type { FocusRect, VisualAsset } from '../../../shared/video/render-plan.ts'
 import type { MaterialStyle } from '../../../shared/video/visual-elements.ts'
 import type { Cell } from './cells.ts'
 import { type Box, bottomOf, hug, inset, rightOf, type Size } from './geometry.ts'
@@ -230,9 +230,20 @@ function overlaid(placed: MaterialPlace, { heading }: MaterialTexts, { floor, un
   }
 }
 
-/** How much of a page that is read is below its room, or behind the subtitles there. */
-export function hiddenBelow(room: Box, asset: VisualAsset | undefined, { floor, unit }: Grid): number {
+/** Where on a picture its main thing is, from 0 at the top to 1, as far as anybody has said it. */
+function subjectOf({ subject = '' }: VisualAsset): number | undefined {
+  const named = ['上', '中', '下'].filter(place => subject.includes(place))
+  return { 上: 1 / 6, 中: 1 / 2, 上中: 1 / 3, 中下: 2 / 3 }[named.join('')]
+}
+
+const BARS = 0.2 // of a page's width: what every phone shows at its top
+
+/** How far a page that is longer than its room scrolls: until its main thing is in the middle, else to its end. */
+export function scrollOf(room: Box, asset: VisualAsset | undefined, { floor, unit }: Grid, detail?: FocusRect): number {
   if (asset?.kind !== '图片' || !asset.width || !asset.height || !isRead(asset)) return 0
-  const hidden = (room.width * asset.height) / asset.width - (Math.min(bottomOf(room), floor) - room.top)
-  return hidden > 4 * unit ? hidden : 0
+  const height = (room.width * asset.height) / asset.width
+  const seen = Math.min(bottomOf(room), floor) - room.top // the subtitles hide the rest
+  const hidden = height - seen
+  if (hidden <= 4 * unit) return 0
+  return Math.min(hidden, Math.max(BARS * room.width, (detail?.y ?? subjectOf(asset) ?? 1) * height - seen / 2))
 }

@@ -4,7 +4,7 @@ import { arrive, leave } from './arrivals.ts'
 import { drawCells } from './cells.ts'
 import { type Drawn, join } from './document.ts'
 import * as panels from './material-panel.ts'
-import { hiddenBelow, placeMaterial } from './material-place.ts'
+import { placeMaterial, scrollOf } from './material-place.ts'
 import { roomBeside } from './presenter-moves.ts'
 import type { PlottedScene } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
@@ -27,7 +27,9 @@ export function drawMaterialScene(scene: PlottedScene, stage: Stage, motion: Mot
   const insert = plan.inserts[entry.insert]!
   const gallery =
     plan.gallerySources ?? plan.inserts.flatMap(({ kind }, i) => (kind === 'image' ? [`insert-${i}.png`] : []))
-  const scrolls = place.crop && !entry.scene?.focus ? hiddenBelow(place.room, asset, grid) : 0
+  const detail = entry.scene?.focus
+  const isFramed = !!detail && motion === 'focus'
+  const scrolls = place.crop && !isFramed ? scrollOf(place.room, asset, grid, detail) : 0
   const shown: panels.Panel = {
     id,
     insert: { ...insert, start, end: entry.end },
@@ -39,7 +41,7 @@ export function drawMaterialScene(scene: PlottedScene, stage: Stage, motion: Mot
     crop: place.crop && style !== 'gallery',
     scrolls,
     asset,
-    detail: entry.scene?.focus,
+    detail,
     gallery,
   }
   const target = `#${id}`

@@ -1,3 +1,4 @@
+import { inMilliseconds } from '../../../shared/seconds.ts'
 import { aloneUntil, fromTheStart, itemsOf, type Message, READ } from '../../../shared/video/message.ts'
 import type { Entry, Showing, Telling } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
@@ -85,15 +86,16 @@ export function withTalk(entry: Showing, end: number, stage: Stage): Entry[] {
   ]
 }
 
-/** The large window in which a video opens leaves once its title has been read. */
-export function withOpening(entry: Telling, end: number, stage: Stage): Telling[] {
+/** The large window in which a video opens leaves once its title has been read; earlier when a small one follows soon. */
+export function withOpening(entry: Telling, end: number, stage: Stage, next?: Entry): Telling[] {
   const { message } = entry
   const opening: Telling = { ...entry, start: 0, standing: 'opening' }
   const least = READ + stage.pace
-  const told = itemsIn(message, 0, end)[0]?.at ?? end
-  const [quiet = told] = quietMoments(stage, 0, end, least)
-  const at = Math.min(quiet, told)
-  if (end - at < least) return [opening]
+  const closes = next && 'scene' in next && next.scene?.presenter === 'circle'
+  const latest = closes ? inMilliseconds(Math.max(READ, end - least)) : end
+  const [quiet = latest] = quietMoments(stage, 0, end, least)
+  const at = Math.min(quiet, itemsIn(message, 0, end)[0]?.at ?? end)
+  if (inMilliseconds(end - at) < least) return [opening]
   return [
     { ...opening, end: at, message: { kind: 'words', heading: message.heading, items: [] } },
     { ...entry, start: at, standing: 'full' },

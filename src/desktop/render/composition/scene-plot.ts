@@ -1,8 +1,9 @@
 import { inMilliseconds } from '../../../shared/seconds.ts'
-import { SENTENCE, sentencesAreLarge } from '../../../shared/video/large-texts.ts'
+import { drawnSubtitles, SENTENCE, sentencesAreLarge } from '../../../shared/video/large-texts.ts'
+import { PAUSE as GAP } from '../../../shared/video/line-breaks.ts'
 import { type Message, messageOfGraphic, messageOfScene, OPENING } from '../../../shared/video/message.ts'
+import { clausesOf, isSaidWithin } from '../../../shared/video/pauses.ts'
 import type { StoryboardScene, VisualAsset } from '../../../shared/video/render-plan.ts'
-import { fromCues } from '../../../shared/video/subtitle-track.ts'
 
 import {
   type MaterialStyle,
@@ -119,11 +120,14 @@ function inTurn(entries: Entry[]): Entry[] {
 
 /** Beside a presenter who never fills the frame, whatever is said fills it. */
 function withWords(entries: Entry[], { plan }: Stage): Entry[] {
-  const said = (plan.subtitleCues ?? fromCues(plan.cues)).flatMap(({ text, ...cue }): Entry[] => {
+  const said = drawnSubtitles(plan).flatMap((cue): Entry[] => {
     const start = Math.max(cue.start, ...entries.flatMap(entry => (entry.start <= cue.start ? [entry.end] : [])))
     const end = Math.min(cue.end, ...entries.flatMap(entry => (entry.start > cue.start ? [entry.start] : [])))
-    if (end - start < SENTENCE) return []
-    return [{ start, end, kind: 'message', message: { kind: 'words', heading: text, items: [] } }]
+    // The scene that takes over has a heading for the rest.
+    const clauses = clausesOf(cue).filter(clause => isSaidWithin(clause, { start, end }))
+    if (end - start < SENTENCE || !clauses.length) return []
+    const heading = clauses.map(({ text }) => text).join(GAP)
+    return [{ start, end, kind: 'message', message: { kind: 'words', heading, items: [] } }]
   })
   return [...entries, ...said].toSorted((a, b) => a.start - b.start)
 }
@@ -180,7 +184,7 @@ function inRhythm(entries: Entry[], stage: Stage): Entry[] {
     if (entry.scene.presenter === 'circle') return withEnding(entry, end, stage)
     // Where the head would leave the first title small, the video opens with the talk in a large window.
     const opens = grid.opening && !i && entry.start < OPENING && mayLeave(selection)
-    return opens ? withOpening(entry, end, stage) : [entry]
+    return opens ? withOpening(entry, end, stage, entries[i + 1]) : [entry]
   })
 }
 
@@ -198,7 +202,9 @@ function timingOf(
   const closes = !next && end === plan.duration
   // An artwork is gone at its end: nothing would stand behind a presenter who comes back only then.
   const bares = entry.kind === 'artwork' && standing === 'circle' && next?.standing === 'full'
-  const returns = !round && !closes && (!next || bares || inMilliseconds(next.entry.start - end) >= PAUSE)
+  // The large window opens the video and no more: the talk that goes on after it fills the frame as soon as it can.
+  const pause = standing === 'opening' && next?.standing === 'full' ? pace : PAUSE
+  const returns = !round && !closes && (!next || bares || inMilliseconds(next.entry.start - end) >= pause)
   if (closes) return { returns, until: end }
   const follows = next?.entry.start ?? plan.duration
   const going = (standing === 'full' ? 0.35 : 0.85) * pace

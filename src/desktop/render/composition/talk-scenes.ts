@@ -1,4 +1,4 @@
-import { aloneUntil, fromTheStart, inTurn, type Message, OPENING } from '../../../shared/video/message.ts'
+import { aloneUntil, fromTheStart, inTurn, leadingOn, type Message, OPENING } from '../../../shared/video/message.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { type Drawn, join } from './document.ts'
 import { countsOf } from './figure.ts'
@@ -56,7 +56,7 @@ export function drawTalkScene(
   const meets = 0.1 * pace // one thing is nearly gone when the next comes
   const items = fromTheStart(message.items, told)
   // A very large face leaves no room for a heading: it is said first, in the place of all that follows.
-  const unsaid = heading && told === start && !grid.heading ? [{ text: heading, at: start }] : []
+  const unsaid = heading && told === start && !grid.heading ? [{ text: leadingOn(heading, '：'), at: start }] : []
   const claim = message.kind === 'claim' && grid.heading ? heading : undefined
   const isAlone = told > start
   const gone = claim ? { end: told, stays: true } : { end: told + meets, stays: false } // a claim only rises

@@ -22,7 +22,7 @@ test('where the storyboard has nothing for long, the title or the sentence is la
     }
   })
   const scenes = [
-    { id: 'scene-0', start: 2, end: 7 },
+    { id: 'scene-0', heading: '', start: 2, end: 7 },
     { id: 'scene-1', start: 16, end: 19 },
   ] as StoryboardScene[]
   const shown = (duration: number, change: object = {}) => {
@@ -44,5 +44,8 @@ test('where the storyboard has nothing for long, the title or the sentence is la
   subtitleCues[2]!.text = '我想了很久还是没有说'
   const clauses = ['scene-subtitle-2 我想了很久 8-9.5', 'scene-subtitle-2-1 还是没有说 9.5-11']
   assert.deepEqual(shown(20).slice(2, 4), clauses, 'each clause that can be read has its moment')
-  assert.deepEqual(shown(26, { presenterMode: 'fixed', presenter: 'circle' }), planned)
+  const beside = () => shown(26, { presenterMode: 'fixed', presenter: 'circle' })
+  assert.deepEqual(beside(), ['scene-title 标题 0-2', ...planned], 'the composition writes what is said')
+  scenes[0].heading = '标题'
+  assert.equal(beside().length, 2, 'a title that the first scene has is there once')
 })

@@ -2,8 +2,10 @@ import { inMilliseconds } from '../../../shared/seconds.ts'
 import { drawnSubtitles, saysNothing } from '../../../shared/video/large-texts.ts'
 import { PAUSE } from '../../../shared/video/line-breaks.ts'
 import { READ } from '../../../shared/video/message.ts'
+import { type Clause, clausesOf } from '../../../shared/video/pauses.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
+import { saysTheSame } from '../../../shared/video/typesetting.ts'
 import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
 import { CLOSING, lastsUntil } from '../composition/scene-plot.ts'
 
@@ -15,15 +17,15 @@ const OPENS = 2 // so long the title stands before a scene that would come at on
 
 export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const { title, duration, scenes: planned = [], visualElements } = plan
-  if (!selectedVisualOptions(visualElements!, 'presenter').includes('full')) return planned
+  const fills = selectedVisualOptions(visualElements!, 'presenter').includes('full')
+  if (!fills && saysTheSame(planned[0]!.heading, title)) return planned
   const scenes = planned.map((one, i) => (i || !title ? one : afterTitle(one)))
   const [first, last] = [scenes[0]!, scenes.at(-1)!]
+  const opening = scene('scene-title', 'statement', title, 0, Math.min(TITLE, first.start))
+  // Beside a presenter who never fills the frame, the composition writes what is said.
+  if (!fills) return [...opening.map(one => ({ ...one, presenter: 'circle' as const })), ...scenes]
   const ending = duration - last.end < CLOSING ? duration : inMilliseconds(Math.max(last.end + 0.5, duration - CLOSING))
-  const titled = [
-    ...scene('scene-title', 'statement', title, 0, Math.min(TITLE, first.start)),
-    ...scenes,
-    ...scene('scene-ending', 'statement', title, ending, duration),
-  ]
+  const titled = [...opening, ...scenes, ...scene('scene-ending', 'statement', title, ending, duration)]
   const says = visualElements!.information.includes('subtitles')
   return titled
     .flatMap((one, i) => [one, ...(says ? sentences(plan, one.end, titled[i + 1]?.start ?? duration) : [])])
@@ -50,7 +52,7 @@ const sentences = (plan: RenderPlan, from: number, to: number): StoryboardScene[
     : drawnSubtitles(plan).flatMap(cue =>
         cue.start < from || cue.end > to
           ? []
-          : clausesOf(cue).flatMap(({ text, start, end }, k) =>
+          : readable(cue).flatMap(({ text, start, end }, k) =>
               scene(`scene-${cue.id}${k ? `-${k}` : ''}`, 'presenter', text, start, end).map(said => ({
                 ...said,
                 plain: true,
@@ -59,15 +61,9 @@ const sentences = (plan: RenderPlan, from: number, to: number): StoryboardScene[
       )
 
 /** What a sentence says, clause by clause where each can be read, and without what only fills it. */
-function clausesOf({ text, start, end }: SubtitleCue): Pick<SubtitleCue, 'text' | 'start' | 'end'>[] {
-  const parts = text.split(PAUSE)
-  const letter = (end - start) / parts.join('').length
-  let from = start
-  const clauses = parts.map(text => {
-    const start = from
-    from = inMilliseconds(start + text.length * letter)
-    return { text, start, end: from }
-  })
+function readable(cue: SubtitleCue): Clause[] {
+  const clauses = clausesOf(cue)
   if (clauses.every(({ start, end }) => end - start >= READ)) return clauses
-  return [{ text: parts.filter(part => !saysNothing(part)).join(PAUSE), start, end }]
+  const telling = clauses.flatMap(({ text }) => (saysNothing(text) ? [] : [text]))
+  return [{ ...cue, text: telling.join(PAUSE) }]
 }

@@ -38,10 +38,15 @@ function sourceOf(engine: Engine, { planId, projectId, creationId }: PlanRequest
 export const derive = (engine: Engine, source: Render, changes: Partial<RenderInput>): Promise<Render> =>
   engine.task('render', { ...source.payload, ...changes })
 
-/** Renders a derived task in full, from the plan that it holds. */
-export const renderDerived = (engine: Engine, task: Render, options?: ResumeOptions): Promise<TaskResult> => {
+/** Renders a derived task from the plan that it holds: in full, unless only a plan is wanted. */
+export const renderDerived = (
+  engine: Engine,
+  task: Render,
+  { planOnly, ...options }: ResumeOptions & Pick<RenderConfig, 'planOnly'> = {},
+): Promise<TaskResult> => {
   const { payload, id: planId } = task
-  return compose(engine, { ...payload, materials: payload.requestedMaterials ?? payload.materials, planId }, options)
+  const materials = payload.requestedMaterials ?? payload.materials
+  return compose(engine, { ...payload, materials, planId, planOnly }, options)
 }
 
 /** Composes the video of a creation. A plan from before the last corrections of its subtitles takes them over. */
@@ -55,13 +60,13 @@ export async function composeVideo(engine: Engine, config: RenderConfig): Promis
 }
 
 /** Plans anew, as the user asked for after an answer that was lost or failed. */
-export async function retryPlanning(engine: Engine, id: string): Promise<TaskResult> {
+export async function retryPlanning(engine: Engine, id: string, planOnly?: boolean): Promise<TaskResult> {
   const source = engine.find('render', id)
   const needed = source && (source.plan ? mayRemakeArtwork(source) : source.planningAttempt)
   if (!needed) throw new Error('该任务无需重新编排')
   if (engine.inflight.has(id)) throw new Error('原任务仍在处理，请稍后查询')
   const next = engine.find('render', source.retryTaskId)
-  if (next && wasUseless(next)) return retryPlanning(engine, next.id)
+  if (next && wasUseless(next)) return retryPlanning(engine, next.id, planOnly)
   if (source.retryTaskId) return resume(engine, source.retryTaskId) as Promise<TaskResult>
   const task = await derive(engine, source, { revision: `retry-${id}`, planningRetryOf: id })
   source.retryTaskId = task.id
@@ -76,7 +81,8 @@ export async function retryPlanning(engine: Engine, id: string): Promise<TaskRes
     )
   }
   await engine.save()
-  return renderDerived(engine, task)
+  engine.emit(engine.taskView(source)) // the page hears what has taken its place
+  return renderDerived(engine, task, { planOnly })
 }
 
 /** Renders a finished video again with fresh timing; no model is asked. */

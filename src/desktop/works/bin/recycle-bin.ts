@@ -61,6 +61,23 @@ function keepStamp(store: Store, kind: LibraryKind, id: string): void {
 export const stampJson = ({ device, inode, size, mtime }: FileStamp): string =>
   JSON.stringify({ dev: device, ino: inode, size, mtime })
 
+const ARCHIVED_FILES = `
+  SELECT archived.*, coalesce(path, output_path) AS file FROM library_trash_files AS archived
+  LEFT JOIN assets ON archived.kind = 'asset' AND assets.id = item_id
+  LEFT JOIN tasks ON archived.kind = 'work' AND tasks.id = item_id`
+const COARSE = 2000 // milliseconds: no more exact are the times on a stick
+
+/** All files came here from another place: what went into the bin there is the same file here. */
+export function followArchived(store: Store): void {
+  type Row = Pick<TrashRow, 'kind' | 'item_id'> & { stamp: string; file: string | null }
+  for (const { kind, item_id, stamp, file } of store.rawRows<Row>(ARCHIVED_FILES)) {
+    const found = file ? fileStamp(file) : undefined
+    const { size, mtime = 0 } = parsed<Record<string, number>>(stamp) ?? {}
+    if (found && found.size === size && Math.abs(found.mtime - mtime) <= COARSE)
+      store.put('library_trash_files', { kind, item_id, stamp: stampJson(found) })
+  }
+}
+
 /** Is the item's file the one that went into the bin? Undefined when nobody knows what that was. */
 export function isSameAsArchived(store: Store, kind: LibraryKind, id: string, file: FileStamp): boolean | undefined {
   const sql = 'SELECT stamp FROM library_trash_files WHERE kind = ? AND item_id = ?'

@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, realpathSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, realpathSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { addProject, openWorks, PROJECT, temporary, video } from '../../../../test/works/open.ts'
+import { openPreferences } from '../../library/preferences.ts'
+import { archiveItems, canRestoreArchived } from '../bin/recycle-bin.ts'
 import { accountSegment } from './paths.ts'
 
 test("a project's folder is named once, inside its account's, and never leads elsewhere", t => {
@@ -27,6 +29,13 @@ test("a project's folder is named once, inside its account's, and never leads el
   assert.throws(() => storage.projectDirectory('d'), { message: '工程存储位置发生变化，请恢复原目录' })
 })
 
+test('a storage folder whose disk is away is told of', t => {
+  const folder = temporary(t)
+  writeFileSync(join(folder, 'disk'), '')
+  openPreferences(folder).saveStorage({ root: join(folder, 'disk', '存储') })
+  assert.throws(() => openWorks(folder), /作品的存储目录无法写入，请连接它所在的磁盘/)
+})
+
 test('a folder that is in the way keeps one project where it is, and nobody else', t => {
   const folder = temporary(t)
   const first = openWorks(folder)
@@ -46,24 +55,33 @@ test('a folder that is in the way keeps one project where it is, and nobody else
   assert.equal(dirname(storage.projectDirectory('other')), dirname(taken))
 })
 
-test('works are found again when the data were taken to another computer', async t => {
-  const [before, after] = ['岚/Publishing', '音/Publishing'].map(name => join(temporary(t), name)) as [string, string]
-  mkdirSync(before, { recursive: true })
-  const { store, storage, works } = openWorks(before)
-  const { imported } = await works.import(PROJECT, [await video(before, 'first.mp4')])
-  storage.register(PROJECT, store.task(imported[0]!.id).output_path!, 'work')
-  store.close()
-  mkdirSync(dirname(after), { recursive: true })
-  renameSync(before, after)
+const ways = {
+  moved: renameSync,
+  copied: (from: string, to: string) => cpSync(from, to, { recursive: true, preserveTimestamps: true }),
+}
 
-  for (const start of ['first', 'second']) {
-    const opened = openWorks(after)
-    const file = opened.store.task(imported[0]!.id).output_path!
-    assert.ok(existsSync(file) && file.startsWith(realpathSync(after)), start)
-    assert.deepEqual(
-      opened.storage.records.value.owned.map(({ path }) => path),
-      [file],
-    )
-    opened.store.close()
-  }
-})
+for (const [way, take] of Object.entries(ways))
+  test(`works are found again when the data were ${way} to another place`, async t => {
+    const [before, after] = ['岚/Publishing', '音/Publishing'].map(name => join(temporary(t), name)) as [string, string]
+    mkdirSync(before, { recursive: true })
+    const { store, storage, works } = openWorks(before)
+    const { imported } = await works.import(PROJECT, [await video(before, 'first.mp4')])
+    const bin = await works.import(PROJECT, [await video(before, 'second.mp4', ['-t', '0.5'])])
+    archiveItems(store, PROJECT, 'work', [bin.imported[0]!.id])
+    storage.register(PROJECT, store.task(imported[0]!.id).output_path!, 'work')
+    store.close()
+    mkdirSync(dirname(after), { recursive: true })
+    take(before, after)
+
+    for (const start of ['first', 'second']) {
+      const opened = openWorks(after)
+      const file = opened.store.task(imported[0]!.id).output_path!
+      assert.ok(existsSync(file) && file.startsWith(realpathSync(after)), start)
+      assert.deepEqual(
+        opened.storage.records.value.owned.map(({ path }) => path),
+        [file],
+      )
+      assert.ok(canRestoreArchived(opened.store, PROJECT, 'work', bin.imported[0]!.id), start)
+      opened.store.close()
+    }
+  })

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { withTexts } from '../../base/json-texts.ts'
 import { followed } from '../../base/moved-folder.ts'
+import { followArchived } from '../bin/recycle-bin.ts'
 import { readRecords, type StorageOptions } from './project-storage.ts'
 import { rewritePaths } from './rewrite-paths.ts'
 
@@ -19,6 +20,7 @@ export function followRoot({ store, directory, preferences }: Omit<StorageOption
   store.transaction(() => {
     for (const { id } of store.rawRows<{ id: string }>('SELECT id FROM projects'))
       rewritePaths(store, id, { path: moved, config: value => withTexts(value, moved) })
+    followArchived(store)
   })
   readRecords(directory).change(({ owned, legacy }) => {
     for (const row of [...owned, ...legacy]) row.path = moved(row.path)

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, realpathSync, statSync, writeFileSync } from 'node:fs'
 import { isAbsolute, join, relative, sep } from 'node:path'
+import { isDiskFull } from '../../../shared/errors/disk-full.ts'
 import { hash } from '../../base/digest.ts'
 import { rmSync } from '../../base/files.ts'
 
@@ -31,6 +32,16 @@ export const accountSegment = (owner: string): string => `账号-${hash(owner).s
 /** The real path of a folder that can be written to; it is made when it is missing. */
 export function writableFolder(folder: unknown): string {
   if (typeof folder !== 'string' || !isAbsolute(folder)) throw new Error('请选择本地存储文件夹')
+  try {
+    return written(folder)
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException
+    if (!code || isDiskFull(message)) throw error
+    throw new Error('作品的存储目录无法写入，请连接它所在的磁盘，或检查权限后重试', { cause: error })
+  }
+}
+
+function written(folder: string): string {
   if (!existsSync(folder)) mkdirSync(folder, { recursive: true, mode: 0o700 }) // Windows refuses to make a drive's own
   const path = realpathSync(folder)
   if (!statSync(path).isDirectory()) throw new Error('存储位置不是文件夹')

@@ -73,9 +73,11 @@ export const cost = (text: string) => (text ? html`<span class="cost">· ${text}
 /** What an amount of one capability costs, in words. */
 export const fee = (capability: BillingCapability, units: number | null = 1) => words(price(capability, units))
 
-/** Several amounts as one. */
-export const total = (amounts: (number | null)[]) =>
-  words(amounts.includes(null) ? null : amounts.reduce<number>((sum, credits) => sum + credits!, 0))
+/** Several amounts as one, when more may follow them. */
+export function totalFrom(amounts: (number | null)[]): string {
+  const credits = amounts.includes(null) ? null : amounts.reduce<number>((sum, one) => sum + one!, 0)
+  return words(credits) + (host.live && credits ? '起' : '')
+}
 
 /** The credits of a call that is made again, since the answer to the last one was of no use. */
 export function creditsAgain(

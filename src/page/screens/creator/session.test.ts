@@ -11,6 +11,7 @@ import { affordable, operationCredits, packagingFee, speechFee, talkFee } from '
 import { invalidate, type Level } from './invalidation.ts'
 import { creditsAnew } from './list/batch.ts'
 import { canBeFilmed } from './making/generate.ts'
+import { partIsMade } from './making/known-work.ts'
 import { session, take } from './session.ts'
 import { creator, liveTasks } from './state.ts'
 import { renderConfig, reusablePlan } from './style/packaging.ts'
@@ -172,6 +173,29 @@ test('what is there already costs nothing, and what broke off only what is missi
   const task = liveTasks().find(({ id }) => id === talk.id)!
   const { resolution, aspectRatio } = draft()
   Object.assign(task.payload, { quality: 'standard', resolution, aspectRatio })
+
+  // In place of what there is another one is made, and that is gone on with once it has begun.
+  const speech = liveTasks().find(({ id }) => id === session().speechTaskId)!
+  for (const [action, made] of [['main', task] as const, ['voice', speech] as const]) {
+    assert.ok(operationCredits(action)! > 0)
+    for (const status of ['unknown', 'failed'] as const) {
+      liveTasks().unshift({ ...made, status, submitted: false, billing: { settled: true, charge: 9 } })
+      assert.equal(operationCredits(action), 0, `${action} ${status}`)
+      liveTasks().shift()
+    }
+  }
+  draft().quality = 'high'
+  const parts = {
+    payload: { ...task.payload, quality: 'high', planFingerprint: 'f' },
+    talkSegments: [{ status: 'succeeded' }],
+  }
+  for (const status of ['failed', 'succeeded'] as const) {
+    liveTasks().unshift({ ...task, ...parts, status } as TaskView)
+    assert.equal(partIsMade(0, 'f'), status === 'failed', 'only a finished one is made anew as a whole')
+    liveTasks().shift()
+  }
+  draft().quality = 'standard'
+
   invalidate('main')
   assert.deepEqual([operationCredits('main'), talkFee()], [0, '不消耗积分'])
   Object.assign(task, { status: 'failed', submitted: false, billing: { settled: true, charge: 33 } })

@@ -54,6 +54,7 @@ const closing = scene => {
   strips(heading, { from: alone ? begins : start + 0.1, until: end, part: claims ? 'claim' : 'top' })
   shown.forEach(({ text, at, more }, i) => {
     const until = i < shown.length - 1 ? shown[i + 1].at : end
-    strips([text, ...more].join('，'), { from: at, until, part: claims ? 'about' : 'all' })
+    const told = [text, ...more].join('，').replace(/([，、；：。！？…])，/g, '$1')
+    strips(told, { from: at, until, part: claims ? 'about' : 'all' })
   })
 }

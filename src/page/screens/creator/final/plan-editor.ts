@@ -30,7 +30,7 @@ async function ensurePlan(): Promise<boolean> {
     busy: 'plan',
     target: 'final',
     pays: 'finish',
-    call: () => planAnew(main.id) ?? host.preparePackaging(config),
+    call: () => planAnew(main.id, true) ?? host.preparePackaging(config),
     keep: (planned, owner) => take.render(owner, planned, choices),
   })
 }

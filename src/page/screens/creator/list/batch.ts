@@ -13,7 +13,7 @@ import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import type { CreatorDraft } from '../../../state/types.ts'
 import { defaults } from '../draft.ts'
-import { cost, creditsAgain, total } from '../fees.ts'
+import { cost, creditsAgain, totalFrom } from '../fees.ts'
 import { counts, inputOf, latestOf, ownerOf } from '../making/records.ts'
 import { liveTasks, messageOf } from '../state.ts'
 import { effectiveMaterialIds, effectiveSubtitle } from '../style/packaging.ts'
@@ -58,7 +58,7 @@ function card(batch: TaskView<'autopilot-batch'>) {
   const anew = action === 'creation-batch-resume' ? creditsAnew(batch) : []
   return html`<div class="batch"><span class="status" data-status=${MARKS[batch.status] ?? 'running'}>批量创作 ${count} 条</span>
     <small class="cut">${batch.message || '等待开始'}</small><button type="button" class="plain end" data-creator=${action} data-id=${batch.id}
-      ?disabled=${disabled}>${label}${anew.some(credits => credits !== 0) ? cost(total(anew)) : nothing}</button></div>`
+      ?disabled=${disabled}>${label}${anew.some(credits => credits !== 0) ? cost(totalFrom(anew)) : nothing}</button></div>`
 }
 
 async function control(id: string, action: 'pause' | 'resume'): Promise<void> {

@@ -144,10 +144,10 @@ const keepFinal = () => {
 }
 
 /** Has the same composition planned again after an answer of no use, if there was one. */
-export function planAnew(mainId: string): Promise<TaskResult> | undefined {
+export function planAnew(mainId: string, planOnly = false): Promise<TaskResult> | undefined {
   const wanted = renderConfig(mainId)
   const useless = uselessAttempt(liveTasks(), task => lacksPlan(task) && packagingMatches(task, wanted))
-  return useless && host.retryPlanning(useless.id)
+  return useless && host.retryPlanning(useless.id, planOnly)
 }
 
 export async function generateFinal(): Promise<void> {

@@ -1,4 +1,5 @@
-import { wasUseless } from '../../../../shared/tasks/links.ts'
+import { isPaidInPart, wasUseless } from '../../../../shared/tasks/links.ts'
+import { taskRule } from '../../../../shared/tasks/status.ts'
 import type { TaskView } from '../../../../shared/tasks/task.ts'
 import { characterOf, draft } from '../draft.ts'
 import { session, speechMatches, spoken } from '../session.ts'
@@ -7,13 +8,16 @@ import { inputOf, isSegment } from './records.ts'
 
 // The back end knows a request again. What it has of one is paid for, and the next press only fetches it or goes on.
 
-const ENDED = ['succeeded', 'failed', 'cancelled']
-
-/** The task that takes up a request: an open one, else the last. After an answer of no use it is a new one. */
-function taker(fits: (task: TaskView) => boolean): TaskView | undefined {
+/**
+ * The task that takes up a request: an open one, else the last. After an answer of no use it is a new one, and so it is
+ * for another result in place of one that is there.
+ */
+function taker(fits: (task: TaskView) => boolean, isAnother: boolean): TaskView | undefined {
   const same = liveTasks().filter(task => !isSegment(task) && fits(task))
-  if (same[0] && wasUseless(same[0])) return undefined
-  return same.find(({ status }) => !ENDED.includes(status)) ?? same[0]
+  const open = same.find(task => taskRule(task).reused && !wasUseless(task) && !task.retryTaskId)
+  const [last] = same
+  if (open || !last || wasUseless(last)) return open
+  return isAnother && !isPaidInPart(last) ? undefined : last
 }
 
 /** While a charge is open, nothing is paid yet: only the account server's receipt says so. */
@@ -21,10 +25,9 @@ const isCharged = ({ billing }: TaskView) => !!billing?.charge
 
 /** The narration that the next press goes on with. */
 function knownNarration(): TaskView | undefined {
-  if (session().voiceURL) return undefined // another one is wanted
   const wanted = spoken()
   const budget = draft().quality === 'high' ? 'high-talk-v1' : undefined
-  return taker(task => speechMatches(task, wanted) && inputOf(task).segmentBudget === budget)
+  return taker(task => speechMatches(task, wanted) && inputOf(task).segmentBudget === budget, !!session().voiceURL)
 }
 
 /** Is the narration that the draft asks for paid for already? */
@@ -37,18 +40,20 @@ export function narrationIsPaid(): boolean {
 export const chargeIsOpen = (action: 'voice' | 'main'): boolean =>
   !!(action === 'voice' ? knownNarration() : knownTalk())?.billing?.pending
 
-/** The talking video that the next press goes on with. */
+/** The talking video that the next press goes on with. Of one in high quality that failed, the parts stay. */
 function knownTalk(): TaskView<'talk'> | undefined {
   const { main, speechTaskId } = session()
-  if (main || !speechTaskId) return undefined
+  if (!speechTaskId) return undefined
   const { quality, resolution, aspectRatio } = draft()
   const request = { ...owner(), speechId: speechTaskId, characterId: characterOf(), quality, resolution, aspectRatio }
-  return taker(task => {
+  const fits = (task: TaskView) => {
     const input: object = { quality: 'standard', ...inputOf(task) }
     return (
       task.operation === 'talk' && Object.entries(request).every(([key, value]) => Reflect.get(input, key) === value)
     )
-  }) as TaskView<'talk'> | undefined
+  }
+  const task = taker(fits, !!main && quality !== 'high')
+  return main && task?.status === 'succeeded' ? undefined : (task as TaskView<'talk'> | undefined)
 }
 
 /** A video in one piece that failed at its service is made, and paid for, anew. */

@@ -5,6 +5,7 @@ import { host } from '../../../host/bridge.ts'
 import { redraw, vcModal } from '../../../kit/dialog.ts'
 import { pausePreview } from '../../../player/player.ts'
 import { vocaretLocal } from '../../../state/store.ts'
+import { planAnew } from '../making/generate.ts'
 import { operation } from '../making/operation.ts'
 import { phaseOf } from '../phases.ts'
 import { session } from '../session.ts'
@@ -44,7 +45,11 @@ export async function tryStyle(): Promise<void> {
   await operation({
     busy: 'preview',
     pays: 'finish',
-    call: () => host.previewStyle({ ...renderConfig(main.id), planId: reusablePlan(main.id, planTaskId) }),
+    async call() {
+      const planned = await planAnew(main.id, true)
+      const planId = planned?.id ?? reusablePlan(main.id, planTaskId)
+      return host.previewStyle({ ...renderConfig(main.id), planId })
+    },
     keep(preview, owner) {
       if (!dialog.open) return
       answer = preview

@@ -66,7 +66,7 @@ export const startQueue = () => startLivePictures(() => queuePage(deliveries(), 
 
 const stopped = (): string[] =>
   deliveries()
-    .filter(canGoOn)
+    .filter(delivery => canGoOn(delivery, accountOf(delivery.accountId)?.loginStatus))
     .map(({ id }) => id)
 
 const canCancelOwn = (): boolean =>

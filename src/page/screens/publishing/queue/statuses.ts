@@ -1,3 +1,4 @@
+import type { LoginStatus } from '../../../../shared/publishing/account.ts'
 import type { DeliveryStatus, DeliveryView } from '../../../../shared/publishing/delivery.ts'
 import { unresolvedCancellation } from '../../../../shared/publishing/status.ts'
 import { isPrepared, publishCanConfirm } from '../delivery-status.ts'
@@ -71,8 +72,9 @@ export function shownOf(delivery: DeliveryView): Shown {
 }
 
 /** It stopped on its way: nobody has to look at it, log in or mend anything before it goes on. */
-export const canGoOn = (delivery: DeliveryView): boolean =>
-  (delivery.status === 'interrupted' || delivery.status === 'review') &&
+export const canGoOn = (delivery: DeliveryView, login?: LoginStatus): boolean =>
+  (['interrupted', 'review'].includes(delivery.status) ||
+    (delivery.status === 'login_required' && login === 'logged_in')) &&
   shownOf(delivery).steps?.includes(resume) === true &&
   !publishCanConfirm(delivery)
 
