@@ -43,6 +43,7 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     texts,
   )
   const high = (text: string) => poster(text, 950, 1150, 540).map(line => line.text)
+  assert.deepEqual(high('写着“手机有病毒”'), ['写着', '“手机有病毒”'])
   assert.deepEqual(high('为什么真的别拔'), ['为什么', '真的别拔'])
   assert.deepEqual(high('为什么总是睡不醒'), ['为什么总是', '睡不醒'])
   assert.deepEqual(high('新鲜的还能放好几天'), ['新鲜的', '还能放好几天'])

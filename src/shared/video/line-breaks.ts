@@ -124,6 +124,7 @@ function costAfter(words: string[], roles: Role[], n: number, length: number): n
   if (MOMENT.test(last)) return AFTER_A_MOMENT
   if (/^(?:为什么|为啥|凭什么)$/.test(last)) return WHY
   const role = roles[TENSE.test(last) ? n - 1 : n] ?? ''
+  if (QUOTES.test(next)) return length === 1 ? NEVER : BETWEEN[role][roles[n + 2] ?? ''] // 找到 “附近的人”
   const following = roles[n + 1]!
   if (role === 'v' ? RESULT.test(next) : SPOT.test(next)) return NEVER
   if (next.length === 1 && !/[dpm]/.test(following)) {
