@@ -1,4 +1,3 @@
-import { denies } from './line-breaks.ts'
 import type { PlanGraphic, StoryboardScene } from './render-plan.ts'
 import { kindOf } from './scene-kinds.ts'
 import { saysTheSame, widthOf } from './typesetting.ts'
@@ -12,7 +11,7 @@ export interface Message {
   kind: MessageKind
   heading: string // may be empty
   items: { text: string; at: number }[]
-  mark?: 'number' | 'tick'
+  numbered?: boolean
   before?: number // items of the same list in the scenes before this one; nothing when it has them all
   flows?: boolean // each item leads to the next
   figure?: string
@@ -76,10 +75,8 @@ export function inTurn(items: Message['items'], end: number): { text: string; st
 /** `before`: what the message has of that name. */
 export function messageOfScene(scene: StoryboardScene, before?: number): Message {
   const { heading } = scene
-  const { drawn, flows, ...kind } = kindOf(scene.type)
+  const { drawn, flows, numbered } = kindOf(scene.type)
   const said = itemsOf(scene)
-  const isWrong = [heading, ...said.map(({ text }) => text)].some(denies)
-  const mark = kind.mark === 'tick' && isWrong ? undefined : kind.mark // what is wrong isn't ticked off
   const first = said[0]!.text
   const isAll = said.length === 1 && saysTheSame(first, heading)
   if (drawn === 'figure' && widthOf(first) <= LONGEST_FIGURE)
@@ -87,7 +84,7 @@ export function messageOfScene(scene: StoryboardScene, before?: number): Message
   if (isAll) return { kind: 'words', heading: first, items: [] }
   if (said.length === 1 && heading.includes(first)) return { kind: 'words', heading, items: [] }
   if (drawn === 'sides' && said.length === 2) return { kind: 'sides', heading, items: said }
-  return { kind: drawn === 'claim' ? drawn : 'rows', heading, items: said, mark, flows, before }
+  return { kind: drawn === 'claim' ? drawn : 'rows', heading, items: said, numbered, flows, before }
 }
 
 const parts = (text: string) => text.split(/[，,；;]/).filter(part => part.trim())
@@ -99,7 +96,7 @@ export function messageOfGraphic({ kind, text, number, start, end }: PlanGraphic
   if (kind === 'chapter') return { kind: 'words', heading: text, items: [] }
   const items = spread(parts(text))
   if (kind === 'comparison' && items.length === 2) return { kind: 'sides', heading: '', items }
-  return { kind: 'rows', heading: '', items, mark: kind === 'steps' ? 'number' : undefined }
+  return { kind: 'rows', heading: '', items, numbered: kind === 'steps' }
 }
 
 /** A side of a comparison names itself before a colon, or is all name. */

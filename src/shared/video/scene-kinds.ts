@@ -4,14 +4,14 @@ interface SceneKind {
   means: string // as the language model is told
   /** How its items are drawn: below each other, as two sides, below the first one, which is a figure, or below a claim. */
   drawn: 'rows' | 'sides' | 'figure' | 'claim'
-  mark?: 'number' | 'tick' // before each row
+  numbered?: true // no other mark stands before a row: a tick would praise what may be a loss or a fraud
   flows?: true // each row leads to the next
 }
 
 export const sceneKinds = {
   presenter: { means: '只有人物，可以省略', drawn: 'rows' },
-  process: { means: '有先后的步骤', drawn: 'rows', mark: 'number', flows: true },
-  features: { means: '功能或特点', drawn: 'rows', mark: 'tick' },
+  process: { means: '有先后的步骤', drawn: 'rows', numbered: true, flows: true },
+  features: { means: '功能或特点', drawn: 'rows' },
   comparison: { means: '真实存在的对比', drawn: 'sides' },
   price: { means: '价格与包含的内容（第一项是价格，其余是权益）', drawn: 'figure' },
   statement: { means: '核心观点', drawn: 'claim' },

@@ -138,7 +138,6 @@ export const css = `
 .say{position:absolute;display:flex;flex-direction:column;justify-content:center}
 .below{justify-content:flex-start}
 .mark{position:absolute;display:flex;align-items:center;line-height:.8;letter-spacing:-.05em}
-.mark svg{display:block;width:.6em;height:.6em;fill:none;stroke:currentColor;stroke-width:5}
 .waits{opacity:.28}
 .later{position:absolute;left:0;top:0;opacity:0}
 .arrow{position:absolute;left:calc(11*var(--u));top:100%;border:solid transparent;border-width:calc(4.4*var(--u)) calc(6*var(--u)) 0;border-top-color:var(--ground)}`

@@ -124,17 +124,16 @@ test('the presenter waits in the window through a short pause, and the scene sta
   assert.equal(long.blocks.find(({ id }) => id === 'graphic-0')!.end, 7.6375, 'until its last sentence is over')
 })
 
-test('what is wrong has no tick before it', () => {
-  const ticked = (change: Partial<StoryboardScene>) =>
-    JSON.stringify(compose({ scenes: [scene(2, change)] }).blocks).includes('M3 13l6 6L21 5')
-  assert.ok(ticked({}))
-  assert.ok(!ticked({ heading: '别这样热饭' }))
-  assert.ok(!ticked({ items: ['5 号：放心热', '6 号：别加热', '1 号：只装凉的'] }))
+test('only steps have a mark before them: nobody knows whether all else that is listed is good', () => {
+  const isMarked = (type: string) =>
+    toHTML(compose({ scenes: [scene(2, { type })] }).blocks.map(({ content }) => content)).includes('class="mark"')
+  assert.ok(isMarked('process'))
+  assert.ok(!isMarked('features'))
 })
 
-test('a tick with all the room of its list has its text right below it', () => {
+test('a number with all the room of its list has its text right below it', () => {
   const items = ['至少20升的桶', '钻几个洞', '垫上石子']
-  const { blocks } = compose({ scenes: [scene(1, { heading: '花盆要大', items })] })
+  const { blocks } = compose({ scenes: [scene(1, { type: 'process', heading: '花盆要大', items })] })
   const ways = toHTML(blocks.map(({ content }) => content)).match(/class="say[^"]*"(?=[^<]*<div[^>]*>至少)/g)
   assert.deepEqual(ways, ['class="say"', 'class="say below"'])
 })

@@ -2,12 +2,9 @@ import { type Message, namedPart } from '../../../shared/video/message.ts'
 import type { Cell, Face } from './cells.ts'
 import { type Box, bottomOf, divide, inset, rightOf } from './geometry.ts'
 import type { Grid } from './grid.ts'
-import { type Content, element } from './markup.ts'
 import type { Text } from './set-text.ts'
 
 // The strips of a stage: a heading, rows below it or columns beside each other, and the two sides of a comparison.
-
-const tick: Content = element('svg', { viewBox: '0 0 24 24' }, element('path', { d: 'M3 13l6 6L21 5' }))
 
 /** The lowest part of an upright frame runs on to its edge, behind the subtitles. */
 const toEdge = (box: Box, { frame, shape, floor }: Grid): Box =>
@@ -23,7 +20,7 @@ export function headingCell({ frame, title, unit }: Grid, text: string, bottom: 
 }
 
 interface RowsLook {
-  mark?: Message['mark']
+  numbered?: boolean
   before?: number
   flows?: boolean
   most?: number
@@ -39,7 +36,7 @@ export function rowCells(
   grid: Grid,
   area: Box,
   items: Message['items'],
-  { mark, before = 0, flows, most = items.length > 2 ? 20 : 24 }: RowsLook,
+  { numbered, before = 0, flows, most = items.length > 2 ? 20 : 24 }: RowsLook,
 ): Cell[] {
   const across = grid.shape === 'wide' && area.width > 0.8 * grid.frame.width
   const places = divide(
@@ -49,13 +46,13 @@ export function rowCells(
   )
   return places.map((place, k): Cell => {
     const { text, at } = items[k]!
-    const content = mark && (mark === 'tick' ? tick : String(before + k + 1))
+    const number = numbered ? String(before + k + 1) : undefined
     const rest = { ...place, width: rightOf(area) - place.left, height: bottomOf(area) - place.top }
     const next = items[k + 1]
     return {
       tile: across ? place : toEdge(place, grid),
-      ...rowFace(grid, place, text, most, content),
-      ...(next && next.at - at > SEEN && { large: rowFace(grid, rest, text, 1.6 * most, content) }),
+      ...rowFace(grid, place, text, most, number),
+      ...(next && next.at - at > SEEN && { large: rowFace(grid, rest, text, 1.6 * most, number) }),
       at,
       edge: 'left',
       past: 'right',
@@ -64,24 +61,24 @@ export function rowCells(
   })
 }
 
-/** A text with its mark before it, or above it where there is more height. */
-function rowFace(grid: Grid, place: Box, text: string, most: number, content: Content): Face {
+/** A text with its number before it, or above it where there is more height. */
+function rowFace(grid: Grid, place: Box, text: string, most: number, number?: string): Face {
   const { unit, side, frame, shape } = grid
   const panel = gapAbove(shape === 'wide' ? place : toEdge(place, grid), 0.8 * unit)
   const left = place.left + (place.left < unit ? side : 3 * unit)
   const right = rightOf(place) - (rightOf(place) > frame.width - unit ? side : 3 * unit)
   const box = { left, top: place.top + 3 * unit, width: right - left, height: place.height - 5 * unit }
-  if (!content) return { panel, texts: [{ text, box, most }] }
+  if (!number) return { panel, texts: [{ text, box, most }] }
   const isTall = place.height > 0.6 * place.width
   const size = isTall
     ? Math.min(30 * unit, 0.42 * box.height)
-    : Math.min((content === tick ? 1.1 : 0.84) * place.height, 36 * unit, 0.4 * box.width)
+    : Math.min(0.84 * place.height, 36 * unit, 0.4 * box.width)
   const taken = isTall ? 0.8 * size + 2 * unit : 0.6 * size + 2.4 * unit
   const say = isTall
     ? { ...box, top: box.top + taken, height: box.height - taken }
     : { ...box, left: left + taken, width: box.width - taken }
   const sign = isTall ? { ...box, height: 0.8 * size } : box
-  return { panel, texts: [{ text, box: say, most, isBelow: isTall }], mark: { content, box: sign, size } }
+  return { panel, texts: [{ text, box: say, most, isBelow: isTall }], mark: { content: number, box: sign, size } }
 }
 
 /** The ground of one side. The second stands a little lower, and leaves the first its edge. */

@@ -51,18 +51,18 @@ function drawMessage(stage: Stage, message: Message, common: Common & { counts: 
   return drawCells(stage, { ...common, cells: cellsOf(message, stage.grid) })
 }
 
-function cellsOf({ kind, heading, items, mark, before, flows }: Message, grid: Grid): Cell[] {
+function cellsOf({ kind, heading, items, numbered, before, flows }: Message, grid: Grid): Cell[] {
   const { body, floor } = grid
   const title = heading ? [headingCell(grid, heading, body.top, 17)] : []
   if (kind === 'sides') return [...title, ...sideCells(grid, items, !!heading)]
   const area = heading ? body : { ...body, top: 0, height: floor }
-  if (!heading || items.length > 1) return [...title, ...rowCells(grid, area, items, { mark, before, flows })]
+  if (!heading || items.length > 1) return [...title, ...rowCells(grid, area, items, { numbered, before, flows })]
   const top = (kind === 'claim' ? 0.55 : 0.4) * floor
   return [
     headingCell(grid, heading, top, kind === 'claim' ? 44 : 34),
     ...rowCells(grid, { ...body, top, height: floor - top }, items, {
       most: kind === 'claim' ? 14 : 40,
-      ...(before !== undefined && { mark, before }),
+      ...(before !== undefined && { numbered, before }),
     }),
   ]
 }
