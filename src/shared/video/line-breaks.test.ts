@@ -36,6 +36,7 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     ['押金', '一分不少退回来'],
     ['请列出', '扣款明细'],
     ['家常菜', '做法大全'],
+    ['去找赵师傅修'],
   ]
   const linesOf = (text: string) => poster(text, 950, 460, 324).map(line => line.text)
   assert.deepEqual(

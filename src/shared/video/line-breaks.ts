@@ -46,6 +46,7 @@ const UNIT =
   '|流明|分钟|小时|厘米|毫米|公里|公斤|毫升|毫安|千克|星期|个月|块钱|平米|平方|点钟|之[一二三四五六七八九十])'
 const WAY = '(?:[上下进出回过起开]?[来去])' // 拿 出来
 const WHAT = '(?:什么|啥|哪.|多少)'
+const TITLE = '(?:先生|女士|小姐|太太|老师|教练|医生|大夫|护士|律师|师傅|阿姨|叔叔|大[爷妈叔姐哥]|经理|主任|老板)'
 const THING = '(?:[数率性者员费价款钱店馆院厂站器机液剂板架柜箱票号线证险肌粉键人]|人员)' // behind a word
 
 /** What no line may tear. The place is at |, with two words before it and two behind. */
@@ -75,6 +76,7 @@ const TOGETHER = new RegExp(
     `(?<again>.) ?[一了不没]\\|\\k<again>`,
     ` (?<and>[又越边]) [^|]+\\|\\k<and> `, // 又 圆|又 薄
     `一 [^|]\\|就 `, // 一 算|就 知道
+    ` [^的了着过]\\|${TITLE} `, // 李|先生
   ].join('|'),
   'u',
 )

@@ -53,8 +53,14 @@ const linesOf = (lines: Line[], motion: Motion): Content =>
     element('div', { class: 'line', style: `font-size:${size.toFixed(2)}px` }, lettered(text, motion)),
   )
 
-/** A text may make way for the presenter's window: its mark goes along. */
-const beside = (mark: Sign, { top, height }: Box): Sign => ({ ...mark, box: { ...mark.box, top, height } })
+const FILLS = 1.2 // type sizes of a figure that is as high as its box
+
+/** A text may make way for the presenter's window: its mark goes along, and is no higher. */
+const beside = ({ content, box, size }: Sign, { top, height }: Box): Sign => ({
+  content,
+  box: { ...box, top, height },
+  size: Math.min(size, FILLS * height),
+})
 
 function cellElement({ grid }: Stage, cell: Cell, { window, motion }: Cells, order: number): Element {
   const { tile, large = cell, waits, at, points } = cell

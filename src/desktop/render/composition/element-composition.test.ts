@@ -149,6 +149,15 @@ test('the number of a step stands as high as the text beside it, also where that
   for (const [, top, height, ...text] of found) assert.deepEqual(text, [top, height])
 })
 
+test('the number of a step stays below the arrow that leads to it, also where its text makes way for the window', () => {
+  const steps = { type: 'process', items: ['先别出声', '看猫眼', '说是物业的', '打个电话'], itemStarts: [2, 4, 6, 8] }
+  const { blocks } = compose({ scenes: [scene(1, { ...steps, end: 10 })] })
+  const marks = /class="mark" style="[^"]*?height:([\d.]+)px[^"]*?font-size:([\d.]+)px/g
+  const found = [...toHTML(blocks.map(({ content }) => content)).matchAll(marks)]
+  assert.ok(found.length > 4)
+  for (const [, height, size] of found) assert.ok(0.73 * Number(size) <= Number(height), `${size} in ${height}`)
+})
+
 test('beside a presenter who is fixed to the window, whatever is said fills the frame', () => {
   const fixed = { presenter: 'circle', presenterMode: 'fixed', presenterChoices: ['circle'] }
   const subtitleCues = [0.2, 3, 6].map(start => {
