@@ -48,7 +48,15 @@ test('a line never ends within a word, a count or a name, nor after what leads o
   assert.deepEqual(high('新鲜的还能放好几天'), ['新鲜的', '还能放好几天'])
   assert.deepEqual(linesOf('第二、三、七天'), ['第二、三', '七天'])
   assert.deepEqual(linesOf('大理玩三天，人均300元'), ['大理玩三天', '人均300元'])
-  const narrow = [['每个月白扔', '80多块钱'], ['一百多张', '照片'], ['直接打人工客服'], ['遥控器', '掉进沙发底下']]
+  const narrow = [
+    ['每个月白扔', '80多块钱'],
+    ['一百多张', '照片'],
+    ['直接打人工客服'],
+    ['遥控器', '掉进沙发底下'],
+    ['尺码', '猜不准'],
+    ['衣服', '洗不干净'],
+    ['妈妈', '不准我去'],
+  ]
   assert.deepEqual(
     narrow.map(text => poster(text.join(''), 520, 600, 216).map(line => line.text)),
     narrow,

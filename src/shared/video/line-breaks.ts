@@ -92,6 +92,8 @@ const TENSE = /^[了着过]$/
 const RESULT = new RegExp(
   `^(?:[到起住掉完好成满开走进出会懂给在着干透烂熟碎断破匀错死光清倒]|${WAY}|一[点下些]|一会儿?)$`,
 )
+/** What can't be done: 洗|不干净, 猜|不准. Not 跑|不如 走. */
+const FAILS = /^不(?![要能会是用该敢想再如仅但论管然必光止久一])/
 
 const SPOT = /^(?:[里外上下前后][面边头]|底下|旁边|中间)$/ // 床|底下
 const PERSON = /^(?:[你我他她它您咱谁]们?|自己|大家|全家|别人|有人|没人|没有人)$/
@@ -126,6 +128,8 @@ function costAfter(words: string[], roles: Role[], n: number, length: number): n
   const role = roles[TENSE.test(last) ? n - 1 : n] ?? ''
   const following = roles[n + 1]!
   if (role === 'v' ? RESULT.test(next) : SPOT.test(next)) return NEVER
+  const forbids = following === 'd' && roles[n + 2] === 'v' // 不准 停车
+  if (roles[n] === 'v' && last.length === 1 && FAILS.test(next) && !forbids) return NEVER
   if (next.length === 1 && !/[dpm]/.test(following)) {
     // What the dictionary doesn't know falls into single characters. A short word needs another one beside it.
     const ends = !after || /^[的了着过吗呢吧，、；：。！？]$/.test(after) || (following !== 'v' && roles[n + 2] === 'd')
