@@ -57,6 +57,7 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     ['衣服', '洗不干净'],
     ['妈妈', '不准我去'],
     ['别再硬扛着', '不开空调'],
+    ['就是另一所', '学校'],
   ]
   assert.deepEqual(
     narrow.map(text => poster(text.join(''), 520, 600, 216).map(line => line.text)),
