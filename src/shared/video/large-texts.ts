@@ -35,7 +35,8 @@ function textsOf(scene: StoryboardScene): LargeText[] {
   const { start, end, materialId, presenter } = scene
   const { heading, figure, items: said } = messageOfScene(scene)
   const title = { start, end, text: heading }
-  if (materialId) return [{ ...title, end: headedUntil(scene) }] // what is noted about a picture isn't written where there is no room for it
+  // What is noted about a picture isn't written where there is no room for it.
+  if (materialId) return [{ ...title, end: headedUntil(scene) }]
   const told = aloneUntil({ heading, items: said }, start < OPENING ? 0 : start, end)
   if (told === end) return [title]
   const items = fromTheStart(said, told)

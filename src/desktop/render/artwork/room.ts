@@ -13,8 +13,8 @@ const isFree = ({ y, height }: Head): boolean =>
 
 /**
  * The scenes as artwork is designed for them. While the presenter waits in the window for the next scene, the last one
- * stays, as that of the whole video does until the end; and a video needs the middle of the frame, where a presenter who fills it has the face.
- * A tall one has the frame for itself.
+ * stays, as that of the whole video does until the end; and a video needs the middle of the frame, where a presenter who
+ * fills it has the face. A tall one has the frame for itself.
  */
 export function scenesForArtwork(
   { scenes = [], duration, visualAssets = {} }: Pick<RenderPlan, 'scenes' | 'duration' | 'visualAssets'>,
