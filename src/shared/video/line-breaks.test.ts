@@ -48,17 +48,7 @@ test('a line never ends within a word, a count or a name, nor after what leads o
   assert.deepEqual(high('新鲜的还能放好几天'), ['新鲜的', '还能放好几天'])
   assert.deepEqual(linesOf('第二、三、七天'), ['第二、三', '七天'])
   assert.deepEqual(linesOf('大理玩三天，人均300元'), ['大理玩三天', '人均300元'])
-  const narrow = [
-    ['每个月白扔', '80多块钱'],
-    ['一百多张', '照片'],
-    ['直接打人工客服'],
-    ['遥控器', '掉进沙发底下'],
-    ['尺码', '猜不准'],
-    ['衣服', '洗不干净'],
-    ['妈妈', '不准我去'],
-    ['别再硬扛着', '不开空调'],
-    ['就是另一所', '学校'],
-  ]
+  const narrow = [['每个月白扔', '80多块钱'], ['一百多张', '照片'], ['直接打人工客服'], ['遥控器', '掉进沙发底下']]
   assert.deepEqual(
     narrow.map(text => poster(text.join(''), 520, 600, 216).map(line => line.text)),
     narrow,
@@ -73,4 +63,18 @@ test('a loud line never says the opposite of the whole', () => {
   assert.deepEqual(loud('手机掉水里千万别放大米里'), ['千万别放大米里'])
   assert.deepEqual(loud('不是所有人都适合生酮饮食').join(''), '不是所有人都适合生酮饮食')
   assert.deepEqual(loud('我以为他不会说爱'), ['他不会说爱'])
+})
+
+test('what can not be done reads as one word, and 另 stays with what follows', () => {
+  const texts = [
+    ['尺码', '猜不准'],
+    ['衣服', '洗不干净'],
+    ['妈妈', '不准我去'],
+    ['别再硬扛着', '不开空调'],
+    ['就是另一所', '学校'],
+  ]
+  assert.deepEqual(
+    texts.map(text => poster(text.join(''), 520, 600, 216).map(line => line.text)),
+    texts,
+  )
 })

@@ -128,14 +128,14 @@ function costAfter(words: string[], roles: Role[], n: number, length: number): n
   const role = roles[TENSE.test(last) ? n - 1 : n] ?? ''
   const following = roles[n + 1]!
   if (role === 'v' ? RESULT.test(next) : SPOT.test(next)) return NEVER
-  const forbids = following === 'd' && roles[n + 2] === 'v' // 不准 停车
-  if (roles[n] === 'v' && last.length === 1 && FAILS.test(next) && !forbids) return NEVER
   if (next.length === 1 && !/[dpm]/.test(following)) {
     // What the dictionary doesn't know falls into single characters. A short word needs another one beside it.
     const ends = !after || /^[的了着过吗呢吧，、；：。！？]$/.test(after) || (following !== 'v' && roles[n + 2] === 'd')
     if (ends || (last.length === 1 && (following !== 'v' || length === 1))) return NEVER
     if (following === 'a' ? roles[n + 2] : !following && role) return NEVER // 膝盖 疼, 两个 人
   }
+  const forbids = following === 'd' && roles[n + 2] === 'v' // 不准 停车
+  if (roles[n] === 'v' && last.length === 1 && FAILS.test(next) && !forbids) return NEVER
   if (last === '的') return following === 'm' || following === 'd' ? 1.3 : 1.6
   if (/^[地得]$/.test(last)) return BETWEEN.d[following]
   const isShort =
