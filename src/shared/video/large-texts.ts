@@ -1,4 +1,4 @@
-import { aloneUntil, fromTheStart, inTurn, messageOfScene, OPENING } from './message.ts'
+import { aloneUntil, fromTheStart, headedUntil, inTurn, messageOfScene, OPENING } from './message.ts'
 import { type Clause, clausesOf, isSaidWithin, withPauses } from './pauses.ts'
 import type { RenderPlan, StoryboardScene } from './render-plan.ts'
 import { cleanText } from './subtitle-text.ts'
@@ -22,9 +22,10 @@ function largeTexts(plan: RenderPlan): LargeText[] {
     ...emphasis.map(({ keyword, start, end }) => ({ start, end: Math.min(end, start + 3), text: keyword })),
     ...graphics.map(({ text, start, end }) => ({ start, end, text })),
     ...scenes.flatMap(textsOf),
-    ...inserts.map(({ heading, cueIndex = -1, start, end }) => {
+    ...inserts.map(insert => {
+      const { heading, cueIndex = -1, start } = insert
       const text = heading ?? emphasis.find(mark => mark.cueIndex === cueIndex)?.keyword ?? cues[cueIndex]?.text ?? ''
-      return { start, end, text }
+      return { start, end: headedUntil(insert), text }
     }),
   ]
 }
@@ -34,7 +35,8 @@ function textsOf(scene: StoryboardScene): LargeText[] {
   const { start, end, materialId, presenter } = scene
   const { heading, figure, items: said } = messageOfScene(scene)
   const title = { start, end, text: heading }
-  if (materialId) return [title] // what is noted about a picture isn't written where there is no room for it
+  // What is noted about a picture isn't written where there is no room for it.
+  if (materialId) return [{ ...title, end: headedUntil(scene) }]
   const told = aloneUntil({ heading, items: said }, start < OPENING ? 0 : start, end)
   if (told === end) return [title]
   const items = fromTheStart(said, told)

@@ -66,3 +66,17 @@ test('a loud line never says the opposite of the whole', () => {
   assert.deepEqual(loud('不是所有人都适合生酮饮食').join(''), '不是所有人都适合生酮饮食')
   assert.deepEqual(loud('我以为他不会说爱'), ['他不会说爱'])
 })
+
+test('what can not be done reads as one word, and 另 stays with what follows', () => {
+  const texts = [
+    ['尺码', '猜不准'],
+    ['衣服', '洗不干净'],
+    ['妈妈', '不准我去'],
+    ['别再硬扛着', '不开空调'],
+    ['就是另一所', '学校'],
+  ]
+  assert.deepEqual(
+    texts.map(text => poster(text.join(''), 520, 600, 216).map(line => line.text)),
+    texts,
+  )
+})

@@ -68,8 +68,8 @@ const TOGETHER = new RegExp(
     `\\|(?:[里上下前后中外内时处边]|时候|[以之][上下内外前后]|左右) (?![不得])`, // 合同|上, 睡|前
     `..\\|${THING} `, // 养老|钱
     ` .\\|(?:[在到给成]|不[了着到起动住上下出进过开好完清懂得]) `, // 放|在, 看|不到
-    `\\|[不得] (?:[着了到起住动清完出上下掉开懂见过进好直响熟透准]|${WAY}) `, // 搬|不 动, 按|不 响
-    ` [不没未最很太更挺第各每越]\\|`, // they say nothing without what follows
+    `[^着]\\|[不得] (?:[着了到起住动清完出上下掉开懂见过进好直响熟透准]|${WAY}) `, // 搬|不 动, 按|不 响
+    ` [不没未最很太更挺第各每越另]\\|`, // they say nothing without what follows
     `\\|(?:${WHAT}|[不没]) [？！，。]? $`, // 选|哪个, 保熟|不？
     `(?<!为)什么\\|..? `, // 什么|区别
     `(?<say>.)\\|[一了不没]? ?\\k<say>`, // 说|说, 量|一 量, 能|不 能
@@ -94,6 +94,8 @@ const TENSE = /^[了着过]$/
 const RESULT = new RegExp(
   `^(?:[到起住掉完好成满开走进出会懂给在着干透烂熟碎断破匀错死光清倒]|${WAY}|一[点下些]|一会儿?)$`,
 )
+/** What can't be done: 洗|不干净, 猜|不准. Not 跑|不如 走. */
+const FAILS = /^不(?![要能会是用该敢想再如仅但论管然必光止久一])/
 
 const SPOT = /^(?:[里外上下前后][面边头]|底下|旁边|中间)$/ // 床|底下
 const PERSON = /^(?:[你我他她它您咱谁]们?|自己|大家|全家|别人|有人|没人|没有人)$/
@@ -135,6 +137,8 @@ function costAfter(words: string[], roles: Role[], n: number, length: number): n
     if (ends || (last.length === 1 && (following !== 'v' || length === 1))) return NEVER
     if (following === 'a' ? roles[n + 2] : !following && role) return NEVER // 膝盖 疼, 两个 人
   }
+  const forbids = following === 'd' && roles[n + 2] === 'v' // 不准 停车
+  if (roles[n] === 'v' && last.length === 1 && FAILS.test(next) && !forbids) return NEVER
   if (last === '的') return following === 'm' || following === 'd' ? 1.3 : 1.6
   if (/^[地得]$/.test(last)) return BETWEEN.d[following]
   const isShort =

@@ -24,6 +24,7 @@ const APART = 0.45 // seconds between things that are said at once
 export const OPENING = 1
 /** Seconds for which a title or an answer stands at least. */
 export const READ = 1.5
+const OVER_A_FILM = 2.5
 const ALONE = 1 // a heading that stays needs less for a picture of its own
 
 /** What a scene lists, each with the moment at which it is said; what comes too late to be read comes earlier. */
@@ -53,6 +54,10 @@ export function aloneUntil({ heading, items }: Pick<Message, 'heading' | 'items'
   if (!start) return end < 2 * READ ? end : Math.max(told, READ)
   return told - start < ALONE ? start : told
 }
+
+/** The heading of a film makes way for what that shows, when both have time. */
+export const headedUntil = ({ start, end, kind }: Pick<StoryboardScene, 'start' | 'end' | 'kind'>): number =>
+  kind === 'video' && end - start >= OVER_A_FILM + READ ? start + OVER_A_FILM : end
 
 /** A text that leads on to another one; what ends in a mark has its own. */
 export const leadingOn = (text: string, mark: '，' | '：'): string =>

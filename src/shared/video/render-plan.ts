@@ -49,7 +49,7 @@ export interface StoryboardScene {
   end: number
   semanticTimingVersion?: number // 1 when it follows what is spoken
   presenter: 'full' | 'circle'
-  plain?: true // artwork would lie over the face: the storyboard's own strips keep clear of it
+  plain?: true // the storyboard's own components draw it: artwork would lie over the face, or cut a tall film
   layout: string
   animation: string
   focus?: FocusRect

@@ -83,6 +83,16 @@ test('over a low or large face the strips that keep clear of it stand, and no ar
   assert.deepEqual(compose({ x: 0.5, y: 0.5, width: 0.5, height: 0.36 }), [true, ['round']])
 })
 
+test('a tall film is shown by the components, which give it the frame: its place beside artwork is low', () => {
+  const scenes = [scene('film', 2, 6, { type: 'material', kind: 'video', materialId: 'film' }), scene('next', 6, 9)]
+  const drawn = (width: number, height: number) => {
+    const visualAssets = { film: { kind: '视频', name: '', description: '', width, height } } as const
+    return windowsOf(scenesForArtwork({ scenes, duration: 10, visualAssets })).map(({ id }) => id)
+  }
+  assert.deepEqual(drawn(1920, 1080), ['film', 'next'])
+  assert.deepEqual(drawn(1080, 1920), ['next'])
+})
+
 test('artwork for the first scene stands in the first picture', async t => {
   const folder = mkdtempSync(join(tmpdir(), 'artwork-'))
   t.after(() => rmSync(folder, { recursive: true }))

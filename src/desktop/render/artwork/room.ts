@@ -3,7 +3,7 @@ import { OPENING } from '../../../shared/video/message.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import { HAIR } from '../composition/grid.ts'
 import { lastsUntil } from '../composition/scene-plot.ts'
-import { FACE } from './zones.ts'
+import { FACE, isTall } from './zones.ts'
 
 const CLOSE = 0.035 // of the frame's height: a chin may come so near
 
@@ -13,19 +13,22 @@ const isFree = ({ y, height }: Head): boolean =>
 
 /**
  * The scenes as artwork is designed for them. While the presenter waits in the window for the next scene, the last one
- * stays, as that of the whole video does until the end; and a video needs the middle of the frame, where a presenter who fills it has the face.
+ * stays, as that of the whole video does until the end; and a video needs the middle of the frame, where a presenter who
+ * fills it has the face. A tall one has the frame for itself.
  */
 export function scenesForArtwork(
-  { scenes = [], duration }: Pick<RenderPlan, 'scenes' | 'duration'>,
+  { scenes = [], duration, visualAssets = {} }: Pick<RenderPlan, 'scenes' | 'duration' | 'visualAssets'>,
   head?: Head,
 ): StoryboardScene[] {
   return scenes.map((scene, i) => {
-    const presenter = scene.kind === 'video' ? 'circle' : scene.presenter
+    const isFilm = scene.kind === 'video'
+    const presenter = isFilm ? 'circle' : scene.presenter
+    const isPlain = isFilm ? isTall(visualAssets[scene.materialId!]) : presenter === 'full' && head && !isFree(head)
     const stays = presenter === 'circle' || i === scenes.length - 1
     const opens = !i && presenter === 'full' && scene.start < OPENING
     return {
       ...scene,
-      ...(presenter === 'full' && head && !isFree(head) && { plain: true as const }),
+      ...(isPlain && { plain: true as const }),
       presenter,
       start: opens ? 0 : scene.start,
       end: stays ? lastsUntil(scene, scenes[i + 1]?.start, duration) : scene.end,

@@ -25,6 +25,10 @@ export const floorOf = ({ width, height }: { width: number; height: number }): n
 /** Smaller texts can't be read on a phone, in pixels. */
 export const smallestText = (width: number): number => Math.ceil(0.035 * width)
 
+/** Beside artwork a film has a low place: one that is so much higher than wide would lose what it shows. */
+export const isTall = ({ width = 0, height = 0 }: { width?: number; height?: number } = {}): boolean =>
+  height > 1.2 * width
+
 /** When a scene is on, and how the presenter stands meanwhile. */
 export interface SceneWindow {
   id: string

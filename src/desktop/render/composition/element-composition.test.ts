@@ -216,6 +216,22 @@ test('nothing lies over a sheet that is read, and one that is longer than the fr
   assert.deepEqual(shown(1080, 1920, { ...phone, description: '高楼' }), [true, false])
 })
 
+test('the heading over a film goes when it has been read, and a subtitle takes its place', () => {
+  const shown = (kind: 'image' | 'video') => {
+    const plan = {
+      scenes: [scene(5, { type: 'material', materialId: 'a', heading: '一只手拉出来', kind })],
+      inserts: [{ ...insert('a', 5), kind, heading: '一只手拉出来' }],
+      visualAssets: { a: asset(1080, 1920) },
+      cues: [{ text: '一只手拉出来', start: 8, end: 9.5, sentenceIndex: 0 }],
+    }
+    const { blocks } = compose(plan)
+    const heading = blocks.find(({ kind }) => kind.includes('scene-headline'))!
+    return [heading.end > 9, blocks.some(({ kind }) => kind.includes('caption'))]
+  }
+  assert.deepEqual(shown('image'), [true, false])
+  assert.deepEqual(shown('video'), [false, true])
+})
+
 test('a long page scrolls to what matters on it, and not past it', () => {
   const scrolled = (page: Partial<VisualAsset>, focus?: object) => {
     const picture = { type: 'material', materialId: 'a', heading: '看电池健康', items: ['打开设置'], focus }

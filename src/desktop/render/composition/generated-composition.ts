@@ -1,7 +1,7 @@
 import type { GeneratedArtwork } from '../../../shared/video/generated-artwork.ts'
 import type { MaterialInsert, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import { artworkLayer } from '../artwork/layer.ts'
-import { drawnOf } from '../artwork/zones.ts'
+import { drawnOf, isTall } from '../artwork/zones.ts'
 import type { CompositionPlan, CompositionRequest } from './composition-plan.ts'
 import { type Block, type Composition, silentVideo } from './document.ts'
 import { elementComposition } from './element-composition.ts'
@@ -9,7 +9,6 @@ import { elementComposition } from './element-composition.ts'
 // A video with artwork of its own: the elements' look moves the presenter and shows what has no artwork.
 
 const PLACE = { position: 'absolute', left: '6%', top: '18%', width: '88%', height: '40%' }
-const TALL = 1.2 // its height against its width: shown whole it would be a stamp
 
 export function generatedComposition(request: CompositionRequest): Composition {
   const { width, height, plan } = request
@@ -53,8 +52,7 @@ function videos({ inserts, scenes = [], visualAssets = {} }: CompositionPlan, dr
     const { kind, start, end, sourceStart, materialId } = insert
     if (kind === 'image' || (drawn && shows(insert))) return []
     const attributes = silentVideo(`insert-${i}.mp4`, sourceStart)
-    const { width = 0, height = 0 } = visualAssets[materialId] ?? {}
-    const style = { ...PLACE, objectFit: height > TALL * width ? 'cover' : 'contain', zIndex: 2 }
+    const style = { ...PLACE, objectFit: isTall(visualAssets[materialId]) ? 'cover' : 'contain', zIndex: 2 }
     return [{ kind: 'artwork-video', tag: 'video', track: 2, start, end, style, attributes }]
   })
 }

@@ -1,4 +1,4 @@
-import { fromTheStart, itemsOf } from '../../../shared/video/message.ts'
+import { fromTheStart, headedUntil, itemsOf } from '../../../shared/video/message.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { arrive, leave } from './arrivals.ts'
 import { drawCells } from './cells.ts'
@@ -64,6 +64,7 @@ export function drawMaterialScene(scene: PlottedScene, stage: Stage, motion: Mot
     steps: [...steps, ...panels.animate(shown)],
   }
   const common = { start, motion: textMotion, window: standing === 'circle' }
+  const gone = Math.min(until, leaves === undefined ? until : leaves + 0.4 * pace)
   return join([
     ...(place.cells.length
       ? [
@@ -89,7 +90,7 @@ export function drawMaterialScene(scene: PlottedScene, stage: Stage, motion: Mot
             most: style === 'card' ? 17 : 24,
             top: style === 'card',
             start: start + 0.08,
-            end: Math.min(until, leaves === undefined ? until : leaves + 0.4 * pace),
+            end: place.crop ? headedUntil({ ...insert, end: gone }) : gone,
           }),
         ]
       : []),
