@@ -156,20 +156,22 @@ test('a failed step says why and leads back to the text, and what stopped can be
 
 test('nobody pays another price than the one on the button', async () => {
   await narrate()
-  const change = (credits: number, balance: number, tell: boolean) =>
+  /** Presses at once, or tells the page: it reads the account by itself, too, whenever something was paid. */
+  const change = (credits: number, balance: number, pressed = '') =>
     page.evaluate(
-      async ([credits, balance, tell]) => {
+      async ([credits, balance, pressed]) => {
         const account = await fake.creatorHost.account()
         account.creationPricing!.rules!.find(({ capability }) => capability === 'TALK_1080')!.credits = credits
-        fake.setAccount({ ...account, balance }, tell)
+        fake.setAccount({ ...account, balance }, !pressed)
+        if (pressed) document.querySelector<HTMLButtonElement>(pressed)!.click()
       },
-      [credits, balance, tell] as const,
+      [credits, balance, pressed] as const,
     )
-  await change(3, 900, false)
-  await press('main')
+  await page.waitForSelector(action('main'))
+  await change(3, 900, action('main'))
   await shows('本次费用已更新为')
   assert.deepEqual(await asked('talk'), [])
-  await change(3, 1, true)
+  await change(3, 1)
   await shows('请充值后再生成')
   assert.equal(await page.isDisabled('.dock .primary'), true)
 })
