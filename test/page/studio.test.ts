@@ -14,6 +14,7 @@ before(async () => {
   page = await stage.browser.newPage({ viewport: { width: 1440, height: 900 } })
   page.on('pageerror', error => faults.push(error.message))
   await page.goto(stage.url)
+  await page.evaluate(() => store.close()) // nothing moves on but by `pass`
 })
 after(() => stage.close())
 
