@@ -148,6 +148,9 @@ interface Way {
   thoughts: number
 }
 
+/** One side of a comparison tells nothing, nor does the first of three steps. */
+const WHOLE = ['comparison', 'process']
+
 /** Tells the thoughts that fit, each from its beginning and as whole as possible. */
 function tell(
   { openings, thoughts }: Script,
@@ -160,7 +163,7 @@ function tell(
   let ways: Way[] = [{ text: textOf(opening), worth: 0, thoughts: 0 }]
   thoughts.forEach((thought, at) => {
     const { type, lines } = thought
-    const least = type === 'comparison' ? 2 : 1
+    const least = WHOLE.includes(type) ? lines.length : 1
     const untold = at === opening.leadsTo ? -30 : 0
     ways = ways.flatMap(way => [
       { ...way, worth: way.worth + untold },
