@@ -161,9 +161,6 @@ function isQuoted(before: string, after: string): boolean {
   return !!begun && !!left && begun.length + left.length <= 9
 }
 
-/** Does a text say what isn't, or what nobody should do? */
-export const denies = (text: string): boolean => piecesOf(text).some(piece => piece.denies)
-
 const ENDLESS = 28 // characters of one word
 
 /** A text in the pieces that no line may tear; only endless ones are cut. */
