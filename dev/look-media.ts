@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { ffmpeg } from '../src/desktop/base/media.ts'
 import { shipped } from '../src/desktop/base/resources.ts'
+import { wholeIn } from '../src/desktop/narration/talk/talk-visual.ts'
 
 // Stand-ins for a talk and for materials.
 
@@ -27,8 +28,7 @@ export function talkPicture(
   const name = `talk-${width}x${height}-${bright ? 'bright' : 'dark'}${place}.jpg`
   const file = join(folder, name)
   if (existsSync(file)) return name
-  const size = `${width}:${height}:force_original_aspect_ratio`
-  const filter = `split[a][b];[a]scale=${size}=increase,crop=${width}:${height},boxblur=20:2[back];[b]scale=${size}=decrease[front];[back][front]overlay=(W-w)/2:(H-h)/2`
+  const filter = wholeIn({ width, height }, { width: 1080, height: 1920 })
   const video = shipped('characters', `${bright ? 'ruoxi' : 'jingxing'}.mp4`)
   const { times, x, y } = seated ?? { times: 1, x: 0.5, y: 0.41 }
   const [left, top] = [x * width - 0.5 * times * width, y * height - 0.41 * times * height].map(Math.round)
