@@ -243,8 +243,8 @@ function firstTitle(
 
 function openingOf(frame: Size, unit: number, subtitles: number): Opening {
   const { width, height } = frame
-  const size = Math.min(0.7 * width, 0.39 * height)
-  const top = subtitles - 0.84 * size // they may lie on the neck
+  const size = Math.min(0.7 * width, 0.36 * height)
+  const top = subtitles - size - 1.5 * unit
   const window = { left: (width - size) / 2, top, width: size, height: size }
   const shown = inCovers(frame)
   const indent = shown.left + 4 * unit
@@ -254,6 +254,12 @@ function openingOf(frame: Size, unit: number, subtitles: number): Opening {
   const words = { ...title, indent: 6 * unit, width: width - 6 * unit } // no cover shows what comes after the title
   return { heading: undefined, words, lead: title, cover: title, window }
 }
+
+/** Where no subtitle is read, what stands above them may reach the foot of the picture. Players cover that of an upright one. */
+export const toFoot = (place: Place, { frame, shape, side, floor, unit }: Grid): Place =>
+  shape === 'upright' || bottomOf(place) < floor - unit
+    ? place
+    : { ...place, height: frame.height - side - place.top }
 
 /** The presenter's round window stands above the subtitles, not so high that artwork wouldn't leave room for it. */
 function roundWindow({ width, height }: Size, subtitles: number): Box {

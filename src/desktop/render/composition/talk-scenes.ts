@@ -3,7 +3,7 @@ import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { type Drawn, join } from './document.ts'
 import { countsOf } from './figure.ts'
 import { bottomOf, divide } from './geometry.ts'
-import type { Place } from './grid.ts'
+import { type Place, toFoot } from './grid.ts'
 import { element } from './markup.ts'
 import { classOf, type PlottedScene } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
@@ -29,7 +29,7 @@ export function drawTalkScene(
   motion: Motion,
   counts: boolean,
 ): Drawn {
-  const { grid, pace } = stage
+  const { grid, pace, captions } = stage
   const { id, entry, comes, leaves } = scene
   const end = leaves === undefined ? entry.end : leaves + 0.35 * pace
   const { heading, figure } = message
@@ -50,8 +50,10 @@ export function drawTalkScene(
       stays,
       ...more,
     })
+  const free = (place: Place, from: number, to: number) =>
+    captions.some(cue => cue.start < to && cue.end > from) ? place : toFoot(place, grid)
   const told = aloneUntil(message, start, end)
-  const title = opens ? grid.cover : grid.lead
+  const title = free(opens ? grid.cover : grid.lead, start, told)
   if (told === end) return strip(`${id}-lead`, heading, title, { opens })
   const meets = 0.1 * pace // one thing is nearly gone when the next comes
   const items = fromTheStart(message.items, told)
@@ -70,7 +72,7 @@ export function drawTalkScene(
     inTurn(said, end).map((item, k, all) => {
       const last = k === all.length - 1
       const span = { start: item.start, end: last ? end : item.end + meets, stays: stays && last }
-      return strip(k ? `${name}-${k}` : name, item.text, place, { ...span, ...more })
+      return strip(k ? `${name}-${k}` : name, item.text, free(place, span.start, span.end), { ...span, ...more })
     })
   const large = figure ?? claim
   if (!large) return join([...above, ...each([...unsaid, ...items], id, grid.words)])
