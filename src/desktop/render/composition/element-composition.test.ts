@@ -338,16 +338,6 @@ test('the first picture of a video has its title, also when that is all that its
   assert.ok(blocks.some(({ kind, start }) => kind.includes('story-statement') && start === 0))
 })
 
-test('the card with which a wide video opens stands for two or three seconds, whenever the next scene comes', () => {
-  const title = { type: 'statement', presenter: 'full' as const, heading: '坑也多', items: ['坑也多'], itemStarts: [0] }
-  for (const end of [3.9, 4.398, 5.2]) {
-    const scenes = [scene(0, { ...title, end: 3 }), scene(end)]
-    const { blocks } = compose({ scenes }, {}, presets[0], { width: 1920, height: 1080 })
-    const card = blocks.find(({ kind, start }) => kind === 'ring' && !start)!
-    assert.ok(card.end >= 1.5 && card.end < 3.3, `${card.end} of ${end}`)
-  }
-})
-
 test('the first title is large, whole in a cover and clear of the face, however near that is', () => {
   const heading = '孩子第一次看牙，很多家长都去晚了'
   const first = scene(0.1, { type: 'statement', presenter: 'full', heading, items: [heading], itemStarts: [0.4] })
@@ -360,11 +350,16 @@ test('the first title is large, whole in a cover and clear of the face, however 
   for (const [width, height] of FRAMES.slice(0, 3))
     for (const face of faces) {
       const where = JSON.stringify({ width, face })
-      const { blocks } = compose({ scenes: [first] }, {}, presets[0], { width, height }, face)
+      const { blocks, presenter } = compose({ scenes: [first] }, {}, presets[0], { width, height }, face)
       const title = blocks.find(({ id }) => id === 'graphic-0-lead')!.style as unknown as Box & { '--side': string }
       const ring = blocks.find(({ kind, start }) => kind === 'ring' && !start)?.style as unknown as Box | undefined
-      const free = ring?.top ?? (face.y - 0.38 * face.height) * height
-      assert.ok(bottomOf(title) <= free + 1 && title.height >= 0.23 * Math.min(width, height), where)
+      const raised = /translate\(.+?,(.+?)px\) scale\((.+?)\)/
+        .exec(presenter!.transform as string)!
+        .slice(1)
+        .map(Number)
+      const at = (part: number) => raised[0]! + raised[1]! * (face.y + part * face.height) * height
+      const isClear = ring ? bottomOf(title) <= ring.top : bottomOf(title) <= at(-0.38) + 1 || title.top >= at(0.5)
+      assert.ok(isClear && title.height >= 0.23 * Math.min(width, height), where)
       assert.ok(parseFloat(title['--side'] ?? '0') >= (width - 0.75 * height) / 2, where)
       assert.ok(title.top >= (height - (4 / 3) * width) / 2, where)
     }
@@ -373,14 +368,14 @@ test('the first title is large, whole in a cover and clear of the face, however 
   assert.ok(!blocks.some(({ kind }) => kind === 'ring'), 'unless the user wants the talk to fill the frame')
 })
 
-test('the large window in which a video opens goes when its title has been read, though nothing follows at once', () => {
+test('the large window in which a video opens goes with its title', () => {
   const heading = '蚊子为什么只咬你'
   const said = { presenter: 'full' as const, heading, items: [heading], itemStarts: [0], end: 3 }
   const opened = (next: number) => {
     const scenes = [scene(0, said), scene(next, { presenter: 'full' })]
     return moves(compose({ scenes }, {}, presets[0], { width: 1080, height: 1080 }, NEAR).steps).at(-1)?.[0]
   }
-  assert.deepEqual([3.5, 4.5, 8].map(opened), [3.5, 2.8875, 2.8875])
+  assert.deepEqual([3, 3.5, 8].map(opened), [3, 3.5, 2.8875])
 })
 
 test('where nothing new is shown, the picture cuts nearer to the face', () => {
@@ -407,24 +402,19 @@ test('beside a scene that waits or has said everything, the talk fills the frame
     [8, false],
     [10.5, true],
   ])
-  const said = blocks.flatMap(({ kind, start, content }) =>
-    kind.startsWith('strips') ? [`${start} ${JSON.stringify(content).match(/[一-龥]{4}/)?.[0] ?? '标题'}`] : [],
-  )
-  assert.deepEqual(said.slice(0, 4), ['4.5 标题', '4.5 先跑一圈', '10.5 标题', '10.5 直接关门'])
+  assert.ok(!blocks.some(({ kind }) => kind.startsWith('strips')), 'without what was said before')
   const fixed = { presenter: 'circle', presenterMode: 'fixed', presenterChoices: ['circle'] }
   assert.deepEqual(moves(compose({ scenes: [waiting], duration: 24 }, fixed).steps), [])
 })
 
-test('what is said about a figure comes with its words, and over the talk the figure itself stays', () => {
+test('what is said about a figure comes with its words', () => {
   const items = ['2小时', '上学路上', '放学后']
   const figure = scene(2, { type: 'price', heading: '每天户外', items, itemStarts: [2, 5, 6.2], end: 14 })
-  const { blocks, steps } = compose({ scenes: [figure], duration: 24 })
+  const { steps } = compose({ scenes: [figure], duration: 24 })
   const comes = steps.filter(({ target, from }) => target.includes('.about') && from).map(({ at }) => Math.round(at))
   assert.deepEqual(comes, [5, 6])
   const hidden = steps.filter(({ target, to }) => target.includes('.about') && to.opacity === 0)
   assert.equal(hidden.length, 1, 'the first one would come back while the sheet leaves')
-  const said = blocks.filter(({ kind }) => kind.startsWith('strips')).map(({ content }) => toHTML(content))
-  assert.deepEqual(said.map(text => items.filter(item => text.includes(item)).join()).filter(Boolean), ['2小时'])
 })
 
 test('the very first picture is on the move, and its title is whole', () => {

@@ -33,8 +33,11 @@ export interface Grid {
   body: Box
 }
 
-/** The first picture where a head takes the room of the title: the talk in a large round window, all texts above it. */
-type Opening = Pick<Grid, 'words' | 'lead' | 'cover' | 'window'> & { heading: undefined }
+/**
+ * The first picture where a head takes the room of the title: the talk comes nearer and higher, with all texts below the
+ * face, or stands in a large round window below them.
+ */
+type Opening = Pick<Grid, 'words' | 'lead' | 'cover'> & { heading: undefined; fills?: Filling; window?: Box }
 
 const USUAL: Record<Shape, Head> = {
   upright: { x: 0.5, y: 0.41, width: 0.36, height: 0.3 },
@@ -77,7 +80,7 @@ export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
     mayComeNearer: mouthOf(head) + (NEARER - 1) * (mouthOf(head) - (head.top + head.height / 2)) < subtitles,
     lead: places.words,
     ...places,
-    ...firstTitle(cover, head, frame, unit, subtitles),
+    ...firstTitle(cover, own, head, frame, unit, subtitles),
     window: roundWindow(frame, subtitles),
     title: { left: side, top: (wide ? 0.06 : 0.05) * height, width: width - 2 * side, height: 0.14 * height },
     body: { left: 0, top: from, width, height: floor - from },
@@ -229,6 +232,7 @@ const NARROWEST = 50
 /** It stands above a face, never over it. */
 function firstTitle(
   cover: Place,
+  own: Box,
   head: Box,
   frame: Size,
   unit: number,
@@ -238,28 +242,49 @@ function firstTitle(
   const height = overlap(cover, face) ? face.top - cover.top : cover.height
   const isLow = height < Math.max(LOWEST * unit, frame.height / 6)
   const isNarrow = cover.width - (cover.indent ?? 0) < NARROWEST * unit
-  return isLow || isNarrow ? { cover, opening: openingOf(frame, unit, subtitles) } : { cover: { ...cover, height } }
+  return isLow || isNarrow
+    ? { cover, opening: raised(own, frame, unit, subtitles) ?? windowed(frame, unit, subtitles) }
+    : { cover: { ...cover, height } }
 }
 
-function openingOf(frame: Size, unit: number, subtitles: number): Opening {
+const AIR = 0.03 // of the height, above a raised head
+const NEAREST = 1.5
+
+/** Texts below a face that is raised: nothing where even that leaves them little room. */
+function raised(own: Box, frame: Size, unit: number, subtitles: number): Opening | undefined {
+  const { height } = frame
+  const wanted = (1 - AIR) / (1 - own.top / height) // so near that the picture still reaches the foot
+  const scale = Math.min(NEAREST, Math.ceil(20 * wanted) / 20)
+  const middle = own.left + own.width / 2
+  const fills = { x: 2 * Math.round((middle * (1 - scale)) / 2), y: Math.ceil(height * (1 - scale)), scale }
+  const top = bottomOf(seenAt(own, fills)) + 2 * unit
+  const place = centred(frame, unit, top, subtitles - 2 * unit)
+  return place.cover.height < LOWEST * unit ? undefined : { ...place, fills }
+}
+
+function windowed(frame: Size, unit: number, subtitles: number): Opening {
   const { width, height } = frame
   const size = Math.min(0.7 * width, 0.36 * height)
   const top = subtitles - size - 1.5 * unit
-  const window = { left: (width - size) / 2, top, width: size, height: size }
-  const shown = inCovers(frame)
-  const indent = shown.left + 4 * unit
-  const from = Math.max(0.035 * height, shown.top + unit)
-  const place = { left: 0, width: width - indent, top: from, height: top - 2.5 * unit - from }
+  const from = Math.max(0.035 * height, inCovers(frame).top + unit)
+  return {
+    ...centred(frame, unit, from, top - 2.5 * unit),
+    window: { left: (width - size) / 2, top, width: size, height: size },
+  }
+}
+
+/** Strips from edge to edge, whose title is whole in covers. */
+function centred(frame: Size, unit: number, top: number, bottom: number): Omit<Opening, 'fills' | 'window'> {
+  const indent = inCovers(frame).left + 4 * unit
+  const place = { left: 0, width: frame.width - indent, top, height: bottom - top }
   const title: Place = { edge: 'left', indent, centred: true, ...place }
-  const words = { ...title, indent: 6 * unit, width: width - 6 * unit } // no cover shows what comes after the title
-  return { heading: undefined, words, lead: title, cover: title, window }
+  const words = { ...title, indent: 6 * unit, width: frame.width - 6 * unit } // no cover shows what comes after the title
+  return { heading: undefined, words, lead: title, cover: title }
 }
 
 /** Where no subtitle is read, what stands above them may reach the foot of the picture. Players cover that of an upright one. */
 export const toFoot = (place: Place, { frame, shape, side, floor, unit }: Grid): Place =>
-  shape === 'upright' || bottomOf(place) < floor - unit
-    ? place
-    : { ...place, height: frame.height - side - place.top }
+  shape === 'upright' || bottomOf(place) < floor - unit ? place : { ...place, height: frame.height - side - place.top }
 
 /** The presenter's round window stands above the subtitles, not so high that artwork wouldn't leave room for it. */
 function roundWindow({ width, height }: Size, subtitles: number): Box {

@@ -83,12 +83,14 @@ function aside(standing: Standing, stage: Stage): Place {
 
 function placeOf(standing: Standing, stage: Stage): Place {
   if (standing === 'full') return whole(stage)
+  const { fills } = stage.grid.opening ?? {}
+  if (standing === 'opening' && fills) return { ...whole(stage), ...fills }
   const window = windowOf(standing, stage)
   return window ? round(stage, window) : aside(standing, stage)
 }
 
 const windowOf = (standing: Standing, { grid }: Stage): Box | undefined =>
-  standing === 'opening' ? grid.opening!.window : standing === 'circle' ? grid.window : undefined
+  standing === 'opening' ? grid.opening?.window : standing === 'circle' ? grid.window : undefined
 
 const cut = ({ radius }: Place, stage: Stage): string => {
   const { frame } = stage.grid
@@ -211,7 +213,7 @@ function cuts(stays: Stay[], scenes: PlottedScene[], stage: Stage): Step[] {
 function opens({ standing, to: end }: Stay, stage: Stage): Step[] {
   const window = windowOf(standing, stage)
   if (!window && (standing !== 'full' || !stage.grid.mayComeNearer)) return []
-  const { radius: _, ...from } = window ? round(stage, inset(window, 0.1 * window.width)) : whole(stage, NEARER - 1)
+  const { radius: _, ...from } = window ? round(stage, inset(window, 0.02 * window.width)) : whole(stage, NEARER - 1)
   const { radius: __, ...to } = placeOf(standing, stage)
   return [{ target: TARGET, from, to, at: 0, duration: Math.min(end, 1.2 * stage.pace), ease: 'power3.out' }]
 }

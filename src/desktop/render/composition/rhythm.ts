@@ -25,12 +25,9 @@ type Said = Message['items'][number]
 const itemsIn = (message: Message, start: number, end: number): Said[] =>
   fromTheStart(message.items, aloneUntil(message, start, end))
 
-/** Over the talk there is room for what was said last, or for the figure without which its notes say nothing. */
-const lastOf = ({ kind, heading, figure, items }: Message, said: Said | undefined, at: number): Message => ({
-  kind: kind === 'claim' ? kind : 'rows',
-  heading,
-  items: said ? [{ ...(figure ? items[0]! : said), at }] : [],
-})
+/** Nothing over the talk: what was said last would belie what is being said. */
+const SILENT: Message = { kind: 'words', heading: '', items: [] }
+const LOOK = 2 // seconds: shorter, the talk would only flash between two pictures
 
 /** While a scene beside the window waits for its next item, the talk fills the frame. */
 export interface Aside {
@@ -42,9 +39,8 @@ export interface Aside {
 export function asidesOf({ start, end, message }: Telling, stage: Stage): Aside[] {
   const items = itemsIn(message, start, end)
   return items.flatMap(({ at }, k) => {
-    const last = items[k - 1]
-    const [quiet] = quietMoments(stage, last?.at ?? start, at)
-    return quiet ? [{ start: quiet, end: at, message: lastOf(message, last, quiet) }] : []
+    const [quiet] = quietMoments(stage, items[k - 1]?.at ?? start, at, LOOK)
+    return quiet ? [{ start: quiet, end: at, message: SILENT }] : []
   })
 }
 
@@ -62,11 +58,11 @@ export function postersOf({ start, end, message }: Telling, stage: Stage): Aside
 export function withEnding(entry: Telling, end: number, stage: Stage): Telling[] {
   const { start, message } = entry
   const last = itemsIn(message, start, end).at(-1)
-  const [at] = quietMoments(stage, last?.at ?? start, end)
+  const [at] = quietMoments(stage, last?.at ?? start, end, LOOK)
   if (!at) return [entry]
   return [
     { ...entry, end: at },
-    { ...entry, start: at, standing: 'full', atOnce: true, message: lastOf(message, last, at) },
+    { ...entry, start: at, standing: 'full', atOnce: true, message: SILENT },
   ]
 }
 
@@ -86,16 +82,12 @@ export function withTalk(entry: Showing, end: number, stage: Stage): Entry[] {
   ]
 }
 
-/** The large window in which a video opens leaves once its title has been read; earlier when a small one follows soon. */
-export function withOpening(entry: Telling, end: number, stage: Stage, next?: Entry): Telling[] {
+/** A video that opens in a way of its own does so as long as its title stands alone. */
+export function withOpening(entry: Telling, end: number, stage: Stage): Telling[] {
   const { message } = entry
   const opening: Telling = { ...entry, start: 0, standing: 'opening' }
-  const least = READ + stage.pace
-  const closes = next && 'scene' in next && next.scene?.presenter === 'circle'
-  const latest = closes ? inMilliseconds(Math.max(READ, end - least)) : end
-  const [quiet = latest] = quietMoments(stage, 0, end, least)
-  const at = Math.min(quiet, itemsIn(message, 0, end)[0]?.at ?? end)
-  if (inMilliseconds(end - at) < least) return [opening]
+  const at = itemsIn(message, 0, end)[0]?.at ?? end
+  if (inMilliseconds(end - at) < READ + stage.pace) return [opening]
   return [
     { ...opening, end: at, message: { kind: 'words', heading: message.heading, items: [] } },
     { ...entry, start: at, standing: 'full' },

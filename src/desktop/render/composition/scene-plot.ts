@@ -80,6 +80,9 @@ export function lastsUntil({ end }: Pick<Span, 'end'>, next: number | undefined,
   return inMilliseconds(until - end) < (next === undefined ? CLOSING : PAUSE) ? until : end
 }
 
+/** What is said where no scene has anything to show. */
+export const isSentence = ({ type }: StoryboardScene): boolean => type === 'presenter'
+
 export const usualPresenter = ({ presenter, presenterMode }: VisualElementSelection): Presenter =>
   presenterMode === 'fixed' ? presenter : 'full'
 
@@ -184,7 +187,7 @@ function inRhythm(entries: Entry[], stage: Stage): Entry[] {
     if (entry.scene.presenter === 'circle') return withEnding(entry, end, stage)
     // Where the head would leave the first title small, the video opens with the talk in a large window.
     const opens = grid.opening && !i && entry.start < OPENING && mayLeave(selection)
-    return opens ? withOpening(entry, end, stage, entries[i + 1]) : [entry]
+    return opens ? withOpening(entry, end, stage) : [entry]
   })
 }
 
@@ -213,7 +216,10 @@ function timingOf(
     const leaves = entry.kind === 'message' && entry.scene ? end : end - going
     return { returns, leaves, until: leaves + going }
   }
-  if (standing === 'full') return { returns, leaves: follows - going, until: follows }
+  if (standing === 'full') {
+    const until = 'scene' in entry && entry.scene && isSentence(entry.scene) ? Math.min(end, follows) : follows
+    return { returns, leaves: until - going, until }
+  }
   // The next scene closes over this one; only a presenter who moves on needs it gone.
   const covered = !next || next.standing === standing
   // Its strips lie above all that could close over them, and its ground shows below artwork, which closes at once.

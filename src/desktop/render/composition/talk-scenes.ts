@@ -14,12 +14,14 @@ import { drawStrips, type Strips } from './strips.ts'
 /** Hundredths of the shorter side: in a lower place, what adds to a claim needs a larger share to be read. */
 const LOW = 22
 
-/** The same above the large window in which the video of a near head opens. */
+/** The same where the video of a near head opens: above the large window, or below the raised face. */
 export const drawOpening: typeof drawTalkScene = (message, scene, stage, motion, counts) => {
+  const { window, fills: _, ...places } = stage.grid.opening!
+  const drawn = drawTalkScene(message, scene, { ...stage, grid: { ...stage.grid, ...places } }, motion, counts)
+  if (!window) return drawn
   const ground = element('div', { class: 'tile whole loud' })
   const block = { id: 'opening-ground', kind: 'cells', track: 1, start: 0, end: scene.until, content: ground }
-  const above = { ...stage, grid: { ...stage.grid, ...stage.grid.opening } }
-  return join([{ blocks: [block], steps: [] }, drawTalkScene(message, scene, above, motion, counts)])
+  return join([{ blocks: [block], steps: [] }, drawn])
 }
 
 export function drawTalkScene(
@@ -52,6 +54,7 @@ export function drawTalkScene(
     })
   const free = (place: Place, from: number, to: number) =>
     captions.some(cue => cue.start < to && cue.end > from) ? place : toFoot(place, grid)
+  if (!heading && !message.items.length) return { blocks: [], steps: [] }
   const told = aloneUntil(message, start, end)
   const title = free(opens ? grid.cover : grid.lead, start, told)
   if (told === end) return strip(`${id}-lead`, heading, title, { opens })
@@ -72,7 +75,12 @@ export function drawTalkScene(
     inTurn(said, end).map((item, k, all) => {
       const last = k === all.length - 1
       const span = { start: item.start, end: last ? end : item.end + meets, stays: stays && last }
-      return strip(k ? `${name}-${k}` : name, item.text, free(place, span.start, span.end), { ...span, ...more })
+      return strip(
+        k ? `${name}-${k}` : name,
+        item.text,
+        place === grid.words ? free(place, span.start, span.end) : place,
+        { ...span, ...more },
+      )
     })
   const large = figure ?? claim
   if (!large) return join([...above, ...each([...unsaid, ...items], id, grid.words)])

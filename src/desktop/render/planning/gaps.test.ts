@@ -33,16 +33,22 @@ test('where the storyboard has nothing for long, the title or the sentence is la
     )
   }
   const planned = ['scene-0  2-7', 'scene-1  16-19']
-  const stays = ['scene-0  2-8', 'scene-1  16-20'] // until the next one comes
-  const said = 'scene-subtitle-2 很多人一生气\u2002就走了 8-11'
+  const stays = ['scene-0  2-8.545', 'scene-1  16-20'] // until the next one comes
+  const said = 'scene-subtitle-2 很多人一生气\u2002就走了 8.545-12'
   assert.deepEqual(shown(20), ['scene-title 标题 0-2', stays[0], said, stays[1]])
-  assert.deepEqual(shown(26).at(-1), 'scene-ending 标题 22-26')
+  assert.deepEqual(shown(26).at(-1), 'scene-ending 标题 22-26', 'nothing is said at the end')
   scenes[0] = { ...scenes[0]!, start: 0.3, presenter: 'circle' }
   assert.deepEqual(shown(20).slice(0, 2), ['scene-title 标题 0-2', stays[0]])
+  scenes[0].start = 4
+  assert.equal(shown(20)[0], 'scene-title 标题 0-3', 'the title ends with the first sentence')
+  const last = { id: 'subtitle-5', text: '你家是哪一种', start: 20, end: 22, x: 50, y: 88 }
+  subtitleCues.push(last)
+  assert.equal(shown(22.4).at(-1), 'scene-subtitle-5 你家是哪一种 20-22.4', 'and a video with its last one')
+  subtitleCues.pop()
   scenes[0].start = 2
   cues[2]!.text = '我想了很久，还是没有说'
   subtitleCues[2]!.text = '我想了很久还是没有说'
-  const clauses = ['scene-subtitle-2 我想了很久 8-9.5', 'scene-subtitle-2-1 还是没有说 9.5-11']
+  const clauses = ['scene-subtitle-2 我想了很久 8-9.5', 'scene-subtitle-2-1 还是没有说 9.5-12']
   assert.deepEqual(shown(20).slice(2, 4), clauses, 'each clause that can be read has its moment')
   const beside = () => shown(26, { presenterMode: 'fixed', presenter: 'circle' })
   assert.deepEqual(beside(), ['scene-title 标题 0-2', ...planned], 'the composition writes what is said')

@@ -7,63 +7,73 @@ import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-p
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import { saysTheSame } from '../../../shared/video/typesetting.ts'
 import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
-import { CLOSING, lastsUntil } from '../composition/scene-plot.ts'
+import { CLOSING, isSentence, lastsUntil } from '../composition/scene-plot.ts'
 
-// What is large in the picture where the storyboard has no scene for long: the title, or the sentence that is said.
+// What is large in the picture where the storyboard has no scene: the title, then the sentence that is said.
 
-const TITLE = 3 // seconds
+const TITLE = 3 // seconds, a little more or less, so that it ends with a sentence
 const LONG = 3
 const OPENS = 2 // so long the title stands before a scene that would come at once
+const HEARD = 1.2 // so long a sentence stands at least: whoever hears it reads it sooner
 
 export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const { title, duration, scenes: planned = [], visualElements } = plan
   const fills = selectedVisualOptions(visualElements!, 'presenter').includes('full')
   if (!fills && saysTheSame(planned[0]!.heading, title)) return planned
   const scenes = planned.map((one, i) => (i || !title ? one : afterTitle(one)))
-  const [first, last] = [scenes[0]!, scenes.at(-1)!]
-  const opening = scene('scene-title', 'statement', title, 0, Math.min(TITLE, first.start))
+  const cues = drawnSubtitles(plan)
+  const opening = scene('scene-title', 'statement', title, 0, Math.min(titleEnd(cues), scenes[0]!.start))
   // Beside a presenter who never fills the frame, the composition writes what is said.
   if (!fills) return [...opening.map(one => ({ ...one, presenter: 'circle' as const })), ...scenes]
-  const ending = duration - last.end < CLOSING ? duration : inMilliseconds(Math.max(last.end + 0.5, duration - CLOSING))
-  const titled = [...opening, ...scenes, ...scene('scene-ending', 'statement', title, ending, duration)]
   const says = visualElements!.information.includes('subtitles')
-  return titled
-    .flatMap((one, i) => [one, ...(says ? sentences(plan, one.end, titled[i + 1]?.start ?? duration) : [])])
-    .map((one, i, all) => {
-      const isShort = !i || one.materialId // the opening ends with its title, a picture when it has been seen
-      return isShort ? one : { ...one, end: lastsUntil(one, all[i + 1]?.start, duration) }
-    })
+  const told = [...opening, ...scenes].flatMap((one, i, all) => {
+    const next = all[i + 1]?.start
+    return says ? [one, ...sentences(cues, one.end, next ?? duration, next === undefined ? READ : LONG)] : [one]
+  })
+  // Nobody ends a video alone: where nothing is said at its end, what it is about stands there once more.
+  const { end } = told.at(-1)!
+  const ending = duration - end < CLOSING ? duration : inMilliseconds(Math.max(end + 0.5, duration - CLOSING))
+  return [...told, ...scene('scene-ending', 'statement', title, ending, duration)].map((one, i, all) => {
+    const next = all[i + 1]?.start
+    // The opening ends with its title, a picture when it has been seen, a sentence with the next one.
+    const isShort = !i || one.materialId || (next && isSentence(one))
+    return isShort ? one : { ...one, end: lastsUntil(one, next, duration) }
+  })
 }
+
+const titleEnd = (cues: SubtitleCue[]): number =>
+  cues.map(({ end }) => end).find(end => Math.abs(end - TITLE) <= 1) ?? TITLE
 
 /** A video opens with its presenter and its title, also where the storyboard begins with something else. */
 const afterTitle = (first: StoryboardScene): StoryboardScene =>
   first.presenter === 'circle' && first.start < OPENS && first.end - OPENS >= LONG ? { ...first, start: OPENS } : first
 
-function scene(id: string, type: string, text: string, start: number, end: number): StoryboardScene[] {
-  if (!text || end - start < READ) return []
+function scene(id: string, type: string, text: string, start: number, end: number, least = READ): StoryboardScene[] {
+  if (!text || end - start < least) return []
   const says = { goal: text, heading: text, items: [text], itemStarts: [start] }
   const looks = { presenter: 'full', layout: 'center', animation: 'reveal' } as const
   return [{ id, type, ...says, ...looks, start, end, semanticTimingVersion: 1 }]
 }
 
-const sentences = (plan: RenderPlan, from: number, to: number): StoryboardScene[] =>
-  to - from < LONG
-    ? []
-    : drawnSubtitles(plan).flatMap(cue =>
-        cue.start < from || cue.end > to
-          ? []
-          : readable(cue).flatMap(({ text, start, end }, k) =>
-              scene(`scene-${cue.id}${k ? `-${k}` : ''}`, 'presenter', text, start, end).map(said => ({
-                ...said,
-                plain: true,
-              })),
-            ),
-      )
+const MOST = 0.75 // of a sentence: the scene that takes over has a heading for the rest
+
+/** The sentences of that time, each until the next one. */
+function sentences(cues: SubtitleCue[], from: number, to: number, least: number): StoryboardScene[] {
+  if (to - from < least) return []
+  return cues.flatMap((cue, i) => {
+    if (cue.start < from || cue.start + MOST * (cue.end - cue.start) > to) return []
+    const end = lastsUntil(cue, Math.min(to, cues[i + 1]?.start ?? to), to)
+    return readable(clausesOf(cue), end).flatMap(({ text, start }, k, all) =>
+      scene(`scene-${cue.id}${k ? `-${k}` : ''}`, 'presenter', text, start, all[k + 1]?.start ?? end, HEARD).map(
+        said => ({ ...said, plain: true }),
+      ),
+    )
+  })
+}
 
 /** What a sentence says, clause by clause where each can be read, and without what only fills it. */
-function readable(cue: SubtitleCue): Clause[] {
-  const clauses = clausesOf(cue)
-  if (clauses.every(({ start, end }) => end - start >= READ)) return clauses
-  const telling = clauses.flatMap(({ text }) => (saysNothing(text) ? [] : [text]))
-  return [{ ...cue, text: telling.join(PAUSE) }]
+function readable(clauses: Clause[], end: number): Clause[] {
+  if (clauses.every(({ start }, k) => (clauses[k + 1]?.start ?? end) - start >= READ)) return clauses
+  const telling = clauses.filter(({ text }) => !saysNothing(text))
+  return telling.length ? [{ ...telling[0]!, text: telling.map(({ text }) => text).join(PAUSE) }] : []
 }

@@ -67,10 +67,9 @@ test('a long narration is planned in parts, none of them asked for twice', async
   assert.deepEqual(
     planned(task).map(({ heading, start }) => [heading, Math.floor(start)]),
     [
-      ['标题', 0], // nothing else would be said in the first picture, nor in the last
+      ['标题', 0], // nothing else would be said in the first picture
       ['标题1', 10],
       ['标题0', 50],
-      ['标题', 86],
     ],
   )
   assert.equal(task.plan!.visualTheme!.accent, '#B4C9E5')
@@ -81,7 +80,7 @@ test('a model on this machine is told what was wrong, three times at most', asyn
   const { task, asked, plan } = await open(t, good, { title: '只有标题' }, good, good, '不是JSON', '[]', {})
   task.payload.executionMode = 'local'
   await plan()
-  assert.equal(planned(task).length, 5) // the title comes first
+  assert.equal(planned(task).length, 4) // the title comes first
   const correction = asked[2]!.messages[2]!.content
   assert.match(correction, /分镜缺少有效scenes.*从0到2/)
 
