@@ -282,9 +282,19 @@ function centred(frame: Size, unit: number, top: number, bottom: number): Omit<O
   return { heading: undefined, words, lead: title, cover: title }
 }
 
-/** Where no subtitle is read, what stands above them may reach the foot of the picture. Players cover that of an upright one. */
-export const toFoot = (place: Place, { frame, shape, side, floor, unit }: Grid): Place =>
-  shape === 'upright' || bottomOf(place) < floor - unit ? place : { ...place, height: frame.height - side - place.top }
+/**
+ * Where no subtitle is read, large texts may reach the foot of the picture, and in a wide one stand below the face. The
+ * foot of an upright picture is covered by players.
+ */
+export function toFoot(place: Place, { frame, shape, side, floor, unit, face }: Grid): Place {
+  const foot = frame.height - side
+  if (shape === 'upright') return place
+  if (shape === 'square') return bottomOf(place) < floor - unit ? place : { ...place, height: foot - place.top }
+  const top = bottomOf(kept(face, unit))
+  return foot - top < LOWEST * unit
+    ? place
+    : { edge: 'left', left: 0, width: frame.width - side, top, height: foot - top }
+}
 
 /** The presenter's round window stands above the subtitles, not so high that artwork wouldn't leave room for it. */
 function roundWindow({ width, height }: Size, subtitles: number): Box {

@@ -7,7 +7,7 @@ import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-p
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import { saysTheSame } from '../../../shared/video/typesetting.ts'
 import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
-import { CLOSING, isSentence, lastsUntil } from '../composition/scene-plot.ts'
+import { CLOSING, PAUSE as GAP, isSentence, lastsUntil } from '../composition/scene-plot.ts'
 
 // What is large in the picture where the storyboard has no scene: the title, then the sentence that is said.
 
@@ -28,7 +28,8 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const says = visualElements!.information.includes('subtitles')
   const told = [...opening, ...scenes].flatMap((one, i, all) => {
     const next = all[i + 1]?.start
-    return says ? [one, ...sentences(cues, one.end, next ?? duration, next === undefined ? READ : LONG)] : [one]
+    const least = next && one.presenter === 'circle' ? GAP : READ // a shorter one isn't worth the way to the window
+    return says ? [one, ...sentences(cues, one.end, next ?? duration, least)] : [one]
   })
   // Nobody ends a video alone: where nothing is said at its end, what it is about stands there once more.
   const { end } = told.at(-1)!
