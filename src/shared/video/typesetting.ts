@@ -59,7 +59,7 @@ export function poster(text: string, width: number, height: number, most: number
 }
 
 const PAST_A_MARK = 0.4 // what it costs a line to go on beyond one
-const MOST_APART = 2.2 // times as large as the smallest line
+const MOST_APART = 1.6 // times as large as the smallest line
 const WHOLE = 0.7 // what a text is worth for each point that its breaks cost
 
 /** What lines cost that go on beyond a mark, where a reader pauses, or look forgotten above much longer ones. */
