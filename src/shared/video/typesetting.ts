@@ -22,8 +22,11 @@ export function widthOf(text: string): number {
     if (width === undefined) known.set(char, (width = widthOfChar(char)))
     sum += width
   }
-  return sum
+  return OPENING_MARK.test(text) ? sum - 0.5 : sum
 }
+
+/** Half as wide at the beginning of a line. */
+export const OPENING_MARK = /^[“‘《〈「『（【]/
 
 export const LINE_HEIGHT = 1.18
 const MOST_LINES = 8

@@ -104,4 +104,4 @@ export function spell({ target, at, duration, frame }: Moved, motion: Motion): S
 }
 
 export const css = `
-.letter{display:inline-block;white-space:pre}`
+.letter{display:inline-block;white-space:pre;text-indent:0}`

@@ -5,7 +5,7 @@ import { type Block, type Drawn, inlineStyle, type Step } from './document.ts'
 import type { Box } from './geometry.ts'
 import type { Edge } from './grid.ts'
 import { type Content, type Element, element } from './markup.ts'
-import { setText, type Text } from './set-text.ts'
+import { setText, type Text, typeOf } from './set-text.ts'
 import type { Stage } from './stage.ts'
 
 // Strips as large as a part of the frame. Together they close over whatever stood there. Each is loud while it is said,
@@ -26,7 +26,6 @@ export interface Face {
 export interface Cell extends Face {
   tile: Box // all that it covers
   large?: Face // while it is said: over all that still waits
-  waits?: Sign // instead of the mark, until it is said
   at?: number // when it is said; never: it is quiet
   edge: Edge
   past: Edge // over which its loud twin leaves
@@ -40,7 +39,6 @@ export interface Cells {
   start: number // when the first one comes in
   leaves?: number
   until: number
-  window: boolean // the presenter's stands on them
   motion: Motion
   attributes?: Element['attributes']
 }
@@ -49,9 +47,7 @@ const within = (box: Box, { left, top }: Box): Box => ({ ...box, left: box.left 
 const placed = (box: Box, more = '') => `${inlineStyle({ ...box })}${more}`
 
 const linesOf = (lines: Line[], motion: Motion): Content =>
-  lines.map(({ text, size }) =>
-    element('div', { class: 'line', style: `font-size:${size.toFixed(2)}px` }, lettered(text, motion)),
-  )
+  lines.map(line => element('div', { class: 'line', style: typeOf(line) }, lettered(line.text, motion)))
 
 const FILLS = 1.2 // type sizes of a figure that is as high as its box
 
@@ -62,39 +58,30 @@ const beside = ({ content, box, size }: Sign, { top, height }: Box): Sign => ({
   size: Math.min(size, FILLS * height),
 })
 
-function cellElement({ grid }: Stage, cell: Cell, { window, motion }: Cells, order: number): Element {
-  const { tile, large = cell, waits, at, points } = cell
-  const sign = ({ content, box, size }: Sign, panel: Box, kind = 'mark') =>
-    element('b', { class: kind, style: placed(within(box, panel), `;font-size:${size.toFixed(2)}px`) }, content)
-  const says = ({ mark, texts, panel = tile }: Face, spoken: Motion): Content => {
-    const set = texts.map(text => ({ ...setText(text, grid, window), isBelow: text.isBelow }))
-    const [first] = set
-    return [
-      mark && sign(first!.isBelow ? mark : beside(mark, first!.box), panel),
-      set.map(({ box, lines, isBelow }) => {
-        const style = placed(within(box, panel))
-        const kind = isBelow ? 'say below' : 'say'
-        return element('div', { class: kind, 'data-story-text': '', style }, linesOf(lines, spoken))
-      }),
-    ]
+function cellElement({ grid }: Stage, cell: Cell, { motion }: Cells, order: number): Element {
+  const { tile, large = cell, at, points } = cell
+  const ground = (kind: string, { mark, texts, panel = tile }: Face, spoken: Motion, ...more: Content[]) => {
+    const set = texts.map(text => ({ ...setText(text, grid), at: text.at }))
+    const sign = mark && beside(mark, set[0]!.box)
+    const size = sign && `;font-size:${sign.size.toFixed(2)}px`
+    const said = set.map(({ box, lines, at }) => {
+      const style = placed(within(box, panel))
+      return element('div', { class: at ? `say ${at}` : 'say', 'data-story-text': '', style }, linesOf(lines, spoken))
+    })
+    return element(
+      'div',
+      { class: `ground ${kind}`, style: placed(within(panel, tile)) },
+      sign && element('b', { class: 'mark', style: placed(within(sign.box, panel), size) }, sign.content),
+      said,
+      more,
+    )
   }
-  const ground = (kind: string, { panel = tile }: Face, ...content: Content[]) =>
-    element('div', { class: `ground ${kind}`, style: placed(within(panel, tile)) }, content)
   const arrow = points ? element('i', { class: 'arrow' }) : undefined
   const faces =
     at === undefined
-      ? ground(cell.panel ? 'calm' : 'deep', cell, says(cell, 'slide'))
-      : [
-          ground(
-            'calm',
-            cell,
-            waits && sign(waits, cell.panel ?? tile, 'mark waits'),
-            element('div', { class: 'later' }, says(cell, 'slide')),
-            arrow,
-          ),
-          ground('loud', large, says(large, motion), large === cell ? arrow : undefined),
-        ]
-  return element('div', { class: 'tile', style: placed(tile, `;z-index:${order}`) }, faces)
+      ? ground(cell.panel ? 'calm' : 'deep', cell, 'slide')
+      : [ground('calm waits', cell, 'slide', arrow), ground('loud', large, motion, large === cell ? arrow : undefined)]
+  return element('div', { class: cell.panel ? 'tile lined' : 'tile', style: placed(tile, `;z-index:${order}`) }, faces)
 }
 
 export function drawCells(stage: Stage, drawn: Cells): Drawn {
@@ -124,8 +111,7 @@ export function drawCells(stage: Stage, drawn: Cells): Drawn {
     const said: Step[] = [arrive({ target: loud, at: first, duration: length, frame, edge }, motion)]
     if (spells(motion)) said.push(spell({ target: loud, frame, at: first + 0.2 * pace, duration: 0.5 }, motion))
     if (next < until) {
-      said.push({ target: `${target}>.calm>.later`, to: { opacity: 1 }, at: first + length })
-      if (cell.waits) said.push({ target: `${target}>.calm>.waits`, to: { opacity: 0 }, at: first + length })
+      said.push({ target: `${target}>.calm>:is(.say,.mark)`, to: { opacity: 1 }, at: first + length })
       const gone = next - 0.1 + 0.55 * pace
       said.push(
         { target: loud, to: { x: outside(frame, past) }, at: next - 0.1, duration: 0.55 * pace, ease: 'power3.inOut' },
@@ -140,10 +126,12 @@ export function drawCells(stage: Stage, drawn: Cells): Drawn {
 export const css = `
 .cells{position:absolute;inset:0;z-index:1}
 .tile{position:absolute;background:var(--background)}
+.lined{background:color-mix(in srgb,var(--text) 25%,var(--background))}
 .ground{position:absolute;background-color:var(--ground);color:var(--ink)}
 .say{position:absolute;display:flex;flex-direction:column;justify-content:center}
-.below{justify-content:flex-start}
+.say.top{justify-content:flex-start}
+.say.bottom{justify-content:flex-end}
 .mark{position:absolute;display:flex;align-items:center;line-height:.8;letter-spacing:-.05em}
-.waits{opacity:.28}
-.later{position:absolute;left:0;top:0;opacity:0}
-.arrow{position:absolute;left:calc(11*var(--u));top:100%;border:solid transparent;border-width:calc(4.4*var(--u)) calc(6*var(--u)) 0;border-top-color:var(--ground)}`
+.waits>.say{opacity:0}
+.waits>.mark{opacity:.28}
+.arrow{position:absolute;left:calc(9*var(--u));top:100%;border:solid transparent;border-width:calc(3*var(--u)) calc(4.4*var(--u)) 0;border-top-color:var(--ground)}`

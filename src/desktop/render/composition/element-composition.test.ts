@@ -131,11 +131,22 @@ test('only steps have a mark before them: nobody knows whether all else that is 
   assert.ok(!isMarked('features'))
 })
 
-test('a number with all the room of its list has its text right below it', () => {
-  const items = ['至少20升的桶', '钻几个洞', '垫上石子']
-  const { blocks } = compose({ scenes: [scene(1, { type: 'process', heading: '花盆要大', items })] })
-  const ways = toHTML(blocks.map(({ content }) => content)).match(/class="say[^"]*"(?=[^<]*<div[^>]*>至少)/g)
-  assert.deepEqual(ways, ['class="say"', 'class="say below"'])
+test('what is listed or compared stands there in one size, whatever the frame', () => {
+  const lists = [
+    { type: 'features', items: ['房租 2500 元', '交通和杂费 700 元', '合计 5000 元'] },
+    { type: 'process', items: ['冰袋包上毛巾', '每次15到20分钟', '一天敷三四次', '脚垫得比心脏高'] },
+    { type: 'comparison', items: ['球自己会掉', '球越积越多，掉不下来'] },
+  ]
+  for (const [width, height] of FRAMES)
+    for (const list of lists) {
+      const { blocks } = compose({ scenes: [scene(1, list)] }, {}, presets[0], { width, height })
+      const calm = toHTML(blocks.map(({ content }) => content)).match(/class="ground calm.*?class="ground loud/gs)!
+      const sizes = calm
+        .flatMap(row => [...row.matchAll(/class="line" style="font-size:([\d.]+)/g)])
+        .map(([, size]) => Number(size))
+      assert.equal(calm.length, list.items.length)
+      assert.ok(Math.max(...sizes) < 1.05 * Math.min(...sizes), `${list.type} in ${width}×${height}: ${sizes}`)
+    }
 })
 
 test('the number of a step stands as high as the text beside it, also where that makes way for the window', () => {
@@ -403,6 +414,8 @@ test('beside a scene that waits or has said everything, the talk fills the frame
     [10.5, true],
   ])
   assert.ok(!blocks.some(({ kind }) => kind.startsWith('strips')), 'without what was said before')
+  const comes = steps.findLast(({ target, from }) => from && /^#graphic-0>.*loud$/.test(target))!
+  assert.ok(comes.at + comes.duration! < 8, 'what is said then is there when the scene comes back')
   const fixed = { presenter: 'circle', presenterMode: 'fixed', presenterChoices: ['circle'] }
   assert.deepEqual(moves(compose({ scenes: [waiting], duration: 24 }, fixed).steps), [])
 })

@@ -222,7 +222,8 @@ const TORN = `url("data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' 
 const TEXTURES: Record<Texture, string> = {
   solid: '',
   line: `
-:is(.strips>.deep,.ground.calm){border-bottom:calc(.5*var(--u)) solid var(--accent)}`,
+.strips>.deep{border-bottom:calc(.5*var(--u)) solid var(--accent)}
+.lined{background:var(--accent)}`,
   grid: `
 :is(.strips>.deep,.ground.calm,.ground.deep,.measure.calm,.whole){${GRID}}`,
   paper: `

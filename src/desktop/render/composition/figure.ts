@@ -6,8 +6,7 @@ import { type Count, type Drawn, inlineStyle, type Step } from './document.ts'
 import type { Box } from './geometry.ts'
 import { clearOfWindow } from './grid.ts'
 import { element } from './markup.ts'
-import { SEEN } from './row-cells.ts'
-import { setText } from './set-text.ts'
+import { setText, typeOf } from './set-text.ts'
 import type { Stage } from './stage.ts'
 
 /**
@@ -31,16 +30,14 @@ export function drawFigure(
   const lower = { ...area, top: from, height: floor - from }
   const told = aboutFigure(message, start)
   const written = (text: string, box: Box, most: number) => {
-    const set = setText({ text, box, most }, grid, true)
+    const set = setText({ text, box, most }, grid)
     const parts = text.split('、')
     if (parts.length > 1 && set.lines.length >= parts.length) {
       const widest = Math.max(...parts.map(widthOf))
       const size = Math.min(most * grid.unit, set.box.width / widest, set.box.height / (LINE_HEIGHT * parts.length))
       set.lines = parts.map(text => ({ text, size, loud: false })) // none runs on in the next line
     }
-    const lines = set.lines.map(({ text, size }) =>
-      element('div', { class: 'line', style: `font-size:${size.toFixed(2)}px` }, text),
-    )
+    const lines = set.lines.map(line => element('div', { class: 'line', style: typeOf(line) }, line.text))
     return element('div', { class: 'about', 'data-story-text': '', style: inlineStyle({ ...set.box }) }, lines)
   }
   const number = {
@@ -88,6 +85,8 @@ export function drawFigure(
     counts: counts ? countsOf(message, both('.figure span'), rises, Math.min(1, until - rises)) : [],
   }
 }
+
+const SEEN = 0.8 // seconds: less would only flash
 
 /** All that has been said so far about a figure, besides its heading. */
 function aboutFigure({ heading, items }: Message, start: number): Message['items'] {

@@ -307,14 +307,14 @@ function roundWindow({ width, height }: Size, subtitles: number): Box {
 
 /** What the round window leaves of a box: the part beside it and the part above it. */
 export function clearOfWindow(box: Box, { window, unit }: Grid): Box[] {
-  const gap = 2 * unit
+  const gap = 4 * unit
   const touches =
     bottomOf(box) > window.top - gap &&
     box.top < bottomOf(window) + gap &&
     rightOf(box) > window.left - gap &&
     box.left < rightOf(window) + gap
   if (!touches) return [box]
-  const beside = { ...box, width: window.left - 3 * unit - box.left }
+  const beside = { ...box, width: window.left - 7 * unit - box.left }
   const above = { ...box, height: window.top - gap - box.top }
   return [above, beside].filter(({ width, height }) => width > 8 * unit && height > 4 * unit)
 }

@@ -42,7 +42,7 @@ export const isRead = (picture?: Partial<VisualAsset>): boolean =>
 const textCell = (grid: Grid, tile: Box, text: string, most: number, at?: number): Cell => {
   const { unit, side, frame, shape, floor } = grid
   const top = Math.max(tile.top + 2 * unit, 0.045 * frame.height)
-  const left = tile.left + (tile.left < unit ? side : 3 * unit)
+  const left = tile.left + (tile.left < unit ? side : 4 * unit)
   const right = rightOf(tile) > frame.width - unit ? side : 3 * unit
   const box = {
     left,

@@ -63,7 +63,7 @@ export function drawMaterialScene(scene: PlottedScene, stage: Stage, motion: Mot
     ],
     steps: [...steps, ...panels.animate(shown)],
   }
-  const common = { start, motion: textMotion, window: standing === 'circle' }
+  const common = { start, motion: textMotion }
   const gone = Math.min(until, leaves === undefined ? until : leaves + 0.4 * pace)
   return join([
     ...(place.cells.length

@@ -1,16 +1,10 @@
 import { type Message, namedPart } from '../../../shared/video/message.ts'
 import type { Cell, Face } from './cells.ts'
-import { type Box, bottomOf, divide, inset, rightOf } from './geometry.ts'
-import type { Grid } from './grid.ts'
-import type { Text } from './set-text.ts'
+import { type Box, bottomOf, divide, rightOf } from './geometry.ts'
+import { clearOfWindow, type Grid } from './grid.ts'
+import { alike, type Text } from './set-text.ts'
 
-// The strips of a stage: a heading, rows below it or columns beside each other, and the two sides of a comparison.
-
-/** The lowest part of an upright frame runs on to its edge, behind the subtitles. */
-const toEdge = (box: Box, { frame, shape, floor }: Grid): Box =>
-  shape === 'wide' || bottomOf(box) < floor - 1 ? box : { ...box, height: frame.height - box.top }
-
-const gapAbove = (tile: Box, gap: number): Box => ({ ...tile, top: tile.top + gap, height: tile.height - gap })
+// The strips of a stage: a heading and rows below it, or the two sides of a comparison.
 
 /** A heading over all that stands above `bottom`. */
 export function headingCell({ frame, title, unit }: Grid, text: string, bottom: number, most: number): Cell {
@@ -23,110 +17,101 @@ interface RowsLook {
   numbered?: boolean
   before?: number
   flows?: boolean
+  sides?: boolean // of a comparison: they come from opposite edges, and stand beside each other in a wide frame
   most?: number
 }
 
-export const SEEN = 0.8 // seconds for which it pays to be large
+/** The lowest ground runs on to the edge, behind the window and the subtitles. */
+const toEdge = (tile: Box, { frame, floor }: Grid): Box =>
+  bottomOf(tile) < floor - 1 ? tile : { ...tile, height: frame.height - tile.top }
+
+/** From where a part begins to the end of the whole. */
+const restOf = ({ left, top }: Box, whole: Box): Box => ({
+  left,
+  top,
+  width: rightOf(whole) - left,
+  height: bottomOf(whole) - top,
+})
+
+const CLEAR = 1.3 // times as large: so much is it worth to stand clear of the window
+const GROWS = 1.4 // times as large, while nothing has followed yet
 
 /**
- * Rows below each other, or columns in a wide frame, as many as there are things to say. What is said takes the room of
- * all that still waits.
+ * A row for each thing to say, all in the same type. They end above the window, or run on beside it where that makes
+ * them larger. What has no number takes the room of all that still waits while it is said.
  */
-export function rowCells(
-  grid: Grid,
-  area: Box,
-  items: Message['items'],
-  { numbered, before = 0, flows, most = items.length > 2 ? 20 : 24 }: RowsLook,
-): Cell[] {
-  const across = grid.shape === 'wide' && area.width > 0.8 * grid.frame.width
-  const places = divide(
-    area,
-    items.map(() => 1),
-    across,
+export function rowCells(grid: Grid, area: Box, items: Message['items'], look: RowsLook): Cell[] {
+  const across = !!look.sides && grid.shape === 'wide'
+  const named = !!look.sides && items.every(({ text }) => namedPart(text)[1])
+  const writeIn = (place: Box, k: number) => write(grid, place, items[k]!.text, { ...look, named, across }, k)
+  const above = clearOfWindow(area, grid).filter(({ width }) => width === area.width)
+  const ways = [...above, area].map(room => {
+    const places = divide(
+      room,
+      items.map(() => 1),
+      across,
+    )
+    const rows = places.map(writeIn)
+    const sizes = rows[0]!.texts.map((_, n) =>
+      alike(
+        rows.map(({ texts }) => texts[n]!),
+        grid,
+      ),
+    )
+    return { room, places, rows, sizes }
+  })
+  const { room, places, rows, sizes } = ways.reduce((best, way) =>
+    way.sizes.at(-1)! > CLEAR * best.sizes.at(-1)! ? way : best,
   )
+  const sized = (texts: Text[], by = 1) => texts.map((text, n) => ({ ...text, most: by * sizes[n]! }))
+  const gap = 0.8 * grid.unit
+  const edged = (box: Box, k: number) =>
+    restOf({ ...box, left: box.left + (across && k ? gap : 0), top: box.top + gap }, box)
   return places.map((place, k): Cell => {
-    const { text, at } = items[k]!
-    const number = numbered ? String(before + k + 1) : undefined
-    const rest = { ...place, width: rightOf(area) - place.left, height: bottomOf(area) - place.top }
-    const next = items[k + 1]
+    const { texts, mark } = rows[k]!
+    const isLast = k === items.length - 1
+    const rest = toEdge(restOf(place, area), grid)
+    const tile = across ? { ...rest, width: place.width } : isLast ? rest : place
+    const alone = () => ({ panel: edged(rest, k), texts: sized(writeIn(restOf(place, room), k).texts, GROWS) })
+    const edge = look.sides && k ? 'right' : 'left'
     return {
-      tile: across ? place : toEdge(place, grid),
-      ...rowFace(grid, place, text, most, number),
-      ...(next && next.at - at > SEEN && { large: rowFace(grid, rest, text, 1.6 * most, number) }),
-      at,
-      edge: 'left',
-      past: 'right',
-      points: flows && !across && !!next,
+      tile,
+      panel: edged(tile, k),
+      texts: sized(texts),
+      mark,
+      large: isLast || mark ? undefined : alone(),
+      at: items[k]!.at,
+      edge,
+      past: look.sides ? edge : 'right',
+      points: look.flows && !isLast,
     }
   })
 }
 
-/** A text with its number before it, or above it where there is more height. */
-function rowFace(grid: Grid, place: Box, text: string, most: number, number?: string): Face {
-  const { unit, side, frame, shape } = grid
-  const panel = gapAbove(shape === 'wide' ? place : toEdge(place, grid), 0.8 * unit)
-  const left = place.left + (place.left < unit ? side : 3 * unit)
-  const right = rightOf(place) - (rightOf(place) > frame.width - unit ? side : 3 * unit)
-  const box = { left, top: place.top + 3 * unit, width: right - left, height: place.height - 5 * unit }
-  if (!number) return { panel, texts: [{ text, box, most }] }
-  const isTall = place.height > 0.6 * place.width
-  const size = isTall
-    ? Math.min(30 * unit, 0.42 * box.height)
-    : Math.min(0.84 * place.height, 36 * unit, 0.4 * box.width)
-  const taken = isTall ? 0.8 * size + 2 * unit : 0.6 * size + 2.4 * unit
-  const say = isTall
-    ? { ...box, top: box.top + taken, height: box.height - taken }
-    : { ...box, left: left + taken, width: box.width - taken }
-  const sign = isTall ? { ...box, height: 0.8 * size } : box
-  return { panel, texts: [{ text, box: say, most, isBelow: isTall }], mark: { content: number, box: sign, size } }
-}
-
-/** The ground of one side. The second stands a little lower, and leaves the first its edge. */
-function sidePanel({ frame, unit, side, shape }: Grid, place: Box, bottom: number, second: boolean): Box {
-  const { left, top, width, height } = place
-  if (shape === 'wide')
-    return {
-      left: left + (second ? unit : 0),
-      width: width - unit,
-      top: top + (second ? 5 * unit : 0),
-      height: height - 5 * unit,
-    }
-  const lower = second ? 1.6 * unit : 0
-  return { left: second ? side : 0, width: frame.width - side, top: top + lower, height: bottom - top - lower }
-}
-
-/** Two sides come from opposite edges, below a heading or from the top. */
-export function sideCells(grid: Grid, items: Message['items'], below: boolean): Cell[] {
-  const { frame, unit, side, shape, floor, body } = grid
-  const wide = shape === 'wide'
-  const top = below ? body.top : 0.05 * frame.height
-  const area = { left: 0, top, width: frame.width, height: floor - top }
-  return divide(
-    area,
-    items.map(() => 1),
-    wide,
-  ).map((place, k): Cell => {
-    const { text, at } = items[k]!
+/** A text with its number before it. A side of a comparison has its name above. */
+function write(
+  { unit, side, frame }: Grid,
+  place: Box,
+  text: string,
+  { numbered, before = 0, most = 30, named, across }: RowsLook & { named: boolean; across: boolean },
+  k: number,
+): Face {
+  const left = place.left + (place.left < unit ? side : 4 * unit)
+  const right = rightOf(place) - (rightOf(place) > frame.width - unit ? side : 5 * unit)
+  const top = place.top + 2.3 * unit
+  const box = { left, top, width: right - left, height: Math.max(unit, bottomOf(place) - 1.5 * unit - top) }
+  if (named) {
     const [name, say] = namedPart(text)
-    const second = k > 0
-    const from = k && !wide ? place.top : below ? top : 0
-    const whole = toEdge({ ...place, top: from, height: (wide ? frame.height : bottomOf(place)) - from }, grid)
-    const panel = sidePanel(grid, place, bottomOf(whole), second)
-    const free = { ...panel, height: Math.min(bottomOf(panel), bottomOf(place)) - panel.top }
-    const inner = inset(free, second ? 4 * unit : side, 3 * unit)
-    // What tells them apart is loud, and its name only says whose it is.
-    const [upper, lower] = divide(inner, say ? [1, 2] : [1, 0])
-    const texts: Text[] = [{ text: name, box: upper!, most: say ? 15 : 44 }]
-    if (say) texts.push({ text: say, box: lower!, most: 44 })
-    const mark = { content: '？', box: inner, size: Math.min(0.8 * inner.height, 56 * unit) }
+    const [upper, lower] = divide(box, [1, 2])
     return {
-      tile: whole,
-      panel,
-      texts,
-      waits: mark,
-      at,
-      edge: second ? 'right' : 'left',
-      past: second ? 'right' : 'left',
+      texts: [
+        { text: name, box: upper!, most: 12, at: 'bottom' },
+        { text: say, box: lower!, most, at: 'top' },
+      ],
     }
-  })
+  }
+  if (!numbered) return { texts: [{ text, box, most, ...(across && { at: 'top' as const }) }] }
+  const size = Math.min(0.84 * place.height, 36 * unit, 0.4 * box.width)
+  const beside = restOf({ ...box, left: left + 0.6 * size + 2.4 * unit }, box)
+  return { texts: [{ text, box: beside, most }], mark: { content: String(before + k + 1), box, size } }
 }

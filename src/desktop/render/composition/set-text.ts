@@ -1,4 +1,4 @@
-import { type Line, poster } from '../../../shared/video/typesetting.ts'
+import { type Line, OPENING_MARK, poster } from '../../../shared/video/typesetting.ts'
 import type { Box } from './geometry.ts'
 import { clearOfWindow, type Grid } from './grid.ts'
 
@@ -6,8 +6,12 @@ export interface Text {
   text: string
   box: Box
   most: number // the largest type, in hundredths of the shorter side
-  isBelow?: boolean // what it belongs to, and so at the top of its box
+  at?: 'top' | 'bottom' // of its box, not in the middle
 }
+
+/** A mark that opens a line hangs in the margin: half of it is empty. */
+export const typeOf = ({ text, size }: Pick<Line, 'text' | 'size'>): string =>
+  `font-size:${size.toFixed(2)}px${OPENING_MARK.test(text) ? ';text-indent:-.5em' : ''}`
 
 interface SetText {
   box: Box
@@ -17,11 +21,20 @@ interface SetText {
 const covered = ({ lines }: SetText) => lines.reduce((sum, { text, size }) => sum + text.length * size ** 2, 0)
 
 /** A text as large as its box allows, clear of the presenter's round window where that stands. */
-export function setText({ text, box, most }: Text, grid: Grid, window: boolean): SetText {
-  const boxes = window ? clearOfWindow(box, grid) : [box]
+export function setText({ text, box, most }: Text, grid: Grid): SetText {
+  const boxes = clearOfWindow(box, grid)
   const ways = (boxes.length ? boxes : [box]).map(box => ({
     box,
     lines: poster(text, box.width, box.height, most * grid.unit),
   }))
   return ways.reduce((best, way) => (covered(way) > 1.1 * covered(best) ? way : best))
+}
+
+/** The largest type in which all of these texts can stand, in hundredths of the shorter side. */
+export function alike(texts: Text[], grid: Grid): number {
+  const smallest = (share: number) =>
+    Math.min(
+      ...texts.flatMap(text => setText({ ...text, most: share * text.most }, grid).lines.map(({ size }) => size)),
+    )
+  return Math.max(...[1, 0.8, 0.6, 0.4].map(smallest)) / grid.unit // with less difference lines break more evenly
 }

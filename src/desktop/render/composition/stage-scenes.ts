@@ -7,9 +7,9 @@ import { type Drawn, inlineStyle, join } from './document.ts'
 import { drawFigure } from './figure.ts'
 import type { Grid } from './grid.ts'
 import { element } from './markup.ts'
-import { headingCell, rowCells, sideCells } from './row-cells.ts'
+import { headingCell, rowCells } from './row-cells.ts'
 import { classOf, type PlottedScene } from './scene-plot.ts'
-import { setText } from './set-text.ts'
+import { setText, typeOf } from './set-text.ts'
 import type { Stage } from './stage.ts'
 
 // What is said beside the round window: strips fill the frame.
@@ -22,7 +22,7 @@ export function drawStageScene(
   counts: boolean,
 ): Drawn {
   const { pace } = stage
-  const { id, position, leaves, until, entry, comes } = scene
+  const { id, position, leaves, until, entry, comes, asides } = scene
   // A presenter on the way to the window is first seen to go.
   const start = entry.start && entry.start + (comes ? 0.4 * pace : 0)
   const common = {
@@ -32,14 +32,16 @@ export function drawStageScene(
     leaves,
     until,
     motion,
-    window: true,
     attributes: { 'data-story-items': message.items.length },
   }
-  const told = aloneUntil(message, start, until)
+  // What is said while the talk fills the frame is there when the scene comes back.
+  const isAway = (at: number) => asides.some(aside => at > aside.start && at <= aside.end)
+  const early = message.items.map(({ text, at }) => ({ text, at: isAway(at) ? at - pace - 0.1 : at }))
+  const told = aloneUntil({ ...message, items: early }, start, until)
   const ground = message.items.length || position % 2 === 0 ? 'deep' : 'calm'
   const alone = (more: Partial<Common>) => drawPoster(stage, message.heading, { ...common, ...more }, ground)
   if (told === until) return alone({})
-  const items = fromTheStart(message.items, told)
+  const items = fromTheStart(early, told)
   const all = drawMessage(stage, { ...message, items }, { ...common, start: told, counts })
   return told > start ? join([alone({ id: `${id}-lead`, until: told + pace }), all]) : all
 }
@@ -54,9 +56,9 @@ function drawMessage(stage: Stage, message: Message, common: Common & { counts: 
 function cellsOf({ kind, heading, items, numbered, before, flows }: Message, grid: Grid): Cell[] {
   const { body, floor } = grid
   const title = heading ? [headingCell(grid, heading, body.top, 17)] : []
-  if (kind === 'sides') return [...title, ...sideCells(grid, items, !!heading)]
   const area = heading ? body : { ...body, top: 0, height: floor }
-  if (!heading || items.length > 1) return [...title, ...rowCells(grid, area, items, { numbered, before, flows })]
+  if (!heading || items.length > 1)
+    return [...title, ...rowCells(grid, area, items, { numbered, before, flows, sides: kind === 'sides' })]
   const top = (kind === 'claim' ? 0.55 : 0.4) * floor
   return [
     headingCell(grid, heading, top, kind === 'claim' ? 44 : 34),
@@ -77,10 +79,10 @@ function drawPoster(
   const { grid, frame, pace } = stage
   const top = 0.06 * frame.height
   const area = { left: grid.side, top, width: frame.width - 2 * grid.side, height: grid.floor - top }
-  const { box, lines } = setText({ text, box: area, most: grid.shape === 'wide' ? 40 : 50 }, grid, true)
+  const { box, lines } = setText({ text, box: area, most: grid.shape === 'wide' ? 40 : 50 }, grid)
   const height = lines.reduce((sum, { size }) => sum + size * LINE_HEIGHT, 0)
-  const content = lines.map(({ text, size, loud }) =>
-    element('div', { class: `line ${loud ? 'loud' : ground}`, style: `font-size:${size.toFixed(2)}px` }, text),
+  const content = lines.map(line =>
+    element('div', { class: `line ${line.loud ? 'loud' : ground}`, style: typeOf(line) }, line.text),
   )
   const inner = { left: 0, top: top + Math.max(0, (box.height - height) / 2), width: frame.width, height }
   return {
@@ -109,4 +111,4 @@ function drawPoster(
 export const css = `
 .whole{inset:0;background-color:var(--ground)}
 .poster{position:absolute}
-.poster>.line{width:max-content;padding:0 .14em 0 var(--side);background-color:var(--ground);color:var(--ink)}`
+.poster>.line{width:max-content;padding:0 calc(2*var(--u)) 0 var(--side);background-color:var(--ground);color:var(--ink)}`

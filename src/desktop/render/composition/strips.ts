@@ -4,6 +4,7 @@ import { arrive, leave, lettered, rise, settle, spell, spells } from './arrivals
 import type { Drawn, Step } from './document.ts'
 import type { Place } from './grid.ts'
 import { type Content, element } from './markup.ts'
+import { typeOf } from './set-text.ts'
 import type { Stage } from './stage.ts'
 
 // Large type over the talk: every line on a strip of colour that runs in from the edge of the picture.
@@ -32,11 +33,10 @@ export function drawStrips(stage: Stage, strips: Strips): Drawn {
   const { id, kind, text, place, most, start, end, motion, top, quiet, opens, rises, stays } = strips
   const lines = linesIn(place, unit, text, most)
   const underlined = motion === 'line'
-  const content = lines.map(({ text, size, loud }): Content => {
-    const ground = loud && !quiet ? 'loud' : 'deep'
-    const rule = underlined && loud ? element('i', { class: 'underline' }) : undefined
-    const style = `font-size:${size.toFixed(2)}px`
-    return element('div', { class: `line ${ground}`, style }, lettered(text, motion), rule)
+  const content = lines.map((line): Content => {
+    const ground = line.loud && !quiet ? 'loud' : 'deep'
+    const rule = underlined && line.loud ? element('i', { class: 'underline' }) : undefined
+    return element('div', { class: `line ${ground}`, style: typeOf(line) }, lettered(line.text, motion), rule)
   })
   const { left, width, height, indent, centred } = place
   const moved = { frame, edge: place.edge }
