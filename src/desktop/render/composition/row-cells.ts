@@ -1,8 +1,9 @@
 import { type Message, namedPart } from '../../../shared/video/message.ts'
 import type { Cell, Face } from './cells.ts'
+import { SEEN } from './figure.ts'
 import { type Box, bottomOf, divide, rightOf } from './geometry.ts'
 import { clearOfWindow, type Grid } from './grid.ts'
-import { alike, type Text } from './set-text.ts'
+import { alike } from './set-text.ts'
 
 // The strips of a stage: a heading and rows below it, or the two sides of a comparison.
 
@@ -34,11 +35,11 @@ const restOf = ({ left, top }: Box, whole: Box): Box => ({
 })
 
 const CLEAR = 1.3 // times as large: so much is it worth to stand clear of the window
-const GROWS = 1.4 // times as large, while nothing has followed yet
+const LOUD = 1.2 // times as large as a row can be, while it is said
 
 /**
  * A row for each thing to say, all in the same type. They end above the window, or run on beside it where that makes
- * them larger. What has no number takes the room of all that still waits while it is said.
+ * them larger. What is said takes the room of all that still waits, and the last one all that is left.
  */
 export function rowCells(grid: Grid, area: Box, items: Message['items'], look: RowsLook): Cell[] {
   const across = !!look.sides && grid.shape === 'wide'
@@ -58,12 +59,11 @@ export function rowCells(grid: Grid, area: Box, items: Message['items'], look: R
         grid,
       ),
     )
-    return { room, places, rows, sizes }
+    return { places, rows, sizes }
   })
-  const { room, places, rows, sizes } = ways.reduce((best, way) =>
+  const { places, rows, sizes } = ways.reduce((best, way) =>
     way.sizes.at(-1)! > CLEAR * best.sizes.at(-1)! ? way : best,
   )
-  const sized = (texts: Text[], by = 1) => texts.map((text, n) => ({ ...text, most: by * sizes[n]! }))
   const gap = 0.8 * grid.unit
   const edged = (box: Box, k: number) =>
     restOf({ ...box, left: box.left + (across && k ? gap : 0), top: box.top + gap }, box)
@@ -72,14 +72,22 @@ export function rowCells(grid: Grid, area: Box, items: Message['items'], look: R
     const isLast = k === items.length - 1
     const rest = toEdge(restOf(place, area), grid)
     const tile = across ? { ...rest, width: place.width } : isLast ? rest : place
-    const alone = () => ({ panel: edged(rest, k), texts: sized(writeIn(restOf(place, room), k).texts, GROWS) })
+    const next = items[k + 1]
+    const isSeen = !next || next.at - items[k]!.at > SEEN
+    const alone = writeIn(restOf(place, area), k)
     const edge = look.sides && k ? 'right' : 'left'
     return {
       tile,
       panel: edged(tile, k),
-      texts: sized(texts),
+      texts: texts.map((text, n) => ({ ...text, most: sizes[n]! })),
       mark,
-      large: isLast || mark ? undefined : alone(),
+      ...(isSeen && {
+        large: {
+          ...alone,
+          panel: edged(rest, k),
+          texts: alone.texts.map(text => ({ ...text, most: LOUD * text.most })),
+        },
+      }),
       at: items[k]!.at,
       edge,
       past: look.sides ? edge : 'right',
