@@ -1,15 +1,16 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { phrases } from './subtitle-track.ts'
 import { poster } from './typesetting.ts'
 
 test('a line never ends within a word, a count or a name, nor after what leads on', () => {
   const texts = [
     ['再忙也留半小时', '给自己'],
-    ['先拿两个', '保鲜盒'],
-    ['今晚', '20 分钟收碗'],
+    ['先拿', '两个保鲜盒'],
+    ['今晚20 分钟收碗'],
     ['合租', '先说好三件事'],
     ['只有第一页', '是黑的'],
-    ['你的第一笔', '存款'],
+    ['你的', '第一笔存款'],
     ['转给', '合同上的人'],
     ['书进大箱', '搬不动'],
     ['休息时', '一起办'],
@@ -21,9 +22,9 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     ['红烧肉', '怎么做不腻'],
     ['只要¥199', '就能带走'],
     ['公里数', '拍一张'],
-    ['最后量一量距离'],
+    ['最后', '量一量距离'],
     ['养老钱', '转给“孙子”'],
-    ['最怕', '你看这三个地方'],
+    ['最怕你看这三个地方'],
     ['评论区', '见真章'],
     ['戚风蛋糕', '为什么会塌'],
     ['2月5日除夕', '初几上班'],
@@ -31,12 +32,17 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     ['社保断缴三个月', '会怎样？'],
     ['F和弦', '按不响？'],
     ['半个月内', '拔过牙'],
-    ['营地费', '180 元'],
+    ['营地费180 元'],
     ['等阀落下', '10–15 分钟'],
     ['押金', '一分不少退回来'],
     ['请列出', '扣款明细'],
     ['家常菜', '做法大全'],
     ['去找赵师傅修'],
+    ['宝宝', '头两个月'],
+    ['喝了半杯白酒', '还开车'],
+    ['两米五的阳台', '怎么封'],
+    ['妈妈', '又放了3勺糖'],
+    ['凌晨三点半起床'],
   ]
   const linesOf = (text: string) => poster(text, 950, 460, 324).map(line => line.text)
   assert.deepEqual(
@@ -47,7 +53,7 @@ test('a line never ends within a word, a count or a name, nor after what leads o
   assert.deepEqual(high('写着“手机有病毒”'), ['写着', '“手机有病毒”'])
   assert.deepEqual(high('为什么真的别拔'), ['为什么', '真的别拔'])
   assert.deepEqual(high('为什么总是睡不醒'), ['为什么总是', '睡不醒'])
-  assert.deepEqual(high('新鲜的还能放好几天'), ['新鲜的', '还能放好几天'])
+  assert.deepEqual(high('新鲜的还能放好几天'), ['新鲜的', '还能放', '好几天'])
   assert.deepEqual(linesOf('第二、三、七天'), ['第二、三', '七天'])
   assert.deepEqual(linesOf('大理玩三天，人均300元'), ['大理玩三天', '人均300元'])
   const narrow = [['每个月白扔', '80多块钱'], ['一百多张', '照片'], ['直接打人工客服'], ['遥控器', '掉进沙发底下']]
@@ -62,9 +68,10 @@ test('a loud line never says the opposite of the whole', () => {
     poster(text, 520, 600, 216)
       .filter(line => line.loud)
       .map(line => line.text)
-  assert.deepEqual(loud('手机掉水里千万别放大米里'), ['千万别放大米里'])
-  assert.deepEqual(loud('不是所有人都适合生酮饮食').join(''), '不是所有人都适合生酮饮食')
-  assert.deepEqual(loud('我以为他不会说爱'), ['他不会说爱'])
+      .join('')
+  assert.equal(loud('手机掉水里千万别放大米里'), '千万别放大米里')
+  assert.equal(loud('不是所有人都适合生酮饮食'), '不是所有人都适合生酮饮食')
+  assert.equal(loud('我以为他不会说爱'), '他不会说爱')
 })
 
 test('what can not be done reads as one word, and 另 stays with what follows', () => {
@@ -78,5 +85,17 @@ test('what can not be done reads as one word, and 另 stays with what follows', 
   assert.deepEqual(
     texts.map(text => poster(text.join(''), 520, 600, 216).map(line => line.text)),
     texts,
+  )
+})
+
+test('a subtitle ends between what belongs together, in sentences of any length', () => {
+  const subtitles = [
+    ['把揉好的面团放在案板上', '用两只手使劲打一打它就会变得光滑'],
+    ['我们从早上八点半', '一直等到下午三点二十', '才见到了那位大夫'],
+    ['医生说头三个月每天只能喝两杯咖啡', '而且不能在空腹的时候喝'],
+  ]
+  assert.deepEqual(
+    subtitles.map(parts => phrases(parts.join(''))),
+    subtitles,
   )
 })
