@@ -72,6 +72,8 @@ test('a loud line never says the opposite of the whole', () => {
   assert.equal(loud('手机掉水里千万别放大米里'), '千万别放大米里')
   assert.equal(loud('不是所有人都适合生酮饮食'), '不是所有人都适合生酮饮食')
   assert.equal(loud('我以为他不会说爱'), '他不会说爱')
+  const lines = poster('别回家以后再打', 780, 500, 300).map(line => line.text)
+  assert.deepEqual(lines, ['别回家以后再打'], 'no huge 再打')
 })
 
 test('what can not be done reads as one word, and 另 stays with what follows', () => {
