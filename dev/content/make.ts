@@ -1,5 +1,7 @@
 // Makes the media and lists in resources/ anew; words choose: presenters voices music sounds fonts styles words workbench
+import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
 import type { Catalog } from '../../src/shared/library/catalog.ts'
 import { inResources, writeJson } from './files.ts'
 import { makeFonts } from './fonts.ts'
@@ -23,5 +25,9 @@ if (asked('presenters')) await makePresenters()
 if (asked('sounds')) await makeSounds()
 if (asked('fonts')) await makeFonts()
 if (asked('styles')) await makeStyleExamples()
-if (asked('words')) await makeWords()
+if (asked('words')) {
+  await makeWords()
+  // A process of its own reads the words just made.
+  execFileSync('npx', ['tsx', fileURLToPath(new URL('line-breaks.ts', import.meta.url))], { stdio: 'inherit' })
+}
 if (asked('workbench')) await makeWorkbenchMedia()

@@ -8,6 +8,32 @@ const RARE = 16.8 // what the rarest word costs, and one that nobody knows
 const UNKNOWN = 18
 const STEP = Math.log(3.5) // from one degree of commonness to the next
 
+// A quantity is one word, however long: 三个, 两米五, 一个半月, 好几天, 头三个月, 80 多元, 2月5日, 三分之二, also 这种 and 每次.
+const FIGURES = '[一二两三四五六七八九十百千万亿半几]'
+const UNIT =
+  '(?:流明|分钟|小时|厘米|毫米|平米|公里|公斤|毫升|毫安|千克|星期|礼拜|个月|块钱|平方米?|点钟|刻钟|个半?小时|个半月|' +
+  '[年月日号天周岁个次件条张把只台杯份块元斤克米秒分时点页章层楼家位名步招种遍口勺颗粒成倍度句本行笔排套盆箱桶瓶集季期寸圈趟顿盒串朵样根针茬折毛节' +
+  '袋包碗片滴升两锅双副辆间座棵头匹首幅篇段场回声眼吨室厅所尺菜汤泡])'
+const DIGITS = '(?<![A-Za-z\\d.])\\d+(?:[.,:：/–~～-]\\d+)*[%％℃℉°]?(?![A-Za-z\\d.])'
+const NUMBER = `(?:${DIGITS}|${FIGURES}+)`
+const AND_MORE = `(?<=[块毛米点斤尺度年个])(?:半|[二三四五六七八九](?!${FIGURES}|${UNIT}))` // 两米|五
+const QUANTITY = new RegExp(
+  [
+    `${FIGURES}+分之${FIGURES}+`,
+    `(?:[第头近每]|好(?=几))?${NUMBER}[多来]? ?${UNIT}(?:${NUMBER}[日号分]|${AND_MORE})?`,
+    `[这那哪每某]${UNIT}`,
+    `第?${NUMBER}`,
+  ].join('|'),
+  'uy',
+)
+const COUNTED = 9 // what it costs
+
+/** Where the quantity ends that begins here. */
+function quantityEnd(run: string, from: number): number {
+  QUANTITY.lastIndex = from
+  return QUANTITY.test(run) ? QUANTITY.lastIndex : from
+}
+
 /** By their first character: what follows it in each word, how common that is, and of what kind. Read when asked for. */
 let known: Map<string, string> | undefined
 const wordsWith = (first: string) =>
@@ -23,31 +49,41 @@ function placeOf(rest: string, others: string): number {
   return -1
 }
 
+const isTwice = (word: string) => /^(.)[不没一了]\1$/u.test(word) // 能不能, 量一量
+
 /** The less common a word is, the more it costs; what is no word has no price. */
 function costOf(word: string): number | undefined {
   const others = wordsWith(word[0]!)
   const place = placeOf(word.slice(1), others)
   if (place >= 0) return RARE - Number(others[place]) * STEP
-  return word.length > 1 ? undefined : UNKNOWN
+  if (word.length === 1) return UNKNOWN
+  return isTwice(word) ? COUNTED : undefined
 }
 
-/** v: something done, a: a quality, t: a time, d: promises more, as 怎么, 别 or 把 do. All else names a thing. */
-export type Kind = 'v' | 'a' | 't' | 'd' | ''
+/** v: done, a: a quality, t: a time, m: a quantity, d: promises more, as 怎么, 别 or 把 do. All else names a thing. */
+export type Kind = 'v' | 'a' | 't' | 'm' | 'd' | ''
 
 export function kindOf(word: string): Kind {
   const others = wordsWith(word[0] ?? '')
-  const kind = others[placeOf(word.slice(1), others) + 1]
-  return kind && /[vatd]/.test(kind) ? (kind as Kind) : ''
+  const kind = others[placeOf(word.slice(1), others) + 1] ?? ''
+  if (kind !== 'd' && quantityEnd(word, 0) === word.length) return 'm'
+  if (/[vatd]/.test(kind)) return kind as Kind
+  return isTwice(word) ? kindOf(word[0]!) : ''
 }
 
-/** A run of Chinese characters, cut into the words that are most likely. */
+/** A run of Chinese characters and figures, cut into the words that are most likely. */
 function cut(run: string): string[] {
   const ways = [{ cost: 0, from: 0 }]
-  for (let to = 1; to <= run.length; to++)
-    for (let from = Math.max(0, to - LONGEST); from < to; from++) {
-      const cost = ways[from]!.cost + (costOf(run.slice(from, to)) ?? Number.POSITIVE_INFINITY)
-      if (!(ways[to]! && ways[to]!.cost <= cost)) ways[to] = { cost, from }
-    }
+  const reach = (from: number, to: number, price = Number.POSITIVE_INFINITY) => {
+    const cost = ways[from]!.cost + price
+    if (!(ways[to]! && ways[to]!.cost <= cost)) ways[to] = { cost, from }
+  }
+  for (let from = 0; from < run.length; from++) {
+    for (let to = from + 1; to <= Math.min(run.length, from + LONGEST); to++)
+      reach(from, to, costOf(run.slice(from, to)))
+    const end = quantityEnd(run, from)
+    if (end > from) reach(from, end, COUNTED)
+  }
   const found: string[] = []
   for (let to = run.length; to > 0; to = ways[to]!.from) found.unshift(run.slice(ways[to]!.from, to))
   return found
@@ -55,8 +91,12 @@ function cut(run: string): string[] {
 
 const others = new Intl.Segmenter('zh-CN', { granularity: 'word' }) // names, figures and marks have no secrets
 
+/** What the dictionary cuts: Chinese characters, and the figures that may count something. */
+const HAN = `(?:\\p{Script=Han}|${DIGITS}(?: (?=[多来]? ?${UNIT}))?)`
+const HAN_OR_OTHERS = new RegExp(`(${HAN}+)|(?:(?!${HAN}).)+`, 'gsu')
+
 /** A text's words, marks and gaps, in their order. */
 export const wordsOf = (text: string): string[] =>
-  (text.match(/\p{Script=Han}+|\P{Script=Han}+/gu) ?? []).flatMap(part =>
-    /^\p{Script=Han}/u.test(part) ? cut(part) : [...others.segment(part)].map(({ segment }) => segment),
+  [...text.matchAll(HAN_OR_OTHERS)].flatMap(([part, han]) =>
+    han ? cut(han) : [...others.segment(part)].map(({ segment }) => segment),
   )

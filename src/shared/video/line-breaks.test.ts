@@ -1,59 +1,75 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { phrases } from './subtitle-track.ts'
 import { poster } from './typesetting.ts'
+
+/** The lines of a text with marks wherever they may end, if one ends elsewhere. */
+function torn(marked: string, width: number, height: number, most: number): string[] {
+  const lines = poster(marked.replaceAll('|', ''), width, height, most).map(line => line.text)
+  return new RegExp(`^${marked.replaceAll('|', '\\|?')}$`).test(lines.join('|')) ? [] : lines
+}
 
 test('a line never ends within a word, a count or a name, nor after what leads on', () => {
   const texts = [
-    ['再忙也留半小时', '给自己'],
-    ['先拿两个', '保鲜盒'],
-    ['今晚', '20 分钟收碗'],
-    ['合租', '先说好三件事'],
-    ['只有第一页', '是黑的'],
-    ['你的第一笔', '存款'],
-    ['转给', '合同上的人'],
-    ['书进大箱', '搬不动'],
-    ['休息时', '一起办'],
-    ['留 5 厘米葱白'],
-    ['10:30上床'],
-    ['实际年息', '约 13%'],
-    ['工资到手', '先存再花'],
-    ['写清', '要决定什么'],
-    ['红烧肉', '怎么做不腻'],
-    ['只要¥199', '就能带走'],
-    ['公里数', '拍一张'],
-    ['最后量一量距离'],
-    ['养老钱', '转给“孙子”'],
-    ['最怕', '你看这三个地方'],
-    ['评论区', '见真章'],
-    ['戚风蛋糕', '为什么会塌'],
-    ['2月5日除夕', '初几上班'],
-    ['领导说“辛苦了”', '怎么回'],
-    ['社保断缴三个月', '会怎样？'],
-    ['F和弦', '按不响？'],
-    ['半个月内', '拔过牙'],
-    ['营地费', '180 元'],
-    ['等阀落下', '10–15 分钟'],
-    ['押金', '一分不少退回来'],
-    ['请列出', '扣款明细'],
-    ['家常菜', '做法大全'],
-    ['去找赵师傅修'],
+    '再忙也留半小时|给自己',
+    '先拿|两个保鲜盒',
+    '今晚|20 分钟收碗',
+    '合租|先说好三件事',
+    '只有第一页|是黑的',
+    '你的|第一笔存款',
+    '转给|合同上的人',
+    '书进大箱|搬不动',
+    '休息时|一起办',
+    '留 5 厘米葱白',
+    '10:30上床',
+    '实际年息|约 13%',
+    '工资到手|先存再花',
+    '写清|要决定什么',
+    '红烧肉|怎么做不腻',
+    '只要¥199|就能带走',
+    '公里数|拍一张',
+    '最后|量一量距离',
+    '养老钱|转给“孙子”',
+    '最怕|你看|这三个地方',
+    '评论区|见真章',
+    '戚风蛋糕|为什么会塌',
+    '2月5日除夕|初几上班',
+    '领导说“辛苦了”|怎么回',
+    '社保断缴三个月|会怎样？',
+    'F和弦|按不响？',
+    '半个月内|拔过牙',
+    '营地费|180 元',
+    '等阀落下|10–15 分钟',
+    '押金|一分不少退回来',
+    '请列出|扣款明细',
+    '家常菜|做法大全',
+    '去找赵师傅修',
+    '宝宝|头两个月',
+    '喝了半杯白酒|还开车',
+    '两米五的阳台|怎么封',
+    '妈妈|又放了3勺糖',
+    '凌晨|三点半|起床',
+    '一杯二锅头|下肚',
+    '放1升水|煮开',
+    '专咬|带你味道的东西',
+    '给奶奶|买部新手机',
   ]
-  const linesOf = (text: string) => poster(text, 950, 460, 324).map(line => line.text)
   assert.deepEqual(
-    texts.map(text => linesOf(text.join(''))),
-    texts,
+    texts.flatMap(text => torn(text, 950, 460, 324)),
+    [],
   )
   const high = (text: string) => poster(text, 950, 1150, 540).map(line => line.text)
   assert.deepEqual(high('写着“手机有病毒”'), ['写着', '“手机有病毒”'])
   assert.deepEqual(high('为什么真的别拔'), ['为什么', '真的别拔'])
   assert.deepEqual(high('为什么总是睡不醒'), ['为什么总是', '睡不醒'])
-  assert.deepEqual(high('新鲜的还能放好几天'), ['新鲜的', '还能放好几天'])
-  assert.deepEqual(linesOf('第二、三、七天'), ['第二、三', '七天'])
-  assert.deepEqual(linesOf('大理玩三天，人均300元'), ['大理玩三天', '人均300元'])
-  const narrow = [['每个月白扔', '80多块钱'], ['一百多张', '照片'], ['直接打人工客服'], ['遥控器', '掉进沙发底下']]
+  assert.deepEqual(high('新鲜的还能放好几天'), ['新鲜的', '还能放', '好几天'])
+  const wide = (text: string) => poster(text, 950, 460, 324).map(line => line.text)
+  assert.deepEqual(wide('第二、三、七天'), ['第二、三', '七天'])
+  assert.deepEqual(wide('大理玩三天，人均300元'), ['大理玩三天', '人均300元'])
+  const narrow = ['每个月白扔|80多块钱', '一百多张|照片', '直接打|人工客服', '遥控器|掉进|沙发底下']
   assert.deepEqual(
-    narrow.map(text => poster(text.join(''), 520, 600, 216).map(line => line.text)),
-    narrow,
+    narrow.flatMap(text => torn(text, 520, 600, 216)),
+    [],
   )
 })
 
@@ -62,21 +78,30 @@ test('a loud line never says the opposite of the whole', () => {
     poster(text, 520, 600, 216)
       .filter(line => line.loud)
       .map(line => line.text)
-  assert.deepEqual(loud('手机掉水里千万别放大米里'), ['千万别放大米里'])
-  assert.deepEqual(loud('不是所有人都适合生酮饮食').join(''), '不是所有人都适合生酮饮食')
-  assert.deepEqual(loud('我以为他不会说爱'), ['他不会说爱'])
+      .join('')
+  assert.equal(loud('手机掉水里千万别放大米里'), '千万别放大米里')
+  assert.equal(loud('不是所有人都适合生酮饮食'), '不是所有人都适合生酮饮食')
+  assert.equal(loud('我以为他不会说爱'), '他不会说爱')
+  const lines = poster('别回家以后再打', 780, 500, 300).map(line => line.text)
+  assert.deepEqual(lines, ['别回家以后再打'], 'no huge 再打')
 })
 
 test('what can not be done reads as one word, and 另 stays with what follows', () => {
-  const texts = [
-    ['尺码', '猜不准'],
-    ['衣服', '洗不干净'],
-    ['妈妈', '不准我去'],
-    ['别再硬扛着', '不开空调'],
-    ['就是另一所', '学校'],
-  ]
+  const texts = ['尺码|猜不准', '衣服|洗不干净', '妈妈|不准我去', '别再|硬扛着|不开空调', '就是|另一所|学校']
   assert.deepEqual(
-    texts.map(text => poster(text.join(''), 520, 600, 216).map(line => line.text)),
-    texts,
+    texts.flatMap(text => torn(text, 520, 600, 216)),
+    [],
   )
+})
+
+test('a subtitle never parts what belongs together, in sentences of any length', () => {
+  const sentences = [
+    '把揉好的面团|放在案板上|用两只手|使劲打一打|它就会|变得光滑',
+    '我们|从早上八点半|一直等到|下午三点二十|才见到了|那位大夫',
+    '医生说|头三个月|每天|只能喝|两杯咖啡|而且|不能在空腹的时候喝',
+  ]
+  for (const marked of sentences) {
+    const parts = phrases(marked.replaceAll('|', '')).join('|')
+    assert.match(parts, new RegExp(`^${marked.replaceAll('|', '\\|?')}$`))
+  }
 })

@@ -63,6 +63,7 @@ export function poster(text: string, width: number, height: number, most: number
 
 const PAST_A_MARK = 0.4 // what it costs a line to go on beyond one
 const MOST_APART = 1.6 // times as large as the smallest line
+const DENIED = 5 // what it costs to set what is denied larger than its denial
 const WHOLE = 0.7 // what a text is worth for each point that its breaks cost
 
 /** What lines cost that go on beyond a mark, where a reader pauses, or look forgotten above much longer ones. */
@@ -127,9 +128,15 @@ function breakInto(
     ways = next
   }
   const { ends } = ways[pieces.length]!
+  const lines = ends.map((to, i) => lineOf(ends[i - 1] ?? 0, to))
+  // The shorter a line is, the larger it is set: a huge "再打" below "别回家以后" says the opposite.
+  const shouted = (i: number) => (lines[i + 1] ? Math.max(0, 1 - widthOf(lines[i + 1]!) / widthOf(lines[i]!)) : 0)
   return {
-    lines: ends.map((to, i) => lineOf(ends[i - 1] ?? 0, to)),
-    torn: ends.reduce((sum, to) => sum + pieces[to - 1]!.cost, 0),
+    lines,
+    torn: ends.reduce((sum, to, i) => {
+      const { cost, denies } = pieces[to - 1]!
+      return sum + cost + (denies ? DENIED * shouted(i) : 0)
+    }, 0),
     loudFrom: ends.findLastIndex((_, i) => !i || !pieces[ends[i - 1]! - 1]!.denies),
   }
 }
