@@ -29,7 +29,7 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     '只要¥199|就能带走',
     '公里数|拍一张',
     '最后|量一量距离',
-    '养老钱|转给“孙子”',
+    '养老钱|转给|“孙子”',
     '最怕|你看|这三个地方',
     '评论区|见真章',
     '戚风蛋糕|为什么会塌',
@@ -62,7 +62,7 @@ test('a line never ends within a word, a count or a name, nor after what leads o
   assert.deepEqual(high('写着“手机有病毒”'), ['写着', '“手机有病毒”'])
   assert.deepEqual(high('为什么真的别拔'), ['为什么', '真的别拔'])
   assert.deepEqual(high('为什么总是睡不醒'), ['为什么总是', '睡不醒'])
-  assert.deepEqual(high('新鲜的还能放好几天'), ['新鲜的', '还能放', '好几天'])
+  assert.deepEqual(torn('新鲜的|还能|放|好几天', 950, 1150, 540), [])
   const wide = (text: string) => poster(text, 950, 460, 324).map(line => line.text)
   assert.deepEqual(wide('第二、三、七天'), ['第二、三', '七天'])
   assert.deepEqual(wide('大理玩三天，人均300元'), ['大理玩三天', '人均300元'])

@@ -64,8 +64,8 @@ const weightOf = (trait: string): number => {
   return weights.get(trait) ?? 0
 }
 
-const EVEN = 2.2 // what a place costs that is as often good as bad
-const SURE = 0.4 // and how much less, the surer it is a good one
+const EVEN = 1.8 // what a place costs that is as often good as bad
+const SURE = 0.55 // and how much less, the surer it is a good one
 const TORN = 3.8 // nobody ends a line there
 const FREE = 0
 const IN_A_COUNT = 0.9

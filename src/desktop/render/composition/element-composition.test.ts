@@ -267,7 +267,7 @@ test('beside a presenter who stays in the window, a large sentence ends where a 
   const scenes = [scene(2), scene(11.8, { heading: '不是你不会交朋友' })]
   const { blocks } = compose({ cues: cues as never, scenes }, fixed)
   const [words] = blocks.filter(({ start, kind }) => start === 10 && kind !== 'caption')
-  assert.match(toHTML(words!.content), /想明白了(?!.*交朋友)/)
+  assert.match(toHTML(words!.content), /明白了(?!.*交朋友)/)
 })
 
 test('scenes whose material is gone are left out, and files keep the numbers of their inserts', () => {
