@@ -18,23 +18,29 @@ export async function inputFile(engine: Engine, name: string): Promise<string> {
 type Sides = Pick<OutputFrame, 'width' | 'height'>
 
 const SOFT = 64 // pixels of a backdrop's longer side, before it is enlarged
+const FINER = 4 // times as fine is the shape in which the picture melts into it
+const BLACK = 16 // of a video's 255
 
 /**
- * Filters that put a whole picture into a frame. Where it doesn't reach, its own edges go on, far out of focus: a copy
- * that covers the frame would have a second head beside the first one.
+ * Filters that put a whole picture into a frame. Where it doesn't reach, its own edges go on, far out of focus, and it
+ * melts into them: a copy that covers the frame would have a second head beside the first one.
  */
 export function wholeIn({ width, height }: Sides, picture: Sides): string {
   const less = SOFT / Math.max(width, height)
   const [across, down] = [Math.round(less * width), Math.round(less * height)]
   const scale = Math.min(across / picture.width, down / picture.height)
   const [x, y] = [Math.ceil((across - scale * picture.width) / 2), Math.ceil((down - scale * picture.height) / 2)]
-  const small = `scale=${across - 2 * x}:${down - 2 * y},format=yuv444p,pad=${across}:${down}:${x}:${y}`
-  const soft = `fillborders=${x}:${x}:${y}:${y}:smear,boxblur=4:2`
+  const [left, top] = [x, y].map(edge => edge && FINER * edge + 5) as [number, number] // what melts ends before the edges
+  const [wide, high] = [FINER * across, FINER * down]
+  const enlarged = `scale=${width}:${height}:flags=bicubic`
   return [
-    'split[back][front]',
-    `[back]${small},${soft},scale=${width}:${height}:flags=bicubic[backdrop]`,
-    `[front]scale=${width}:${height}:force_original_aspect_ratio=decrease:force_divisible_by=2[whole]`,
-    '[backdrop][whole]overlay=(W-w)/2:(H-h)/2,setsar=1,format=yuv420p',
+    'split=3[back][front][shape]',
+    `[back]scale=${across - 2 * x}:${down - 2 * y}:flags=area,format=yuv444p,pad=${across}:${down}:${x}:${y},` +
+      `fillborders=${x}:${x}:${y}:${y}:smear,boxblur=4:2,${enlarged}[backdrop]`,
+    `[front]scale=${width}:${height}:force_original_aspect_ratio=decrease,pad=${width}:${height}:-1:-1,format=yuv444p[whole]`,
+    `[shape]scale=${wide - 2 * left}:${high - 2 * top},format=gray,lut=255,pad=${wide}:${high}:${left}:${top},` +
+      `boxblur=2:2,lut=1.07*(val-${BLACK}),${enlarged},mergeplanes=0x000000:yuv444p[mask]`,
+    '[backdrop][whole][mask]maskedmerge,setsar=1,format=yuv420p',
   ].join(';')
 }
 
