@@ -57,6 +57,7 @@ interface Piece {
 const A_PHRASE = 5
 const WITHIN_A_CLAUSE = 1
 const COSTS: Record<string, number> = { '，': 0.25, ',': 0.25, '、': 0.75 } // behind other marks it costs nothing
+const CALLS = 1 // behind 妈， or 他说，
 
 /** A clause with its marks. What only leads to it, as "第二，" does, belongs to it. */
 const CLAUSE =
@@ -71,7 +72,9 @@ function pieces(sentence: string): Piece[] {
     const gap = /[\da-z]$/i.test(cleanText(clauses[i - 1] ?? '')) && /^\s+[\da-z]/i.test(clause) ? ' ' : ''
     const [first = '', ...rest] = lengthOf(text) <= LONGEST ? [text] : partsOf(text)
     const parts = [gap + first, ...rest]
-    return parts.map((text, k) => ({ text, cost: k < rest.length ? WITHIN_A_CLAUSE : (COSTS[clause.at(-1)!] ?? 0) }))
+    const pause = COSTS[clause.at(-1)!] ?? 0
+    const end = pause && lengthOf(text) < 3 ? CALLS : pause
+    return parts.map((text, k) => ({ text, cost: k < rest.length ? WITHIN_A_CLAUSE : end }))
   })
 }
 

@@ -45,8 +45,9 @@ export function poster(text: string, width: number, height: number, most: number
   const runs = runsOf(text)
   const { pieces } = runs
   let best = { worth: 0, lines: [] as string[], sizes: [] as number[], loudFrom: 0 }
-  for (let count = 1; count <= Math.min(MOST_LINES, pieces.length); count++) {
-    const { lines, torn, loudFrom } = breakInto(runs, count, 0.5)
+  const counts = Array.from({ length: Math.min(MOST_LINES, pieces.length) }, (_, i) => i + 1)
+  for (const [count, slope] of counts.flatMap(count => SLOPES.map(slope => [count, slope] as const))) {
+    const { lines, torn, loudFrom } = breakInto(runs, count, slope)
     const largest = Math.min(most, width / widthOf(lines.at(-1)!))
     const natural = lines.map(line => Math.min(largest, width / widthOf(line)))
     const sizes = natural.map(size => Math.min(size, MOST_APART * Math.min(...natural)))
@@ -61,6 +62,7 @@ export function poster(text: string, width: number, height: number, most: number
   return lines.map((line, i) => ({ text: line, size: sizes[i]!, loud: i >= loudFrom }))
 }
 
+const SLOPES = [0.5, -0.5] // 开机四分钟 怪谁, but 相亲 别一上来问工资
 const PAST_A_MARK = 0.4 // what it costs a line to go on beyond one
 const MOST_APART = 1.6 // times as large as the smallest line
 const DENIED = 5 // what it costs to set what is denied larger than its denial
