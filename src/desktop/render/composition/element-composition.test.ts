@@ -364,14 +364,14 @@ test('the first title is large, whole in a cover and clear of the face, however 
       const { blocks, presenter } = compose({ scenes: [first] }, {}, presets[0], { width, height }, face)
       const title = blocks.find(({ id }) => id === 'graphic-0-lead')!.style as unknown as Box & { '--side': string }
       const ring = blocks.find(({ kind, start }) => kind === 'ring' && !start)?.style as unknown as Box | undefined
-      const raised = /translate\(.+?,(.+?)px\) scale\((.+?)\)/
-        .exec(presenter!.transform as string)!
-        .slice(1)
-        .map(Number)
-      const at = (part: number) => raised[0]! + raised[1]! * (face.y + part * face.height) * height
-      const isClear = ring ? bottomOf(title) <= ring.top : bottomOf(title) <= at(-0.38) + 1 || title.top >= at(0.5)
+      const moved = /translate\((.+?)px,(.+?)px\) scale\((.+?)\)/.exec(presenter!.transform as string)!
+      const [x, y, scale] = moved.slice(1).map(Number) as [number, number, number]
+      const [brows, chin] = [-0.38, 0.5].map(part => y + scale * (face.y + part * face.height) * height)
+      const cheek = x + scale * (face.x - 0.5 * face.width) * width
+      const isBeside = rightOf(title) <= cheek || title.top >= chin!
+      const isClear = isBeside || bottomOf(title) <= (ring ? ring.top : brows! + 1)
       assert.ok(isClear && title.height >= 0.23 * Math.min(width, height), where)
-      assert.ok(parseFloat(title['--side'] ?? '0') >= (width - 0.75 * height) / 2, where)
+      assert.ok(parseFloat(title['--side'] ?? '0') >= (width - (width > height ? 4 / 3 : 3 / 4) * height) / 2, where)
       assert.ok(title.top >= (height - (4 / 3) * width) / 2, where)
     }
   const fixed = { presenterMode: 'fixed', presenter: 'full', presenterChoices: ['full'] }

@@ -33,10 +33,7 @@ export interface Grid {
   body: Box
 }
 
-/**
- * The first picture where a head takes the room of the title: the talk comes nearer and higher, with all texts below the
- * face, or stands in a large round window below them.
- */
+/** The first picture where a head takes the room of the title: the talk stands beside it, or in a large round window below. */
 type Opening = Pick<Grid, 'words' | 'lead' | 'cover'> & { heading: undefined; fills?: Filling; window?: Box }
 
 const USUAL: Record<Shape, Head> = {
@@ -67,7 +64,7 @@ export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
   const wide = shape === 'wide'
   const places = wide ? beside(head, frame, unit) : aboveAndBelow(head, frame, unit, floor)
   const from = (wide ? 0.24 : 0.2) * height
-  const cover = coverPlace(places.lead ?? places.words, head, frame, unit, floor)
+  const cover = coverPlace(places.lead ?? places.words, frame, unit)
   return {
     frame,
     unit,
@@ -131,6 +128,12 @@ function kept({ left, top, width, height }: Box, unit: number): Box {
     height: height * NEARER + 2 * unit,
   }
 }
+
+const withoutHair = (head: Box): Box => ({
+  ...head,
+  top: head.top + HAIR * head.height,
+  height: (1 - HAIR) * head.height,
+})
 
 type Places = Pick<Grid, 'heading' | 'words'> & Partial<Pick<Grid, 'lead'>>
 
@@ -196,33 +199,24 @@ function beside(head: Box, { width, height }: Size, unit: number): Places {
   return { heading: place(0.06, 0.2), words: place(0.23, 0.79) }
 }
 
-/** Covers are three to four, cut from the middle. */
-function inCovers({ width, height }: Size): Box {
-  const [across, down] = [Math.min(width, 0.75 * height), Math.min(height, (4 / 3) * width)]
+/** Covers are cut from the middle: four to three of a wide picture, three to four of any other. */
+function inCovers(frame: Size): Box {
+  const { width, height } = frame
+  const ratio = shapeOf(frame) === 'wide' ? 4 / 3 : 3 / 4
+  const [across, down] = [Math.min(width, ratio * height), Math.min(height, width / ratio)]
   return { left: (width - across) / 2, top: (height - down) / 2, width: across, height: down }
 }
 
-/** A wide frame has room for a title in covers beside who sits at the side, or below the face. */
-function coverPlace(words: Place, head: Box, frame: Size, unit: number, floor: number): Place {
-  const { width, height } = frame
-  const { left, top: highest, width: across } = inCovers(frame)
+/** Where texts stand beside or below the face, a title is whole in covers, too. */
+function coverPlace(words: Place, frame: Size, unit: number): Place {
+  const { left, top: highest } = inCovers(frame)
+  const top = Math.max(words.top, highest + unit)
+  const place = { ...words, top, height: bottomOf(words) - top }
+  if (!left) return place
   const indent = left + 4 * unit
-  if (!left) {
-    const top = Math.max(words.top, highest + unit)
-    return { ...words, top, height: bottomOf(words) - top }
-  }
-  const place = { edge: 'left' as const, indent, left: 0, width: width - indent }
-  if (shapeOf(frame) !== 'wide') return words.width < 0.8 * width ? { ...words, indent } : { ...words, ...place } // beside the face, or below it
-  const face = kept(head, unit)
-  const toTheFace = words.edge === 'left' ? face.left : width - rightOf(face)
-  if (toTheFace - indent >= 0.45 * across)
-    return { ...words, indent, left: words.edge === 'left' ? 0 : width - toTheFace, width: toTheFace }
-  const top = Math.max(0.52 * height, bottomOf(face))
-  if (floor - top >= 16 * unit) return { ...place, top, height: floor - 0.5 * unit - top }
-  // Over the hair of a near head there is room for a line.
-  const from = 0.035 * height
-  const brows = head.top + FOREHEAD * head.height
-  return brows - from < 12 * unit ? words : { ...place, top: from, height: brows - from }
+  return words.width < 0.8 * frame.width
+    ? { ...place, indent }
+    : { ...place, edge: 'left', indent, left: 0, width: frame.width - indent }
 }
 
 // Hundredths of the shorter side: in a lower or narrower place the first title would be small.
@@ -238,62 +232,64 @@ function firstTitle(
   unit: number,
   subtitles: number,
 ): Pick<Grid, 'cover' | 'opening'> {
-  const face = { ...head, top: head.top + HAIR * head.height, height: (1 - HAIR) * head.height }
+  const face = withoutHair(head)
   const height = overlap(cover, face) ? face.top - cover.top : cover.height
   const isLow = height < Math.max(LOWEST * unit, frame.height / 6)
   const isNarrow = cover.width - (cover.indent ?? 0) < NARROWEST * unit
   return isLow || isNarrow
-    ? { cover, opening: raised(own, frame, unit, subtitles) ?? windowed(frame, unit, subtitles) }
+    ? { cover, opening: aside(own, frame, unit, subtitles) ?? windowed(frame, unit, subtitles) }
     : { cover: { ...cover, height } }
 }
 
-const AIR = 0.03 // of the height, above a raised head
-const NEAREST = 1.5
+const NEAREST = 1.35
+const TO_THE_SIDE = 0.72 // of the width
 
-/** Texts below a face that is raised: nothing where even that leaves them little room. */
-function raised(own: Box, frame: Size, unit: number, subtitles: number): Opening | undefined {
-  const { height } = frame
-  const wanted = (1 - AIR) / (1 - own.top / height) // so near that the picture still reaches the foot
-  const scale = Math.min(NEAREST, Math.ceil(20 * wanted) / 20)
-  const middle = own.left + own.width / 2
-  const fills = { x: 2 * Math.round((middle * (1 - scale)) / 2), y: Math.ceil(height * (1 - scale)), scale }
-  const top = bottomOf(seenAt(own, fills)) + 2 * unit
-  const place = centred(frame, unit, top, subtitles - 2 * unit)
-  return place.cover.height < LOWEST * unit ? undefined : { ...place, fills }
+/** The talk comes nearer and to the side, with the title beside it: nothing where the face would still take the room. */
+function aside(own: Box, frame: Size, unit: number, subtitles: number): Opening | undefined {
+  const { width, height } = frame
+  if (shapeOf(frame) !== 'wide') return undefined
+  const within = (from: number, size: number) => 2 * Math.round(Math.max(size * (1 - NEAREST), Math.min(0, from)) / 2)
+  const x = within(TO_THE_SIDE * width - NEAREST * (own.left + own.width / 2), width)
+  const fills = { x, y: within(0.1 * height - NEAREST * own.top, height), scale: NEAREST }
+  const indent = inCovers(frame).left + 4 * unit
+  const across = kept(seenAt(own, fills), unit).left
+  if (across - indent < NARROWEST * unit) return undefined
+  const top = 0.1 * height
+  const words: Place = { edge: 'left', left: 0, width: across, top, height: subtitles - 3 * unit - top }
+  const title = { ...words, indent }
+  return { heading: undefined, words, lead: title, cover: title, fills }
 }
 
 function windowed(frame: Size, unit: number, subtitles: number): Opening {
   const { width, height } = frame
   const size = Math.min(0.7 * width, 0.36 * height)
   const top = subtitles - size - 1.5 * unit
-  const from = Math.max(0.035 * height, inCovers(frame).top + unit)
+  const shown = inCovers(frame)
+  const from = Math.max(0.035 * height, shown.top + unit)
+  const indent = shown.left + 4 * unit
+  const place = { left: 0, width: width - indent, top: from, height: top - 2.5 * unit - from }
+  const title: Place = { edge: 'left', indent, centred: true, ...place }
+  const words = { ...title, indent: 6 * unit, width: width - 6 * unit } // no cover shows what comes after the title
   return {
-    ...centred(frame, unit, from, top - 2.5 * unit),
+    ...{ heading: undefined, words, lead: title, cover: title },
     window: { left: (width - size) / 2, top, width: size, height: size },
   }
 }
 
-/** Strips from edge to edge, whose title is whole in covers. */
-function centred(frame: Size, unit: number, top: number, bottom: number): Omit<Opening, 'fills' | 'window'> {
-  const indent = inCovers(frame).left + 4 * unit
-  const place = { left: 0, width: frame.width - indent, top, height: bottom - top }
-  const title: Place = { edge: 'left', indent, centred: true, ...place }
-  const words = { ...title, indent: 6 * unit, width: frame.width - 6 * unit } // no cover shows what comes after the title
-  return { heading: undefined, words, lead: title, cover: title }
-}
-
 /**
- * Where no subtitle is read, large texts may reach the foot of the picture, and in a wide one stand below the face. The
- * foot of an upright picture is covered by players.
+ * Where no subtitle is read, large texts stand below the face and reach the foot of the picture. That of an upright one
+ * is covered by players.
  */
-export function toFoot(place: Place, { frame, shape, side, floor, unit, face }: Grid): Place {
-  const foot = frame.height - side
-  if (shape === 'upright') return place
-  if (shape === 'square') return bottomOf(place) < floor - unit ? place : { ...place, height: foot - place.top }
+export function toFoot(place: Place, { frame, shape, side, unit, face }: Grid): Place {
   const top = bottomOf(kept(face, unit))
-  return foot - top < LOWEST * unit
-    ? place
-    : { edge: 'left', left: 0, width: frame.width - side, top, height: foot - top }
+  const height = frame.height - side - top
+  const least = overlap(place, withoutHair(face))
+    ? 0.5 * LOWEST * unit
+    : shape === 'wide'
+      ? LOWEST * unit
+      : place.height
+  if (shape === 'upright' || height < least) return place
+  return { edge: 'left', left: 0, width: frame.width - side, top, height }
 }
 
 /** The presenter's round window stands above the subtitles, not so high that artwork wouldn't leave room for it. */

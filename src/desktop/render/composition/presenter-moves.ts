@@ -236,4 +236,4 @@ export function movePresenter(scenes: PlottedScene[], stage: Stage): Drawn {
 }
 
 export const css = `
-.ring{position:absolute;border-radius:50%;background:var(--background);z-index:2}`
+.ring{position:absolute;border-radius:50%;background:var(--background);outline:calc(.5*var(--u)) solid var(--accent);z-index:2}`

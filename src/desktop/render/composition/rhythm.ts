@@ -27,7 +27,8 @@ const itemsIn = (message: Message, start: number, end: number): Said[] =>
 
 /** Nothing over the talk: what was said last would belie what is being said. */
 const SILENT: Message = { kind: 'words', heading: '', items: [] }
-const LOOK = 2 // seconds: shorter, the talk would only flash between two pictures
+const LOOK = 2 // seconds that the talk is seen at least
+const AWAY = 3 // and between two pictures of one scene: less looks like a mistake
 
 /** While a scene beside the window waits for its next item, the talk fills the frame. */
 export interface Aside {
@@ -39,7 +40,7 @@ export interface Aside {
 export function asidesOf({ start, end, message }: Telling, stage: Stage): Aside[] {
   const items = itemsIn(message, start, end)
   return items.flatMap(({ at }, k) => {
-    const [quiet] = quietMoments(stage, items[k - 1]?.at ?? start, at, LOOK)
+    const [quiet] = quietMoments(stage, items[k - 1]?.at ?? start, at, AWAY)
     return quiet ? [{ start: quiet, end: at, message: SILENT }] : []
   })
 }

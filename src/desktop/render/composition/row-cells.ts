@@ -110,7 +110,7 @@ function write(
   const box = { left, top, width: right - left, height: Math.max(unit, bottomOf(place) - 1.5 * unit - top) }
   if (named) {
     const [name, say] = namedPart(text)
-    const [upper, lower] = divide(box, [1, 2])
+    const [upper, lower] = divide(box, [1, across ? 1.2 : 2])
     return {
       texts: [
         { text: name, box: upper!, most: 12, at: 'bottom' },
@@ -118,7 +118,7 @@ function write(
       ],
     }
   }
-  if (!numbered) return { texts: [{ text, box, most, ...(across && { at: 'top' as const }) }] }
+  if (!numbered) return { texts: [{ text, box, most }] }
   const size = Math.min(0.84 * place.height, 36 * unit, 0.4 * box.width)
   const beside = restOf({ ...box, left: left + 0.6 * size + 2.4 * unit }, box)
   return { texts: [{ text, box: beside, most }], mark: { content: String(before + k + 1), box, size } }

@@ -22,7 +22,7 @@ const covered = ({ lines }: SetText) => lines.reduce((sum, { text, size }) => su
 
 /** A text as large as its box allows, clear of the presenter's round window where that stands. */
 export function setText({ text, box, most }: Text, grid: Grid): SetText {
-  const boxes = clearOfWindow(box, grid)
+  const boxes = clearOfWindow(box, grid).reverse() // beside the window a text stands in the middle of its ground
   const ways = (boxes.length ? boxes : [box]).map(box => ({
     box,
     lines: poster(text, box.width, box.height, most * grid.unit),

@@ -14,7 +14,7 @@ import { drawStrips, type Strips } from './strips.ts'
 /** Hundredths of the shorter side: in a lower place, what adds to a claim needs a larger share to be read. */
 const LOW = 22
 
-/** The same where the video of a near head opens: above the large window, or below the raised face. */
+/** The same where the video of a near head opens: above the large window, or beside the presenter. */
 export const drawOpening: typeof drawTalkScene = (message, scene, stage, motion, counts) => {
   const { window, fills: _, ...places } = stage.grid.opening!
   const drawn = drawTalkScene(message, scene, { ...stage, grid: { ...stage.grid, ...places } }, motion, counts)
@@ -53,7 +53,7 @@ export function drawTalkScene(
       ...more,
     })
   const free = (place: Place, from: number, to: number) =>
-    captions.some(cue => cue.start < to && cue.end > from) ? place : toFoot(place, grid)
+    scene.standing === 'opening' || captions.some(cue => cue.start < to && cue.end > from) ? place : toFoot(place, grid)
   if (!heading && !message.items.length) return { blocks: [], steps: [] }
   const told = aloneUntil(message, start, end)
   const title = free(opens ? grid.cover : grid.lead, start, told)

@@ -21,7 +21,11 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const fills = selectedVisualOptions(visualElements!, 'presenter').includes('full')
   if (!fills && saysTheSame(planned[0]!.heading, title)) return planned
   const scenes = planned.map((one, i) => (i || !title ? one : afterTitle(one)))
-  const cues = drawnSubtitles(plan)
+  const spoken = lettersOf(plan.cues.map(({ text }) => text).join(''))
+  const cues = drawnSubtitles(plan).map(cue => {
+    // Subtitles have no marks, but a question that stands large wants its own.
+    return spoken.includes(`${lettersOf(cue.text)}？`) ? { ...cue, text: `${cue.text}？` } : cue
+  })
   const opening = scene('scene-title', 'statement', title, 0, Math.min(titleEnd(cues), scenes[0]!.start))
   // Beside a presenter who never fills the frame, the composition writes what is said.
   if (!fills) return [...opening.map(one => ({ ...one, presenter: 'circle' as const })), ...scenes]
@@ -41,6 +45,8 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
     return isShort ? one : { ...one, end: lastsUntil(one, next, duration) }
   })
 }
+
+const lettersOf = (text: string): string => text.replaceAll('?', '？').replace(/[^\p{L}\p{N}？]/gu, '')
 
 const titleEnd = (cues: SubtitleCue[]): number =>
   cues.map(({ end }) => end).find(end => Math.abs(end - TITLE) <= 1) ?? TITLE
