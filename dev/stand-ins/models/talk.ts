@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { ffmpeg, probe } from '../../../src/desktop/base/media.ts'
+import { probe } from '../../../src/desktop/base/media.ts'
 import { presenterManifest } from '../../../src/desktop/base/resources.ts'
 import { presenterIds } from '../../content/presenters/drawing/presenter.ts'
 import { FPS, type Picture, type Size } from '../../content/presenters/film/film.ts'
@@ -11,7 +11,6 @@ import { recognise, type Sighting } from '../../content/presenters/film/recognis
 import { repeat } from '../../content/presenters/film/repeat.ts'
 import { talk } from '../../content/presenters/film/talk.ts'
 import { LOOP } from '../../content/presenters/moving/pose.ts'
-import { run } from '../../content/presenters/run.ts'
 import { listenTo } from '../../content/presenters/voice/wav.ts'
 import { jsonReply, type ModelFamily } from './family.ts'
 import { listen } from './hearing.ts'
@@ -88,21 +87,7 @@ const speak =
           width: even((sighting.portrait.width * size.width) / seen.width),
           height: even((sighting.portrait.height * size.height) / seen.height),
         }
-        const alone = portrait.width === size.width
-        const backdrop = alone ? undefined : file('backdrop.png')
-        if (backdrop)
-          await run(ffmpeg, [
-            '-v',
-            'error',
-            '-i',
-            video,
-            '-frames:v',
-            '1',
-            '-s',
-            `${size.width}x${size.height}`,
-            backdrop,
-          ])
-        const picture = { ...drawnAt(portrait), backdrop }
+        const picture = { ...drawnAt(portrait), frame: portrait.width === size.width ? undefined : size }
         const onFrame = (done: number) => progress(done, frames)
         await talk({ id: sighting.id, heard, sound, out, listening: listening(sighting), ...picture, onFrame })
       } else await repeat({ video, sound, out, size })

@@ -1,4 +1,5 @@
 import { ffmpeg } from '../../../../src/desktop/base/media.ts'
+import { wholeIn } from '../../../../src/desktop/narration/talk/talk-visual.ts'
 import { type Area, areaIn, type Pose, type PresenterId, type Ratio } from '../drawing/presenter.ts'
 import { start } from '../run.ts'
 import { changes } from './changes.ts'
@@ -17,8 +18,8 @@ export interface Picture {
   width?: number // as it is drawn
   /** Size in the video, when it differs from that of the drawing. */
   size?: Size
-  /** A picture that stays around the presenter. */
-  backdrop?: string
+  /** A frame of another shape, in which the presenter stands as the application puts them there. */
+  frame?: Size
   preset?: 'ultrafast' | 'veryfast'
 }
 
@@ -33,24 +34,23 @@ export interface Film extends Picture {
 
 /** Draws every frame of a presenter and joins them with a sound. */
 export async function film({ id, frames, poseAt, sound, out, onFrame, ...picture }: Film): Promise<void> {
-  const { ratio = '9:16', width = 1080, size, backdrop, preset = 'veryfast' } = picture
+  const { ratio = '9:16', width = 1080, size, frame, preset = 'veryfast' } = picture
   const subject = { id, ratio, width }
   const height = heightOf(subject)
   const painters = hire(subject, Math.min(crewFor(subject), Math.ceil(frames / 60)))
 
   const scaled = size ? `scale=${size.width}:${size.height}:flags=bicubic` : 'null'
-  const around = backdrop ? '[0][shown]overlay=(W-w)/2:(H-h)/2:shortest=1' : '[shown]null'
+  const shown = frame ? wholeIn(frame, { width, height }) : scaled
   const encoder = start(ffmpeg, [
     ...['-v', 'error', '-y'],
-    ...(backdrop ? ['-loop', '1', '-framerate', `${FPS}`, '-i', backdrop] : []),
     ...['-f', 'rawvideo', '-pix_fmt', 'yuv420p', '-s', `${width}x${height}`, '-r', `${FPS}`, '-i', '-'],
     ...(sound ? ['-i', sound] : []),
-    ...['-filter_complex', `[${backdrop ? 1 : 0}]${scaled}[shown];${around},format=yuv420p[picture]`],
+    ...['-filter_complex', `[0]${shown},format=yuv420p[picture]`],
     ...['-map', '[picture]', '-c:v', 'libx264', '-preset', preset, '-threads', '4', '-crf', '20'],
-    ...(sound ? ['-map', `${backdrop ? 2 : 1}:a`, '-c:a', 'aac', '-b:a', '128k'] : []),
+    ...(sound ? ['-map', '1:a', '-c:a', 'aac', '-b:a', '128k'] : []),
     ...['-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709', '-movflags', '+faststart', out],
   ])
-  const frame = new Uint8Array(width * height * 1.5)
+  const pixels = new Uint8Array(width * height * 1.5)
   const next = changes()
   const drawn: Promise<() => void>[] = []
   const ask = (i: number) => {
@@ -58,7 +58,7 @@ export async function film({ id, frames, poseAt, sound, out, onFrame, ...picture
     const { pose, areas } = next(poseAt(i / FPS))
     const turn = Math.floor(i / painters.length)
     drawn[i] = painters[i % painters.length]!.draw(pose, areas, turn).then(drawing => () => {
-      for (const name of areas) copy(drawing, frame, width, areaIn(name, width, ratio))
+      for (const name of areas) copy(drawing, pixels, width, areaIn(name, width, ratio))
     })
     drawn[i].catch(() => {}) // heard when its turn comes
   }
@@ -68,7 +68,7 @@ export async function film({ id, frames, poseAt, sound, out, onFrame, ...picture
     for (let i = 0; i < frames; i++) {
       const update = await drawn[i]!
       update()
-      await written(encoder, frame)
+      await written(encoder, pixels)
       delete drawn[i]
       ask(i + ahead)
       onFrame?.(i + 1)
