@@ -82,7 +82,8 @@ function costAfter(words: string[], n: number, traits: string[]): number {
   return cost > TORN ? NEVER : Math.max(FREE, cost)
 }
 
-const DENIAL = /^(?:千万|最好|一定|永远|从来|并|先)?(?:别|没|不|不[要能会是用得准许该敢想算]|没有)(?:再|急着|着急)?$/
+const DENIAL =
+  /^(?:千万|最好|一定|永远|从来|并|先)?(?:别|没|不|不(?:[要能会是用得准许该敢想算]|一定)|没有)(?:再|急着|着急)?$/
 const NEW_THOUGHT = /^(?:[先再才又却]|还是|而是|但是?|所以|因为|怎么.*|为什么|可以|谁)$/
 const MOMENT = /(?:[后前时完]|时候)$/ // 别回家以后 再打
 

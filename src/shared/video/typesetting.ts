@@ -55,7 +55,11 @@ export function poster(text: string, width: number, height: number, most: number
     const covered = lines.reduce((sum, line, i) => sum + widthOf(line) * (sizes[i]! * fit) ** 2, 0)
     const evenness = Math.min(...sizes) / Math.max(...sizes)
     const legible = Math.min(1, (3 * fit * Math.min(...sizes)) / most)
-    const worth = covered * (0.7 + 0.3 * evenness) * legible ** 2 * WHOLE ** (torn + awkward(lines))
+    const worth =
+      covered *
+      (0.7 + 0.3 * evenness) *
+      legible ** 2 *
+      WHOLE ** (torn + awkward(lines) + STUBS * Math.max(0, count - 2))
     if (worth > 1.04 * best.worth) best = { worth, lines, sizes: sizes.map(size => size * fit), loudFrom }
   }
   const { lines, sizes, loudFrom } = best
@@ -63,6 +67,7 @@ export function poster(text: string, width: number, height: number, most: number
 }
 
 const SLOPES = [0.5, -0.5] // 开机四分钟 怪谁, but 相亲 别一上来问工资
+const STUBS = 0.5 // what each line costs beyond the second
 const PAST_A_MARK = 0.4 // what it costs a line to go on beyond one
 const MOST_APART = 1.6 // times as large as the smallest line
 const DENIED = 5 // what it costs to set what is denied larger than its denial

@@ -402,16 +402,16 @@ test('where nothing new is shown, the picture cuts nearer to the face', () => {
   ])
 })
 
-test('beside a scene that waits or has said everything, the talk fills the frame again', () => {
+test('while a scene waits for long, the talk fills the frame from the beginning of a sentence', () => {
   const waiting = scene(2, { items: ['先跑一圈', '直接关门'], itemStarts: [2, 8], end: 14 })
-  const { blocks, steps } = compose({ scenes: [waiting, scene(14.5)], duration: 24 })
+  const cues = [2, 4.7, 6.5].map((start, sentenceIndex) => ({ start, end: start + 1.6, text: '一句话', sentenceIndex }))
+  const { blocks, steps } = compose({ cues, scenes: [waiting, scene(14.5)], duration: 24 })
   const cuts = steps
     .filter(({ target, to, duration }) => target === '#main-video' && 'clipPath' in to && !duration)
     .map(({ at, to }) => [at, to.scale === 1])
   assert.deepEqual(cuts, [
-    [4.5, true],
+    [4.7, true],
     [8, false],
-    [10.5, true],
   ])
   assert.ok(!blocks.some(({ kind }) => kind.startsWith('strips')), 'without what was said before')
   const comes = steps.findLast(({ target, from }) => from && /^#graphic-0>.*loud$/.test(target))!

@@ -27,21 +27,21 @@ const itemsIn = (message: Message, start: number, end: number): Said[] =>
 
 /** Nothing over the talk: what was said last would belie what is being said. */
 const SILENT: Message = { kind: 'words', heading: '', items: [] }
-const LOOK = 2 // seconds that the talk is seen at least
-const AWAY = 3 // and between two pictures of one scene: less looks like a mistake
+const AWAY = 3 // seconds: a shorter look at the talk between two pictures of one scene seems a mistake
 
-/** While a scene beside the window waits for its next item, the talk fills the frame. */
+/** While a scene beside the window waits for its next item, the talk fills the frame, from the beginning of a sentence. */
 export interface Aside {
   start: number
   end: number
   message: Message
 }
 
-export function asidesOf({ start, end, message }: Telling, stage: Stage): Aside[] {
+export function asidesOf({ start, end, message }: Telling, { plan, selection }: Stage): Aside[] {
   const items = itemsIn(message, start, end)
   return items.flatMap(({ at }, k) => {
-    const [quiet] = quietMoments(stage, items[k - 1]?.at ?? start, at, AWAY)
-    return quiet ? [{ start: quiet, end: at, message: SILENT }] : []
+    const still = (items[k - 1]?.at ?? start) + RESTS[selection.pace]
+    const next = (plan.subtitleCues ?? plan.cues).find(({ start }) => start >= still && at - start >= AWAY)
+    return next ? [{ start: next.start, end: at, message: SILENT }] : []
   })
 }
 
@@ -53,18 +53,6 @@ export function postersOf({ start, end, message }: Telling, stage: Stage): Aside
     const [quiet] = quietMoments(stage, at, until)
     return quiet ? [{ start: quiet, end: until, message: { kind: 'words', heading: text, items: [] } }] : []
   })
-}
-
-/** A scene beside the window that has said everything ends over the talk. `end`: when the next one follows. */
-export function withEnding(entry: Telling, end: number, stage: Stage): Telling[] {
-  const { start, message } = entry
-  const last = itemsIn(message, start, end).at(-1)
-  const [at] = quietMoments(stage, last?.at ?? start, end, LOOK)
-  if (!at) return [entry]
-  return [
-    { ...entry, end: at },
-    { ...entry, start: at, standing: 'full', atOnce: true, message: SILENT },
-  ]
 }
 
 const LOOKED_AT = 2 // seconds more than a text needs

@@ -13,7 +13,7 @@ import {
 } from '../../../shared/video/visual-elements.ts'
 import type { CompositionPlan } from './composition-plan.ts'
 import { chooseMaterialStyle, choosePresenter } from './option-choice.ts'
-import { type Aside, asidesOf, postersOf, withEnding, withOpening, withTalk } from './rhythm.ts'
+import { type Aside, asidesOf, postersOf, withOpening, withTalk } from './rhythm.ts'
 import type { Stage } from './stage.ts'
 
 // What is shown when: the plan's scenes, materials and cards in their order, and where the presenter is meanwhile.
@@ -183,8 +183,7 @@ function inRhythm(entries: Entry[], stage: Stage): Entry[] {
   return entries.flatMap((entry, i) => {
     const end = lastsUntil(entry, entries[i + 1]?.start ?? entry.end, stage.plan.duration)
     if (entry.kind === 'material') return withTalk(entry, end, stage)
-    if (entry.kind !== 'message' || !entry.scene) return [entry]
-    if (entry.scene.presenter === 'circle') return withEnding(entry, end, stage)
+    if (entry.kind !== 'message' || entry.scene?.presenter !== 'full') return [entry]
     // Where the head would leave the first title small, the video opens with the talk in a large window.
     const opens = grid.opening && !i && entry.start < OPENING && mayLeave(selection)
     return opens ? withOpening(entry, end, stage) : [entry]

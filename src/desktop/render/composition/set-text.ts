@@ -18,7 +18,9 @@ interface SetText {
   lines: Line[]
 }
 
-const covered = ({ lines }: SetText) => lines.reduce((sum, { text, size }) => sum + text.length * size ** 2, 0)
+/** How much it covers; lines beyond the second are stubs beside free ground. */
+const covered = ({ lines }: SetText) =>
+  lines.reduce((sum, { text, size }) => sum + text.length * size ** 2, 0) * 0.7 ** Math.max(0, lines.length - 2)
 
 /** A text as large as its box allows, clear of the presenter's round window where that stands. */
 export function setText({ text, box, most }: Text, grid: Grid): SetText {

@@ -45,7 +45,7 @@ export function drawTalkScene(
       kind: `story-${classOf(scene, message)}`,
       text,
       place,
-      most: 30,
+      most: grid.shape === 'wide' && !opens ? 18 : 30, // across the whole width, larger type would bury the presenter
       start,
       end,
       motion,

@@ -22,8 +22,8 @@ test('where the storyboard has nothing for long, the title or the sentence is la
     }
   })
   const scenes = [
-    { id: 'scene-0', heading: '', start: 2, end: 7 },
-    { id: 'scene-1', start: 16, end: 19 },
+    { id: 'scene-0', heading: '', start: 2, end: 7, itemStarts: [3] },
+    { id: 'scene-1', start: 16, end: 19, itemStarts: [17] },
   ] as StoryboardScene[]
   const shown = (duration: number, change: object = {}) => {
     const visualElements = { ...createDefaultVisualElements(), ...change }
@@ -50,6 +50,10 @@ test('where the storyboard has nothing for long, the title or the sentence is la
   subtitleCues[2]!.text = '我想了很久还是没有说'
   const clauses = ['scene-subtitle-2 我想了很久 8-9.5', 'scene-subtitle-2-1 还是没有说 9.5-12']
   assert.deepEqual(shown(20).slice(2, 4), clauses, 'each clause that can be read has its moment')
+  scenes[0].end = 12
+  const own = shown(20, { motionMode: 'fixed' }).slice(1, 3)
+  assert.deepEqual(own, ['scene-0  2-8', clauses[0]], 'a scene that has said everything gives way to the next sentence')
+  scenes[0].end = 7
   const beside = () => shown(26, { presenterMode: 'fixed', presenter: 'circle' })
   assert.deepEqual(beside(), ['scene-title 标题 0-2', ...planned], 'the composition writes what is said')
   scenes[0].heading = '标题'

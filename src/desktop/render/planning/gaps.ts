@@ -1,4 +1,5 @@
 import { inMilliseconds } from '../../../shared/seconds.ts'
+import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
 import { drawnSubtitles, saysNothing } from '../../../shared/video/large-texts.ts'
 import { PAUSE } from '../../../shared/video/line-breaks.ts'
 import { READ } from '../../../shared/video/message.ts'
@@ -20,20 +21,24 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const { title, duration, scenes: planned = [], visualElements } = plan
   const fills = selectedVisualOptions(visualElements!, 'presenter').includes('full')
   if (!fills && saysTheSame(planned[0]!.heading, title)) return planned
-  const scenes = planned.map((one, i) => (i || !title ? one : afterTitle(one)))
   const spoken = lettersOf(plan.cues.map(({ text }) => text).join(''))
   const cues = drawnSubtitles(plan).map(cue => {
     // Subtitles have no marks, but a question that stands large wants its own.
     return spoken.includes(`${lettersOf(cue.text)}？`) ? { ...cue, text: `${cue.text}？` } : cue
   })
+  const says = visualElements!.information.includes('subtitles')
+  const scenes = planned.map((one, i) => {
+    const shown = i || !title ? one : afterTitle(one)
+    return says && !motionIsGenerated(visualElements) ? untilSaid(shown, cues) : shown
+  })
   const opening = scene('scene-title', 'statement', title, 0, Math.min(titleEnd(cues), scenes[0]!.start))
   // Beside a presenter who never fills the frame, the composition writes what is said.
   if (!fills) return [...opening.map(one => ({ ...one, presenter: 'circle' as const })), ...scenes]
-  const says = visualElements!.information.includes('subtitles')
   const told = [...opening, ...scenes].flatMap((one, i, all) => {
     const next = all[i + 1]?.start
     const least = next && one.presenter === 'circle' ? GAP : READ // a shorter one isn't worth the way to the window
-    return says ? [one, ...sentences(cues, one.end, next ?? duration, least)] : [one]
+    const fresh = i ? cues : cues.filter(({ text }) => !saysTheSame(text, title)) // nobody reads the same twice
+    return says ? [one, ...sentences(fresh, one.end, next ?? duration, least)] : [one]
   })
   // Nobody ends a video alone: where nothing is said at its end, what it is about stands there once more.
   const { end } = told.at(-1)!
@@ -54,6 +59,15 @@ const titleEnd = (cues: SubtitleCue[]): number =>
 /** A video opens with its presenter and its title, also where the storyboard begins with something else. */
 const afterTitle = (first: StoryboardScene): StoryboardScene =>
   first.presenter === 'circle' && first.start < OPENS && first.end - OPENS >= LONG ? { ...first, start: OPENS } : first
+
+const STILL = 2.5 // seconds
+
+/** A scene beside the window that has said everything makes room for the sentences that still belong to it. */
+function untilSaid(one: StoryboardScene, cues: SubtitleCue[]): StoryboardScene {
+  if (one.presenter !== 'circle' || one.materialId) return one
+  const next = cues.find(({ start }) => start >= Math.max(one.start, ...one.itemStarts) + STILL)
+  return next && one.end - next.start >= GAP ? { ...one, end: next.start } : one
+}
 
 function scene(id: string, type: string, text: string, start: number, end: number, least = READ): StoryboardScene[] {
   if (!text || end - start < least) return []
@@ -78,9 +92,10 @@ function sentences(cues: SubtitleCue[], from: number, to: number, least: number)
   })
 }
 
-/** What a sentence says, clause by clause where each can be read, and without what only fills it. */
+/** What a sentence says, clause by clause where each can be read, a question as a whole, and without what only fills it. */
 function readable(clauses: Clause[], end: number): Clause[] {
-  if (clauses.every(({ start }, k) => (clauses[k + 1]?.start ?? end) - start >= READ)) return clauses
+  const asks = clauses.at(-1)!.text.endsWith('？')
+  if (!asks && clauses.every(({ start }, k) => (clauses[k + 1]?.start ?? end) - start >= READ)) return clauses
   const telling = clauses.filter(({ text }) => !saysNothing(text))
   return telling.length ? [{ ...telling[0]!, text: telling.map(({ text }) => text).join(PAUSE) }] : []
 }
