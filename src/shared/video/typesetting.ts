@@ -46,8 +46,8 @@ export function poster(text: string, width: number, height: number, most: number
   const { pieces } = runs
   let best = { worth: 0, lines: [] as string[], sizes: [] as number[], loudFrom: 0 }
   const counts = Array.from({ length: Math.min(MOST_LINES, pieces.length) }, (_, i) => i + 1)
-  for (const [count, slope] of counts.flatMap(count => SLOPES.map(slope => [count, slope] as const))) {
-    const { lines, torn, loudFrom } = breakInto(runs, count, slope)
+  for (const [count, way] of counts.flatMap(count => WAYS.map(way => [count, way] as const))) {
+    const { lines, torn, loudFrom } = breakInto(runs, count, way)
     const largest = Math.min(most, width / widthOf(lines.at(-1)!))
     const natural = lines.map(line => Math.min(largest, width / widthOf(line)))
     const sizes = natural.map(size => Math.min(size, MOST_APART * Math.min(...natural)))
@@ -66,7 +66,15 @@ export function poster(text: string, width: number, height: number, most: number
   return lines.map((line, i) => ({ text: line, size: sizes[i]!, loud: i >= loudFrom }))
 }
 
-const SLOPES = [0.5, -0.5] // 开机四分钟 怪谁, but 相亲 别一上来问工资
+/** How lines may differ in length, and how much a good place counts beside that. */
+const WAYS: Way[] = [
+  { slope: 0.5, care: 1 }, // 开机四分钟 怪谁
+  { slope: -0.5, care: 1 }, // 相亲 别一上来问工资
+  { slope: 0, care: 0.3 }, // 简历写完 还差一步
+]
+const EVEN: Way = { slope: 0, care: 1 }
+const UGLY = 2 // what a break costs that nobody likes; each point above counts more
+const TEARS = 2
 const STUBS = 0.5 // what each line costs beyond the second
 const PAST_A_MARK = 0.4 // what it costs a line to go on beyond one
 const MOST_APART = 1.6 // times as large as the smallest line
@@ -85,7 +93,7 @@ function awkward(lines: string[]): number {
 /** A text in so many lines, about equally long; it has fewer where that would tear a word. */
 export function evenLines(text: string, count: number): string[] {
   const runs = runsOf(text)
-  return breakInto(runs, Math.min(count, runs.pieces.length), 0).lines
+  return breakInto(runs, Math.min(count, runs.pieces.length), EVEN).lines
 }
 
 const withoutLastMark = (line: string): string => line.trim().replace(/[，、；：。,;:]+$/, '')
@@ -106,16 +114,21 @@ function runsOf(text: string) {
   return { pieces, lineOf, widthBetween, marks }
 }
 
+interface Way {
+  slope: number
+  care: number
+}
+
 /** With a slope later lines get fewer words and so larger type, because what is new comes last. */
 function breakInto(
   { pieces, lineOf, widthBetween, marks }: ReturnType<typeof runsOf>,
   count: number,
-  slope: number,
+  { slope, care }: Way,
 ): { lines: string[]; torn: number; loudFrom: number } {
   const average = widthBetween(0, pieces.length) / count
   const cost = (from: number, to: number, nth: number) => {
     const wanted = average * (1 + (slope * ((count + 1) / 2 - nth)) / count)
-    const apart = pieces[to - 1]!.cost * Math.min(1, 5 / average) // in long lines a break hurts less
+    const apart = care * pieces[to - 1]!.cost * Math.min(1, 5 / average) // in long lines a break hurts less
     const width = widthBetween(from, to)
     const alone = width < 1.5 && average > 2 ? 1 : 0 // a character by itself looks forgotten
     const beyond = PAST_A_MARK * (marks[to - 1]! - marks[from]!)
@@ -142,7 +155,7 @@ function breakInto(
     lines,
     torn: ends.reduce((sum, to, i) => {
       const { cost, denies } = pieces[to - 1]!
-      return sum + cost + (denies ? DENIED * shouted(i) : 0)
+      return sum + cost + TEARS * Math.max(0, cost - UGLY) + (denies ? DENIED * shouted(i) : 0)
     }, 0),
     loudFrom: ends.findLastIndex((_, i) => !i || !pieces[ends[i - 1]! - 1]!.denies),
   }
