@@ -73,13 +73,13 @@ const IN_A_NAME = 1.2 // Visual Studio
 const BESIDE_A_PAUSE = 1 // where a subtitle has one
 
 /** The price of a line's end behind the nth word. */
-function costAfter(words: string[], n: number, traits: string[]): number {
+function costAfter(words: string[], n: number, traits: string[], torn: number): number {
   const [last = '', next = ''] = [words[n], words[n + 1]]
   if (CLOSES.test(next) || OPENS.test(last)) return NEVER
   if (MARKS.test(last)) return LISTED.test(words[n - 1] + last) ? IN_A_COUNT : FREE
   if (LATIN.test(last) && LATIN.test(next)) return IN_A_NAME
   const cost = EVEN - SURE * traits.reduce((sum, trait) => sum + weightOf(trait), 0)
-  return cost > TORN ? NEVER : Math.max(FREE, cost)
+  return cost > torn ? NEVER : Math.max(FREE, cost)
 }
 
 const DENIAL =
@@ -96,8 +96,8 @@ function isQuoted(before: string, after: string): boolean {
 
 const ENDLESS = 28 // characters of one word
 
-/** A text in the pieces that no line may tear; only endless ones are cut. */
-export function piecesOf(text: string): Piece[] {
+/** A text in the pieces that no line may tear, up to the price at which one is torn; only endless ones are cut. */
+export function piecesOf(text: string, torn = TORN): Piece[] {
   const words: string[] = []
   for (const word of wordsOf(text))
     if (!word.trim() && words.length) words.push(words.pop() + word)
@@ -115,7 +115,7 @@ export function piecesOf(text: string): Piece[] {
     const isNew = NEW_THOUGHT.test(next) && !(next === '再' && MOMENT.test(last))
     denies = (denies || DENIAL.test(last)) && !MARKS.test(last) && !isNew
     const isFree = !next || word.endsWith(PAUSE)
-    const cost = isFree ? FREE : costAfter(bare, n, traits[n]!)
+    const cost = isFree ? FREE : costAfter(bare, n, traits[n]!, torn)
     if (cost === NEVER || isQuoted(text.slice(0, at), text.slice(at))) continue
     const beside = !isFree && text.includes(PAUSE) ? BESIDE_A_PAUSE : 0
     pieces.push({ text: open, cost: cost + beside, denies })

@@ -42,7 +42,7 @@ export interface Line {
  * cover the most of the place and tear the least. What is new comes last: no line is larger than the last, the loud one.
  */
 export function poster(text: string, width: number, height: number, most: number): Line[] {
-  const runs = runsOf(text)
+  const runs = runsOf(text, widthOf(text) <= SHORT ? SHORT_TEXT : USUAL)
   const { pieces } = runs
   let best = { worth: 0, lines: [] as string[], sizes: [] as number[], loudFrom: 0 }
   const counts = Array.from({ length: Math.min(MOST_LINES, pieces.length) }, (_, i) => i + 1)
@@ -73,8 +73,16 @@ const WAYS: Way[] = [
   { slope: 0, care: 0.3 }, // 简历写完 还差一步
 ]
 const EVEN: Way = { slope: 0, care: 1 }
-const UGLY = 2 // what a break costs that nobody likes; each point above counts more
-const TEARS = 2
+const UGLY = 2 // what a break costs that nobody likes
+
+/** Up to what price a text is broken, and how much each point counts that is ugly. */
+interface Care {
+  torn?: number
+  ugly: number
+}
+const USUAL: Care = { ugly: 3 }
+const SHORT = 8
+const SHORT_TEXT: Care = { torn: 5, ugly: 0.35 } // 六十个 饺子: two lines fill a page that one leaves empty
 const STUBS = 0.5 // what each line costs beyond the second
 const PAST_A_MARK = 0.4 // what it costs a line to go on beyond one
 const MOST_APART = 1.6 // times as large as the smallest line
@@ -92,15 +100,15 @@ function awkward(lines: string[]): number {
 
 /** A text in so many lines, about equally long; it has fewer where that would tear a word. */
 export function evenLines(text: string, count: number): string[] {
-  const runs = runsOf(text)
+  const runs = runsOf(text, USUAL)
   return breakInto(runs, Math.min(count, runs.pieces.length), EVEN).lines
 }
 
 const withoutLastMark = (line: string): string => line.trim().replace(/[，、；：。,;:]+$/, '')
 
 /** A text's pieces, and every line that they can make. Each is measured once, though breaking asks for it many times. */
-function runsOf(text: string) {
-  const pieces = piecesOf(text.trim())
+function runsOf(text: string, { torn, ugly }: Care) {
+  const pieces = piecesOf(text.trim(), torn)
   const widths: number[] = []
   const lineOf = (from: number, to: number) => {
     let line = ''
@@ -111,7 +119,7 @@ function runsOf(text: string) {
     (widths[from * pieces.length + to - 1] ??= widthOf(lineOf(from, to)))
   const marks = [0] // in the pieces before each one
   for (const { text } of pieces) marks.push(marks.at(-1)! + Number(/[，；：。！？]\s*$/.test(text)))
-  return { pieces, lineOf, widthBetween, marks }
+  return { pieces, lineOf, widthBetween, marks, ugly }
 }
 
 interface Way {
@@ -121,7 +129,7 @@ interface Way {
 
 /** With a slope later lines get fewer words and so larger type, because what is new comes last. */
 function breakInto(
-  { pieces, lineOf, widthBetween, marks }: ReturnType<typeof runsOf>,
+  { pieces, lineOf, widthBetween, marks, ugly }: ReturnType<typeof runsOf>,
   count: number,
   { slope, care }: Way,
 ): { lines: string[]; torn: number; loudFrom: number } {
@@ -155,7 +163,7 @@ function breakInto(
     lines,
     torn: ends.reduce((sum, to, i) => {
       const { cost, denies } = pieces[to - 1]!
-      return sum + cost + TEARS * Math.max(0, cost - UGLY) + (denies ? DENIED * shouted(i) : 0)
+      return sum + Math.min(cost, UGLY) + ugly * Math.max(0, cost - UGLY) + (denies ? DENIED * shouted(i) : 0)
     }, 0),
     loudFrom: ends.findLastIndex((_, i) => !i || !pieces[ends[i - 1]! - 1]!.denies),
   }

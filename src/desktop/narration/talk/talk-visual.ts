@@ -36,7 +36,7 @@ export function wholeIn({ width, height }: Sides, picture: Sides): string {
   return [
     'split=3[back][front][shape]',
     `[back]scale=${across - 2 * x}:${down - 2 * y}:flags=area,format=yuv444p,pad=${across}:${down}:${x}:${y},` +
-      `fillborders=${x}:${x}:${y}:${y}:smear,boxblur=4:2,${enlarged}[backdrop]`,
+      `fillborders=${x}:${x}:${y}:${y}:smear,boxblur=8:2,${enlarged}[backdrop]`,
     `[front]scale=${width}:${height}:force_original_aspect_ratio=decrease,pad=${width}:${height}:-1:-1,format=yuv444p[whole]`,
     `[shape]scale=${wide - 2 * left}:${high - 2 * top},format=gray,lut=255,pad=${wide}:${high}:${left}:${top},` +
       `boxblur=2:2,lut=1.07*(val-${BLACK}),${enlarged},mergeplanes=0x000000:yuv444p[mask]`,

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -13,12 +13,11 @@ import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
 import { createDefaultVisualElements } from '../../../shared/video/visual-elements.ts'
 import { Engine } from '../../tasks/engine.ts'
 import type { CompositionPlan } from '../composition/composition-plan.ts'
-import { animationLibrary, posterFont } from '../composition/document.ts'
 import { compositionHTML } from '../composition/render-composition.ts'
 import { RenderHost } from '../render-host.ts'
 import { CHECKS } from './in-frame/checks.ts'
 import { ensureArtwork } from './make-artwork.ts'
-import { preflight, sampleTimes } from './preflight.ts'
+import { sampleTimes } from './preflight.ts'
 import { scenesForArtwork } from './room.ts'
 import { splitScenes } from './scene-parts.ts'
 import { windowsOf } from './zones.ts'
@@ -93,21 +92,12 @@ test('a tall film is shown by the components, which give it the frame: its place
   assert.deepEqual(drawn(1080, 1920), ['next'])
 })
 
-test('artwork for the first scene stands in the first picture', async t => {
-  const folder = mkdtempSync(join(tmpdir(), 'artwork-'))
-  t.after(() => rmSync(folder, { recursive: true }))
-  const scenes = scenesForArtwork({ scenes: [scene('a', 0.4, 4, { presenter: 'full' })], duration: 10 })
-  const html = '<div id="a"><p style="position:absolute;left:60px;top:60px;margin:0;font-size:90px">先看这里</p></div>'
-  const js = "tl.set('#a p',{color:'#000'},0).to('#a p',{x:50,duration:3},.5)"
-  const file = join(folder, 'index.html')
-  writeFileSync(
-    file,
-    write(scenes, { html, css: '#a{position:absolute;inset:0;opacity:0}', js: `tl.set('#a',{opacity:1},0);${js}` }),
+test('the first title is never artwork', () => {
+  const scenes = [scene('title', 0.4, 4, { presenter: 'full' }), scene('next', 4, 9)]
+  assert.deepEqual(
+    windowsOf(scenesForArtwork({ scenes, duration: 10 })).map(({ id }) => id),
+    ['next'],
   )
-  for (const { file, name } of [animationLibrary, posterFont]) copyFileSync(file, join(folder, name))
-  const windows = windowsOf(scenes)
-  const { samples } = await preflight({ file, width: 1080, height: 1920, duration: 10, windows })
-  assert.deepEqual([samples[0]!.time, samples[0]!.visible > 0], [0, true])
 })
 
 test('texts that can not be read are found, and small ones are raised', async t => {

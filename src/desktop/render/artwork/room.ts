@@ -14,7 +14,8 @@ const isFree = ({ y, height }: Head): boolean =>
 /**
  * The scenes as artwork is designed for them. While the presenter waits in the window for the next scene, the last one
  * stays, as that of the whole video does until the end; and a video needs the middle of the frame, where a presenter who
- * fills it has the face. A tall one has the frame for itself.
+ * fills it has the face. A tall one has the frame for itself. The first title is whole in covers and large beside any face,
+ * as the composition sets it.
  */
 export function scenesForArtwork(
   { scenes = [], duration, visualAssets = {} }: Pick<RenderPlan, 'scenes' | 'duration' | 'visualAssets'>,
@@ -23,9 +24,10 @@ export function scenesForArtwork(
   return scenes.map((scene, i) => {
     const isFilm = scene.kind === 'video'
     const presenter = isFilm ? 'circle' : scene.presenter
-    const isPlain = isFilm ? isTall(visualAssets[scene.materialId!]) : presenter === 'full' && head && !isFree(head)
-    const stays = presenter === 'circle' || i === scenes.length - 1
     const opens = !i && presenter === 'full' && scene.start < OPENING
+    const isOver = presenter === 'full' && head && !isFree(head)
+    const isPlain = isFilm ? isTall(visualAssets[scene.materialId!]) : opens || isOver
+    const stays = presenter === 'circle' || i === scenes.length - 1
     return {
       ...scene,
       ...(isPlain && { plain: true as const }),

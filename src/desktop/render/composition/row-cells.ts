@@ -119,7 +119,7 @@ function write(
     }
   }
   if (!numbered) return { texts: [{ text, box, most }] }
-  const size = Math.min(0.84 * place.height, 36 * unit, 0.4 * box.width)
+  const size = Math.min(0.84 * place.height, 26 * unit, 0.3 * box.width)
   const beside = restOf({ ...box, left: left + 0.6 * size + 2.4 * unit }, box)
   return { texts: [{ text, box: beside, most }], mark: { content: String(before + k + 1), box, size } }
 }

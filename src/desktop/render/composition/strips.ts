@@ -46,7 +46,7 @@ export function drawStrips(stage: Stage, strips: Strips): Drawn {
     const late = Math.min(0.05 * i, (end - start) / 10)
     const length = Math.min(0.55 * pace, (end - start) / 3)
     const comes = opens
-      ? settle(target, centred ? 0 : (place.edge === 'left' ? -1 : 1) * (i + 1) * unit, pace)
+      ? settle(target, centred ? 0 : (place.edge === 'left' ? -1 : 1) * unit, pace)
       : arrive({ ...moved, target, at: start + late, duration: length }, motion)
     const goes = leave({ ...moved, target, at: end - gone - late, duration: gone })
     const first = rises === undefined ? comes : rise(target, rises, start, pace)

@@ -8,15 +8,15 @@ test('where the storyboard has nothing for long, the title or the sentence is la
   const cues = ['先说一句', '再说一句', '对了，很多人一生气，就走了', '短', '最后一句'].map((text, i) => ({
     start: i * 4,
     end: i * 4 + 3,
-    text,
+    text: `${text}。`,
     sentenceIndex: i,
   }))
   const subtitleCues = cues.map(({ start, end, text }, i) => {
     return {
       id: `subtitle-${i}`,
-      text: text.replaceAll('，', ''),
+      text: text.replace(/[，。]/g, ''),
       start,
-      end: text === '短' ? start + 1 : end,
+      end: text === '短。' ? start + 1 : end,
       x: 50,
       y: 88,
     }
@@ -46,7 +46,7 @@ test('where the storyboard has nothing for long, the title or the sentence is la
   assert.equal(shown(22.4).at(-1), 'scene-subtitle-5 你家是哪一种 20-22.4', 'and a video with its last one')
   subtitleCues.pop()
   scenes[0].start = 2
-  cues[2]!.text = '我想了很久，还是没有说'
+  cues[2]!.text = '我想了很久，还是没有说。'
   subtitleCues[2]!.text = '我想了很久还是没有说'
   const clauses = ['scene-subtitle-2 我想了很久 8-9.5', 'scene-subtitle-2-1 还是没有说 9.5-12']
   assert.deepEqual(shown(20).slice(2, 4), clauses, 'each clause that can be read has its moment')

@@ -10,7 +10,8 @@ import { saysTheSame } from '../../../shared/video/typesetting.ts'
 import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
 import { CLOSING, PAUSE as GAP, isSentence, lastsUntil } from '../composition/scene-plot.ts'
 
-// What is large in the picture where the storyboard has no scene: the title, then the sentence that is said.
+// What is large in the picture where the storyboard has no scene: the title, then the sentence that is said. No artwork
+// is made for them.
 
 const TITLE = 3 // seconds, a little more or less, so that it ends with a sentence
 const LONG = 3
@@ -21,11 +22,7 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const { title, duration, scenes: planned = [], visualElements } = plan
   const fills = selectedVisualOptions(visualElements!, 'presenter').includes('full')
   if (!fills && saysTheSame(planned[0]!.heading, title)) return planned
-  const spoken = lettersOf(plan.cues.map(({ text }) => text).join(''))
-  const cues = drawnSubtitles(plan).map(cue => {
-    // Subtitles have no marks, but a question that stands large wants its own.
-    return spoken.includes(`${lettersOf(cue.text)}？`) ? { ...cue, text: `${cue.text}？` } : cue
-  })
+  const cues = withEnds(plan)
   const says = visualElements!.information.includes('subtitles')
   const scenes = planned.map((one, i) => {
     const shown = i || !title ? one : afterTitle(one)
@@ -51,10 +48,22 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   })
 }
 
-const lettersOf = (text: string): string => text.replaceAll('?', '？').replace(/[^\p{L}\p{N}？]/gu, '')
+type Cue = SubtitleCue & { ends: boolean } // a sentence, not only a part of one
 
-const titleEnd = (cues: SubtitleCue[]): number =>
-  cues.map(({ end }) => end).find(end => Math.abs(end - TITLE) <= 1) ?? TITLE
+const lettersOf = (text: string): string => text.replace(/[^\p{L}\p{N}。！？!?]/gu, '')
+
+/** Subtitles have no marks, but a question that stands large wants its own. */
+function withEnds(plan: RenderPlan): Cue[] {
+  const spoken = `${lettersOf(plan.cues.map(({ text }) => text).join(''))}。`
+  return drawnSubtitles(plan).map(cue => {
+    const letters = lettersOf(cue.text)
+    const at = spoken.indexOf(letters)
+    const next = at < 0 ? '。' : spoken[at + letters.length]!
+    return { ...cue, text: /[？?]/.test(next) ? `${cue.text}？` : cue.text, ends: /[。！？!?]/.test(next) }
+  })
+}
+
+const titleEnd = (cues: Cue[]): number => cues.map(({ end }) => end).find(end => Math.abs(end - TITLE) <= 1) ?? TITLE
 
 /** A video opens with its presenter and its title, also where the storyboard begins with something else. */
 const afterTitle = (first: StoryboardScene): StoryboardScene =>
@@ -63,7 +72,7 @@ const afterTitle = (first: StoryboardScene): StoryboardScene =>
 const STILL = 2.5 // seconds
 
 /** A scene beside the window that has said everything makes room for the sentences that still belong to it. */
-function untilSaid(one: StoryboardScene, cues: SubtitleCue[]): StoryboardScene {
+function untilSaid(one: StoryboardScene, cues: Cue[]): StoryboardScene {
   if (one.presenter !== 'circle' || one.materialId) return one
   const next = cues.find(({ start }) => start >= Math.max(one.start, ...one.itemStarts) + STILL)
   return next && one.end - next.start >= GAP ? { ...one, end: next.start } : one
@@ -73,21 +82,21 @@ function scene(id: string, type: string, text: string, start: number, end: numbe
   if (!text || end - start < least) return []
   const says = { goal: text, heading: text, items: [text], itemStarts: [start] }
   const looks = { presenter: 'full', layout: 'center', animation: 'reveal' } as const
-  return [{ id, type, ...says, ...looks, start, end, semanticTimingVersion: 1 }]
+  return [{ id, type, ...says, ...looks, start, end, semanticTimingVersion: 1, plain: true }]
 }
 
 const MOST = 0.75 // of a sentence: the scene that takes over has a heading for the rest
 
-/** The sentences of that time, each until the next one. */
-function sentences(cues: SubtitleCue[], from: number, to: number, least: number): StoryboardScene[] {
+/** The sentences of that time, each until the next one. What only leads to the next scene isn't worth large type. */
+function sentences(cues: Cue[], from: number, to: number, least: number): StoryboardScene[] {
   if (to - from < least) return []
-  return cues.flatMap((cue, i) => {
-    if (cue.start < from || cue.start + MOST * (cue.end - cue.start) > to) return []
+  const isSaid = ({ start, end }: Cue) => start >= from && start + MOST * (end - start) <= to
+  const last = cues.findLastIndex(cue => isSaid(cue) && cue.ends)
+  return cues.slice(0, last + 1).flatMap((cue, i) => {
+    if (!isSaid(cue)) return []
     const end = lastsUntil(cue, Math.min(to, cues[i + 1]?.start ?? to), to)
     return readable(clausesOf(cue), end).flatMap(({ text, start }, k, all) =>
-      scene(`scene-${cue.id}${k ? `-${k}` : ''}`, 'presenter', text, start, all[k + 1]?.start ?? end, HEARD).map(
-        said => ({ ...said, plain: true }),
-      ),
+      scene(`scene-${cue.id}${k ? `-${k}` : ''}`, 'presenter', text, start, all[k + 1]?.start ?? end, HEARD),
     )
   })
 }
