@@ -29,7 +29,6 @@ export function widthOf(text: string): number {
 export const OPENING_MARK = /^[“‘《〈「『（【]/
 
 export const LINE_HEIGHT = 1.18
-const MOST_LINES = 8
 
 export interface Line {
   text: string
@@ -42,10 +41,11 @@ export interface Line {
  * cover the most of the place and tear the least. What is new comes last: no line is larger than the last, the loud one.
  */
 export function poster(text: string, width: number, height: number, most: number): Line[] {
-  const runs = runsOf(text, widthOf(text) <= SHORT ? SHORT_TEXT : USUAL)
+  const care = widthOf(text) <= SHORT ? SHORT_TEXT : USUAL
+  const runs = runsOf(text, care)
   const { pieces } = runs
   let best = { worth: 0, lines: [] as string[], sizes: [] as number[], loudFrom: 0 }
-  const counts = Array.from({ length: Math.min(MOST_LINES, pieces.length) }, (_, i) => i + 1)
+  const counts = Array.from({ length: Math.min(care.most, pieces.length) }, (_, i) => i + 1)
   for (const [count, way] of counts.flatMap(count => WAYS.map(way => [count, way] as const))) {
     const { lines, torn, loudFrom } = breakInto(runs, count, way)
     const largest = Math.min(most, width / widthOf(lines.at(-1)!))
@@ -75,14 +75,15 @@ const WAYS: Way[] = [
 const EVEN: Way = { slope: 0, care: 1 }
 const UGLY = 2 // what a break costs that nobody likes
 
-/** Up to what price a text is broken, and how much each point counts that is ugly. */
+/** Up to what price a text is broken, how much each point counts that is ugly, and into how many lines at most. */
 interface Care {
   torn?: number
   ugly: number
+  most: number // lines
 }
-const USUAL: Care = { ugly: 3 }
+const USUAL: Care = { ugly: 3, most: 8 }
 const SHORT = 8
-const SHORT_TEXT: Care = { torn: 5, ugly: 0.35 } // 六十个 饺子: two lines fill a page that one leaves empty
+const SHORT_TEXT: Care = { torn: 3.4, ugly: 0.35, most: 2 } // 六十个 饺子: two lines fill a page that one leaves empty
 const STUBS = 0.5 // what each line costs beyond the second
 const PAST_A_MARK = 0.4 // what it costs a line to go on beyond one
 const MOST_APART = 1.6 // times as large as the smallest line
@@ -104,7 +105,7 @@ export function evenLines(text: string, count: number): string[] {
   return breakInto(runs, Math.min(count, runs.pieces.length), EVEN).lines
 }
 
-const withoutLastMark = (line: string): string => line.trim().replace(/[，、；：。,;:]+$/, '')
+const withoutLastMark = (line: string): string => line.trim().replace(/[，；：。,;:]+$/, '')
 
 /** A text's pieces, and every line that they can make. Each is measured once, though breaking asks for it many times. */
 function runsOf(text: string, { torn, ugly }: Care) {

@@ -33,8 +33,8 @@ export interface Grid {
   body: Box
 }
 
-/** The first picture where a head takes the room of the title: the talk stands beside it, or in a large round window below. */
-type Opening = Pick<Grid, 'words' | 'lead' | 'cover'> & { heading: undefined; fills?: Filling; window?: Box }
+/** The first picture where a head takes the room of the title: the talk in a large round window, all texts above it. */
+type Opening = Pick<Grid, 'words' | 'lead' | 'cover' | 'window'> & { heading: undefined }
 
 const USUAL: Record<Shape, Head> = {
   upright: { x: 0.5, y: 0.41, width: 0.36, height: 0.3 },
@@ -59,7 +59,7 @@ export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
   const side = 6 * unit
   const floor = Math.min((shape === 'upright' ? 0.83 : 0.812) * height, subtitles - unit)
   const own = headBox(face ?? USUAL[shape], frame)
-  const fills = fillingOf(own, frame, subtitles)
+  const fills = aside(own, frame) ?? fillingOf(own, frame, subtitles)
   const head = seenAt(own, fills)
   const wide = shape === 'wide'
   const places = wide ? beside(head, frame, unit) : aboveAndBelow(head, frame, unit, floor)
@@ -77,7 +77,7 @@ export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
     mayComeNearer: mouthOf(head) + (NEARER - 1) * (mouthOf(head) - (head.top + head.height / 2)) < subtitles,
     lead: places.words,
     ...places,
-    ...firstTitle(cover, own, head, frame, unit, subtitles),
+    ...firstTitle(cover, head, frame, unit, subtitles),
     window: roundWindow(frame, subtitles),
     title: { left: side, top: (wide ? 0.06 : 0.05) * height, width: width - 2 * side, height: 0.14 * height },
     body: { left: 0, top: from, width, height: floor - from },
@@ -93,6 +93,20 @@ export interface Filling {
 
 const MOUTH = 0.135 // of a head's height lies below the mouth
 const mouthOf = (head: Box): number => bottomOf(head) - MOUTH * head.height
+
+const NEAREST = 1.35
+const TO_THE_SIDE = 0.72 // of the width
+
+/** In a wide picture who speaks comes nearer and to the side, with all texts beside them; nothing where there is no room. */
+function aside(head: Box, frame: Size): Filling | undefined {
+  const { width, height } = frame
+  const within = (from: number, size: number) => 2 * Math.round(Math.max(size * (1 - NEAREST), Math.min(0, from)) / 2)
+  const x = within(TO_THE_SIDE * width - NEAREST * (head.left + head.width / 2), width)
+  const fills = { x, y: within(0.14 * height - NEAREST * head.top, height), scale: NEAREST }
+  const face = seenAt(head, fills)
+  const isWhole = bottomOf(face) < 0.75 * height && rightOf(face) < 0.97 * width
+  return shapeOf(frame) === 'wide' && isWhole && face.left > 0.48 * width ? fills : undefined
+}
 
 /** Subtitles would lie on a mouth that is low in the picture: it comes nearer, and so higher. */
 function fillingOf(head: Box, { width, height }: Size, subtitles: number): Filling {
@@ -188,7 +202,7 @@ function beside(head: Box, { width, height }: Size, unit: number): Places {
   const face = kept(head, unit)
   const [left, right] = [face.left, width - rightOf(face)]
   const edge: Edge = left >= Math.min(right, 0.28 * width) ? 'left' : 'right'
-  const across = Math.max(0.16 * width, Math.min(0.37 * width, edge === 'left' ? left : right))
+  const across = Math.max(0.16 * width, Math.min(0.56 * width, edge === 'left' ? left : right))
   const place = (top: number, bottom: number): Place => ({
     edge,
     left: edge === 'left' ? 0 : width - across,
@@ -226,7 +240,6 @@ const NARROWEST = 50
 /** It stands above a face, never over it. */
 function firstTitle(
   cover: Place,
-  own: Box,
   head: Box,
   frame: Size,
   unit: number,
@@ -236,28 +249,7 @@ function firstTitle(
   const height = overlap(cover, face) ? face.top - cover.top : cover.height
   const isLow = height < Math.max(LOWEST * unit, frame.height / 6)
   const isNarrow = cover.width - (cover.indent ?? 0) < NARROWEST * unit
-  return isLow || isNarrow
-    ? { cover, opening: aside(own, frame, unit, subtitles) ?? windowed(frame, unit, subtitles) }
-    : { cover: { ...cover, height } }
-}
-
-const NEAREST = 1.35
-const TO_THE_SIDE = 0.72 // of the width
-
-/** The talk comes nearer and to the side, with the title beside it: nothing where the face would still take the room. */
-function aside(own: Box, frame: Size, unit: number, subtitles: number): Opening | undefined {
-  const { width, height } = frame
-  if (shapeOf(frame) !== 'wide') return undefined
-  const within = (from: number, size: number) => 2 * Math.round(Math.max(size * (1 - NEAREST), Math.min(0, from)) / 2)
-  const x = within(TO_THE_SIDE * width - NEAREST * (own.left + own.width / 2), width)
-  const fills = { x, y: within(0.1 * height - NEAREST * own.top, height), scale: NEAREST }
-  const indent = inCovers(frame).left + 4 * unit
-  const across = kept(seenAt(own, fills), unit).left
-  if (across - indent < NARROWEST * unit) return undefined
-  const top = 0.1 * height
-  const words: Place = { edge: 'left', left: 0, width: across, top, height: subtitles - 3 * unit - top }
-  const title = { ...words, indent }
-  return { heading: undefined, words, lead: title, cover: title, fills }
+  return isLow || isNarrow ? { cover, opening: windowed(frame, unit, subtitles) } : { cover: { ...cover, height } }
 }
 
 function windowed(frame: Size, unit: number, subtitles: number): Opening {
@@ -277,18 +269,14 @@ function windowed(frame: Size, unit: number, subtitles: number): Opening {
 }
 
 /**
- * Where no subtitle is read, large texts stand below the face and reach the foot of the picture. That of an upright one
- * is covered by players.
+ * Where no subtitle is read, the large texts of a square picture stand below the face and reach its foot. That of an
+ * upright one is covered by players, and a wide one has them beside the face.
  */
 export function toFoot(place: Place, { frame, shape, side, unit, face }: Grid): Place {
   const top = bottomOf(kept(face, unit))
   const height = frame.height - side - top
-  const least = overlap(place, withoutHair(face))
-    ? 0.5 * LOWEST * unit
-    : shape === 'wide'
-      ? LOWEST * unit
-      : place.height
-  if (shape === 'upright' || height < least) return place
+  const least = overlap(place, withoutHair(face)) ? 0.5 * LOWEST * unit : place.height
+  if (shape !== 'square' || height < least) return place
   return { edge: 'left', left: 0, width: frame.width - side, top, height }
 }
 

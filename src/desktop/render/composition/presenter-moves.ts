@@ -83,14 +83,12 @@ function aside(standing: Standing, stage: Stage): Place {
 
 function placeOf(standing: Standing, stage: Stage): Place {
   if (standing === 'full') return whole(stage)
-  const { fills } = stage.grid.opening ?? {}
-  if (standing === 'opening' && fills) return { ...whole(stage), ...fills }
   const window = windowOf(standing, stage)
   return window ? round(stage, window) : aside(standing, stage)
 }
 
 const windowOf = (standing: Standing, { grid }: Stage): Box | undefined =>
-  standing === 'opening' ? grid.opening?.window : standing === 'circle' ? grid.window : undefined
+  standing === 'opening' ? grid.opening!.window : standing === 'circle' ? grid.window : undefined
 
 const cut = ({ radius }: Place, stage: Stage): string => {
   const { frame } = stage.grid

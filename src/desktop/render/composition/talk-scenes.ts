@@ -14,14 +14,12 @@ import { drawStrips, type Strips } from './strips.ts'
 /** Hundredths of the shorter side: in a lower place, what adds to a claim needs a larger share to be read. */
 const LOW = 22
 
-/** The same where the video of a near head opens: above the large window, or beside the presenter. */
+/** The same above the large window in which the video of a near head opens. */
 export const drawOpening: typeof drawTalkScene = (message, scene, stage, motion, counts) => {
-  const { window, fills: _, ...places } = stage.grid.opening!
-  const drawn = drawTalkScene(message, scene, { ...stage, grid: { ...stage.grid, ...places } }, motion, counts)
-  if (!window) return drawn
   const ground = element('div', { class: 'tile whole loud' })
   const block = { id: 'opening-ground', kind: 'cells', track: 1, start: 0, end: scene.until, content: ground }
-  return join([{ blocks: [block], steps: [] }, drawn])
+  const above = { ...stage, grid: { ...stage.grid, ...stage.grid.opening } }
+  return join([{ blocks: [block], steps: [] }, drawTalkScene(message, scene, above, motion, counts)])
 }
 
 export function drawTalkScene(
@@ -45,7 +43,7 @@ export function drawTalkScene(
       kind: `story-${classOf(scene, message)}`,
       text,
       place,
-      most: grid.shape === 'wide' && !opens ? 18 : 30, // across the whole width, larger type would bury the presenter
+      most: 30,
       start,
       end,
       motion,
