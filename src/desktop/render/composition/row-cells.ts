@@ -73,7 +73,7 @@ export function rowCells(grid: Grid, area: Box, items: Message['items'], look: R
     const rest = toEdge(restOf(place, area), grid)
     const tile = across ? { ...rest, width: place.width } : isLast ? rest : place
     const next = items[k + 1]
-    const isSeen = !next || next.at - items[k]!.at > SEEN
+    const isSeen = next ? next.at - items[k]!.at > SEEN : !look.sides // what is compared ends in one size
     const alone = writeIn(restOf(place, area), k)
     const edge = look.sides && k ? 'right' : 'left'
     return {
