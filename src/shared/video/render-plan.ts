@@ -49,7 +49,7 @@ export interface StoryboardScene {
   end: number
   semanticTimingVersion?: number // 1 when it follows what is spoken
   presenter: 'full' | 'circle'
-  plain?: true // the storyboard's own components draw it: artwork would lie over the face, or cut a tall film
+  plain?: true // the composition draws it, no artwork: titles, sentences, and what artwork would spoil
   layout: string
   animation: string
   focus?: FocusRect

@@ -124,9 +124,9 @@ export function drawCells(stage: Stage, drawn: Cells): Drawn {
 }
 
 export const css = `
-.cells{position:absolute;inset:0;z-index:1}
+.cells{--edge:color-mix(in srgb,var(--text) 25%,var(--background));position:absolute;inset:0;z-index:1}
 .tile{position:absolute;background:var(--background)}
-.lined{background:color-mix(in srgb,var(--text) 25%,var(--background))}
+.lined{background:var(--edge)}
 .ground{position:absolute;background-color:var(--ground);color:var(--ink)}
 .say{position:absolute;display:flex;flex-direction:column;justify-content:center}
 .say.top{justify-content:flex-start}
@@ -134,4 +134,4 @@ export const css = `
 .mark{position:absolute;display:flex;align-items:center;line-height:.8;letter-spacing:-.05em}
 .waits>.say{opacity:0}
 .waits>.mark{opacity:.28}
-.arrow{position:absolute;left:calc(9*var(--u));top:100%;border:solid transparent;border-width:calc(3*var(--u)) calc(4.4*var(--u)) 0;border-top-color:color-mix(in srgb,var(--text) 25%,var(--background))}`
+.arrow{position:absolute;left:calc(9*var(--u));top:100%;border:solid transparent;border-width:calc(3*var(--u)) calc(4.4*var(--u)) 0;border-top-color:var(--edge)}`

@@ -1,5 +1,5 @@
 import { colorThemes, type Texture, type VisualTheme } from '../../../shared/video/color-themes.ts'
-import { READ } from '../../../shared/video/message.ts'
+import { type Message, READ } from '../../../shared/video/message.ts'
 import { fontFamily } from '../../../shared/video/subtitle-styles.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { contrast } from '../../../shared/video/visual-theme.ts'
@@ -114,12 +114,13 @@ function drawScene(scene: PlottedScene, stage: Stage): Drawn {
   const { selection } = stage
   const counts = (selection.motionMode === 'fixed' ? [selection.motion] : selection.motionChoices).includes('number')
   const draw = standing === 'full' ? drawTalkScene : standing === 'opening' ? drawOpening : stages.drawStageScene
-  const drawAside = usualPresenter(selection) === 'full' ? drawTalkScene : stages.drawStageScene
   return join([
     draw(entry.message, scene, stage, motion, counts),
-    ...scene.asides.map(({ start, end, message }, n) => {
+    ...scene.asides.flatMap(({ start, end, says }, n) => {
+      if (!says) return []
       const span = { entry: { ...entry, start, end }, comes: false, leaves: undefined, until: end }
-      return drawAside(message, { ...scene, ...span, id: `${scene.id}-aside-${n}` }, stage, motion, false)
+      const message: Message = { kind: 'words', heading: says, items: [] }
+      return stages.drawStageScene(message, { ...scene, ...span, id: `${scene.id}-aside-${n}` }, stage, motion, false)
     }),
   ])
 }
@@ -223,7 +224,7 @@ const TEXTURES: Record<Texture, string> = {
   solid: '',
   line: `
 .strips>.deep{border-bottom:calc(.5*var(--u)) solid var(--accent)}
-.lined{background:var(--accent)}`,
+.cells{--edge:var(--accent)}`,
   grid: `
 :is(.strips>.deep,.ground.calm,.ground.deep,.measure.calm,.whole){${GRID}}`,
   paper: `

@@ -59,7 +59,7 @@ export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
   const side = 6 * unit
   const floor = Math.min((shape === 'upright' ? 0.83 : 0.812) * height, subtitles - unit)
   const own = headBox(face ?? USUAL[shape], frame)
-  const fills = aside(own, frame) ?? fillingOf(own, frame, subtitles)
+  const fills = toTheSide(own, frame) ?? fillingOf(own, frame, subtitles)
   const head = seenAt(own, fills)
   const wide = shape === 'wide'
   const places = wide ? beside(head, frame, unit) : aboveAndBelow(head, frame, unit, floor)
@@ -95,17 +95,18 @@ const MOUTH = 0.135 // of a head's height lies below the mouth
 const mouthOf = (head: Box): number => bottomOf(head) - MOUTH * head.height
 
 const NEAREST = 1.35
-const TO_THE_SIDE = 0.72 // of the width
+const SIDE = 0.72 // of the width
 
 /** In a wide picture who speaks comes nearer and to the side, with all texts beside them; nothing where there is no room. */
-function aside(head: Box, frame: Size): Filling | undefined {
+function toTheSide(head: Box, frame: Size): Filling | undefined {
+  if (shapeOf(frame) !== 'wide') return undefined
   const { width, height } = frame
   const within = (from: number, size: number) => 2 * Math.round(Math.max(size * (1 - NEAREST), Math.min(0, from)) / 2)
-  const x = within(TO_THE_SIDE * width - NEAREST * (head.left + head.width / 2), width)
+  const x = within(SIDE * width - NEAREST * (head.left + head.width / 2), width)
   const fills = { x, y: within(0.14 * height - NEAREST * head.top, height), scale: NEAREST }
   const face = seenAt(head, fills)
   const isWhole = bottomOf(face) < 0.75 * height && rightOf(face) < 0.97 * width
-  return shapeOf(frame) === 'wide' && isWhole && face.left > 0.48 * width ? fills : undefined
+  return isWhole && face.left > 0.48 * width ? fills : undefined
 }
 
 /** Subtitles would lie on a mouth that is low in the picture: it comes nearer, and so higher. */

@@ -25,15 +25,13 @@ type Said = Message['items'][number]
 const itemsIn = (message: Message, start: number, end: number): Said[] =>
   fromTheStart(message.items, aloneUntil(message, start, end))
 
-/** Nothing over the talk: what was said last would belie what is being said. */
-const SILENT: Message = { kind: 'words', heading: '', items: [] }
 const AWAY = 3 // seconds: a shorter look at the talk between two pictures of one scene seems a mistake
 
 /** While a scene beside the window waits for its next item, the talk fills the frame, from the beginning of a sentence. */
 export interface Aside {
   start: number
   end: number
-  message: Message
+  says?: string // nothing over the talk: what was said last would belie what is being said
 }
 
 export function asidesOf({ start, end, message }: Telling, { plan, selection }: Stage): Aside[] {
@@ -41,7 +39,7 @@ export function asidesOf({ start, end, message }: Telling, { plan, selection }: 
   return items.flatMap(({ at }, k) => {
     const still = (items[k - 1]?.at ?? start) + RESTS[selection.pace]
     const next = (plan.subtitleCues ?? plan.cues).find(({ start }) => start >= still && at - start >= AWAY)
-    return next ? [{ start: next.start, end: at, message: SILENT }] : []
+    return next ? [{ start: next.start, end: at }] : []
   })
 }
 
@@ -51,7 +49,7 @@ export function postersOf({ start, end, message }: Telling, stage: Stage): Aside
   return items.flatMap(({ text, at }, k) => {
     const until = items[k + 1]?.at ?? end
     const [quiet] = quietMoments(stage, at, until)
-    return quiet ? [{ start: quiet, end: until, message: { kind: 'words', heading: text, items: [] } }] : []
+    return quiet ? [{ start: quiet, end: until, says: text }] : []
   })
 }
 

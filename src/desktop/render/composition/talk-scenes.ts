@@ -52,7 +52,6 @@ export function drawTalkScene(
     })
   const free = (place: Place, from: number, to: number) =>
     scene.standing === 'opening' || captions.some(cue => cue.start < to && cue.end > from) ? place : toFoot(place, grid)
-  if (!heading && !message.items.length) return { blocks: [], steps: [] }
   const told = aloneUntil(message, start, end)
   const title = free(opens ? grid.cover : grid.lead, start, told)
   if (told === end) return strip(`${id}-lead`, heading, title, { opens })
