@@ -12,7 +12,6 @@ export interface Message {
   heading: string // may be empty
   items: { text: string; at: number }[]
   numbered?: boolean
-  before?: number // items of the same list in the scenes before this one; nothing when it has them all
   flows?: boolean // each item leads to the next
   figure?: string
 }
@@ -77,8 +76,7 @@ export function inTurn(items: Message['items'], end: number): { text: string; st
   return shown
 }
 
-/** `before`: what the message has of that name. */
-export function messageOfScene(scene: StoryboardScene, before?: number): Message {
+export function messageOfScene(scene: StoryboardScene): Message {
   const { heading } = scene
   const { drawn, flows, numbered } = kindOf(scene.type)
   const said = itemsOf(scene)
@@ -89,7 +87,7 @@ export function messageOfScene(scene: StoryboardScene, before?: number): Message
   if (isAll) return { kind: 'words', heading: first, items: [] }
   if (said.length === 1 && heading.includes(first)) return { kind: 'words', heading, items: [] }
   if (drawn === 'sides' && said.length === 2) return { kind: 'sides', heading, items: said }
-  return { kind: drawn === 'claim' ? drawn : 'rows', heading, items: said, numbered, flows, before }
+  return { kind: drawn === 'claim' ? drawn : 'rows', heading, items: said, numbered, flows }
 }
 
 const parts = (text: string) => text.split(/[，,；;]/).filter(part => part.trim())

@@ -16,7 +16,6 @@ export function headingCell({ frame, title, unit }: Grid, text: string, bottom: 
 
 interface RowsLook {
   numbered?: boolean
-  before?: number
   flows?: boolean
   sides?: boolean // of a comparison: they come from opposite edges, and stand beside each other in a wide frame
   most?: number
@@ -101,7 +100,7 @@ function write(
   { unit, side, frame }: Grid,
   place: Box,
   text: string,
-  { numbered, before = 0, most = 30, named, across }: RowsLook & { named: boolean; across: boolean },
+  { numbered, most = 30, named, across }: RowsLook & { named: boolean; across: boolean },
   k: number,
 ): Face {
   const left = place.left + (place.left < unit ? side : 4 * unit)
@@ -121,5 +120,5 @@ function write(
   if (!numbered) return { texts: [{ text, box, most }] }
   const size = Math.min(0.84 * place.height, 26 * unit, 0.3 * box.width)
   const beside = restOf({ ...box, left: left + 0.6 * size + 2.4 * unit }, box)
-  return { texts: [{ text, box: beside, most }], mark: { content: String(before + k + 1), box, size } }
+  return { texts: [{ text, box: beside, most }], mark: { content: String(k + 1), box, size } }
 }

@@ -94,23 +94,13 @@ function entriesOf({ scenes = [], artworkLayer, artworkSceneIds, inserts, graphi
         return { start: graphic.start, end: graphic.end, kind: 'message', message: messageOfGraphic(graphic) }
       }),
     ]
-  return scenes.flatMap((scene, i): Entry[] => {
+  return scenes.flatMap((scene): Entry[] => {
     const { start, end, materialId } = scene
     if (artworkLayer && (artworkSceneIds?.includes(scene.id) ?? true)) return [{ start, end, kind: 'artwork', scene }]
-    if (!materialId)
-      return [{ start, end, kind: 'message', message: messageOfScene(scene, itemsBefore(scenes, i)), scene }]
+    if (!materialId) return [{ start, end, kind: 'message', message: messageOfScene(scene), scene }]
     const insert = inserts.findIndex(one => one.materialId === materialId && one.start === start)
     return insert < 0 ? [] : [{ start, end, kind: 'material', insert, scene }]
   })
-}
-
-/** Where a list took too long for one scene: how much of it the scenes before this one have. */
-function itemsBefore(scenes: StoryboardScene[], i: number): number | undefined {
-  const { type, heading } = scenes[i]!
-  const goesOn = (k: number) => scenes[k]?.type === type && scenes[k].heading === heading
-  let count = 0
-  for (let k = i - 1; goesOn(k); k--) count += scenes[k]!.items.length
-  return count || goesOn(i + 1) ? count : undefined
 }
 
 /** Entries in time; what would begin before the last one is over is left out. */

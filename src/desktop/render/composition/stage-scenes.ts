@@ -53,18 +53,17 @@ function drawMessage(stage: Stage, message: Message, common: Common & { counts: 
   return drawCells(stage, { ...common, cells: cellsOf(message, stage.grid) })
 }
 
-function cellsOf({ kind, heading, items, numbered, before, flows }: Message, grid: Grid): Cell[] {
+function cellsOf({ kind, heading, items, numbered, flows }: Message, grid: Grid): Cell[] {
   const { body, floor } = grid
   const title = heading ? [headingCell(grid, heading, body.top, 17)] : []
   const area = heading ? body : { ...body, top: 0, height: floor }
   if (!heading || items.length > 1)
-    return [...title, ...rowCells(grid, area, items, { numbered, before, flows, sides: kind === 'sides' })]
+    return [...title, ...rowCells(grid, area, items, { numbered, flows, sides: kind === 'sides' })]
   const top = (kind === 'claim' ? 0.55 : 0.4) * floor
   return [
     headingCell(grid, heading, top, kind === 'claim' ? 44 : 34),
     ...rowCells(grid, { ...body, top, height: floor - top }, items, {
       most: kind === 'claim' ? 14 : 40,
-      ...(before !== undefined && { numbered, before }),
     }),
   ]
 }

@@ -51,7 +51,7 @@ test('a scene that does not hold together is left out, and the others keep their
     reply({ type: 'presenter' }),
     reply({ type: 'unknown' }),
     reply({ segmentEnd: 0.5 }),
-    reply({ segmentEnd: 9 }), // 20 s
+    reply({ segmentEnd: 9, items: ['第一件'] }), // 20 s
     reply({ items: [1, ''] }),
     reply({ type: 'material' }),
     reply({ layout: 'spiral', animation: 'spin', presenter: 'full', heading: '第一行\n第二行' }),
@@ -158,14 +158,9 @@ test('a material is shown where the narration names it', () => {
   )
 })
 
-test('a list that takes longer than a scene may last goes on in a second one', () => {
+test('only a list may last longer than a scene: all of it is there in the end', () => {
   const items = ['第一', '第二', '第三']
-  const scenes = scenesOf(reply({ segmentEnd: 8, items, itemSegments: [0, 4, 7] })) // 18 s
-  assert.deepEqual(
-    scenes.map(({ items, start, end }) => [items, start, end]),
-    [
-      [['第一'], 10.25, 18],
-      [['第二', '第三'], 18.25, 28],
-    ],
-  )
+  const asked = { segmentEnd: 8, itemSegments: [0, 4, 7] } // 18 s
+  const lengths = [items, ['第一']].map(items => scenesOf(reply({ ...asked, items })).map(({ end }) => end))
+  assert.deepEqual(lengths, [[28], []])
 })

@@ -51,8 +51,7 @@ export function validate(raw: { scenes?: unknown }, context: StoryboardContext):
   const { duration, selection } = context
   if (!Array.isArray(raw.scenes) || !selection?.information.some(kind => kind !== 'subtitles')) return []
   const scenes: StoryboardScene[] = []
-  const replies = raw.scenes.flatMap(reply => divided(reply ?? {}, context.segments))
-  for (const [position, reply] of replies.slice(0, Math.max(24, Math.ceil(duration / 3))).entries()) {
+  for (const [position, reply] of raw.scenes.slice(0, Math.max(24, Math.ceil(duration / 3))).entries()) {
     const scene = reply && sceneOf(reply, position, { ...context, selection }, scenes.at(-1)?.end ?? 0)
     if (scene) scenes.push(scene)
   }
@@ -62,30 +61,7 @@ export function validate(raw: { scenes?: unknown }, context: StoryboardContext):
 type Reply = Partial<Record<string, unknown>>
 
 const SHORTEST = 1.5 // seconds
-const LONGEST = 14
-
-/** A list that takes too long to say for one scene goes on in a second one, from an item that begins a segment. */
-function divided(reply: Reply, segments: StoryboardContext['segments']): Reply[] {
-  const { segmentStart: first, segmentEnd: last, items, itemSegments: said, itemTriggers: words } = reply
-  const lists =
-    Array.isArray(items) && Array.isArray(said) && items.length === said.length && said.every(Number.isInteger)
-  if (!lists || reply.materialId || !isIndex(first, segments) || !isIndex(last, segments)) return [reply]
-  if (segments[last]!.end - segments[first]!.start <= LONGEST) return [reply]
-  const middle = (segments[first]!.start + segments[last]!.end) / 2
-  const places = said.flatMap((at: number, k) => (k && at > said[k - 1] && at > first && at <= last ? [k] : []))
-  const far = (k: number) => Math.abs(segments[said[k]]!.start - middle)
-  const [from] = places.sort((a, b) => far(a) - far(b))
-  if (!from) return [reply]
-  const part = (start: number, end?: number) => {
-    const cut = (list: unknown) => (Array.isArray(list) ? list.slice(start, end) : list)
-    return { ...reply, items: cut(items), itemSegments: cut(said), itemTriggers: cut(words) }
-  }
-  const next = { segmentStart: said[from], triggerSegment: said[from], triggerText: '' }
-  return [
-    { ...part(0, from), segmentEnd: said[from] - 1 },
-    { ...part(from), ...next },
-  ]
-}
+const LONGEST = 14 // a list has that twice: all of it is there in the end
 
 function sceneOf(
   reply: Reply,
@@ -105,12 +81,13 @@ function sceneOf(
   const said = inMilliseconds(trigger.time + Math.min(0.25, 0.08 * (stop - trigger.time)))
   // A call to action is short: it comes a little earlier.
   const start = type === 'closing' && said >= earliest ? Math.max(earliest, Math.min(said, stop - SHORTEST)) : said
-  if (start < earliest || stop - start < SHORTEST || stop - start > LONGEST) return undefined
+  if (start < earliest || stop - start < SHORTEST) return undefined
 
   const material = materials.find(({ id }) => id === reply.materialId)
   const [heading, goal] = [shortText(reply.heading), shortText(reply.goal)]
   const items = (Array.isArray(reply.items) ? reply.items : []).map(shortText).filter(Boolean).slice(0, 4)
   if ((type === 'material' && !material) || !heading || !goal || !items.length) return undefined
+  if (stop - start > (items.length > 1 && !material ? 2 : 1) * LONGEST) return undefined
 
   const asked = Number.isFinite(reply.sourceStart) ? (reply.sourceStart as number) : 0
   const sourceStart = Math.max(0, asked)
