@@ -26,7 +26,8 @@ export interface Face {
 export interface Cell extends Face {
   tile: Box // all that it covers
   large?: Face // while it is said: over all that still waits
-  at?: number // when it is said; never: it is quiet
+  at?: number // when it is said; without one it is there with its scene
+  quiet?: boolean // something else is loud at that moment
   edge: Edge
   past: Edge // over which its loud twin leaves
   points?: boolean // to the next one
@@ -59,7 +60,7 @@ const beside = ({ content, box, size }: Sign, { top, height }: Box): Sign => ({
 })
 
 function cellElement({ grid }: Stage, cell: Cell, { motion }: Cells, order: number): Element {
-  const { tile, large = cell, at, points } = cell
+  const { tile, large = cell, at, quiet, points } = cell
   const ground = (kind: string, { mark, texts, panel = tile }: Face, spoken: Motion, ...more: Content[]) => {
     const set = texts.map(text => ({ ...setText(text, grid), at: text.at }))
     const sign = mark && beside(mark, set[0]!.box)
@@ -80,7 +81,10 @@ function cellElement({ grid }: Stage, cell: Cell, { motion }: Cells, order: numb
   const faces =
     at === undefined
       ? ground(cell.panel ? 'calm' : 'deep', cell, 'slide')
-      : [ground('calm waits', cell, 'slide', arrow), ground('loud', large, motion, large === cell ? arrow : undefined)]
+      : [
+          ground('calm waits', cell, 'slide', arrow),
+          quiet ? undefined : ground('loud', large, motion, large === cell ? arrow : undefined),
+        ]
   return element('div', { class: cell.panel ? 'tile lined' : 'tile', style: placed(tile, `;z-index:${order}`) }, faces)
 }
 
@@ -98,20 +102,22 @@ export function drawCells(stage: Stage, drawn: Cells): Drawn {
   }
   const steps = cells.flatMap((cell, i): Step[] => {
     const target = `#${id}>:nth-child(${i + 1})`
-    const { edge, past, at } = cell
+    const { edge, past, at, quiet } = cell
     const comes = arrive({ target, at: start + 0.05 * i, duration: 0.55 * pace, frame, edge })
     const gone =
       leaves === undefined ? [] : [leave({ target, at: leaves + 0.03 * i, duration: 0.35 * pace, frame, edge })]
     if (at === undefined) return [comes, ...gone]
     const loud = `${target}>.loud`
     const first = at > start ? Math.max(at - 0.06, start + 0.05 * i + 0.25 * pace) : start
+    const shown: Step = { target: `${target}>.calm>:is(.say,.mark)`, to: { opacity: 1 }, at: first }
+    if (quiet) return [comes, shown, ...gone]
     const length = Math.min(0.55 * pace, (until - first) / 2)
     const following = cells.slice(i + 1).find(other => other.at !== undefined)?.at ?? until
     const next = Math.max(following, first + length + 0.1) // it has come before it goes
     const said: Step[] = [arrive({ target: loud, at: first, duration: length, frame, edge }, motion)]
     if (spells(motion)) said.push(spell({ target: loud, frame, at: first + 0.2 * pace, duration: 0.5 }, motion))
     if (next < until) {
-      said.push({ target: `${target}>.calm>:is(.say,.mark)`, to: { opacity: 1 }, at: first + length })
+      said.push({ ...shown, at: first + length })
       const gone = next - 0.1 + 0.55 * pace
       said.push(
         { target: loud, to: { x: outside(frame, past) }, at: next - 0.1, duration: 0.55 * pace, ease: 'power3.inOut' },

@@ -139,7 +139,8 @@ test('what is listed or compared stands there in one size, whatever the frame', 
   ]
   for (const [width, height] of FRAMES)
     for (const list of lists) {
-      const { blocks } = compose({ scenes: [scene(1, list)] }, {}, presets[0], { width, height })
+      const said = { ...list, itemStarts: [1, 3, 5, 7], end: 9 }
+      const { blocks } = compose({ scenes: [scene(1, said)] }, {}, presets[0], { width, height })
       const calm = toHTML(blocks.map(({ content }) => content)).match(/class="ground calm.*?class="ground loud/gs)!
       const sizes = calm
         .flatMap(row => [...row.matchAll(/class="line" style="font-size:([\d.]+)/g)])

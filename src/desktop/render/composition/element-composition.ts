@@ -105,9 +105,11 @@ function coloursOf(theme: VisualTheme, unit: number) {
 const motionOf = ({ selection }: Stage, { position, entry }: PlottedScene, kind: 'text' | 'material'): Motion =>
   chooseMotion(selection, position, kind, 'scene' in entry ? entry.scene?.focus : undefined)
 
-function drawScene(scene: PlottedScene, stage: Stage): Drawn {
+function drawScene(scene: PlottedScene, whole: Stage): Drawn {
   const { entry, standing } = scene
   if (entry.kind === 'artwork') return { blocks: [], steps: [] }
+  const { grid } = whole
+  const stage = standing === 'beside' ? { ...whole, grid: { ...grid, window: grid.beside! } } : whole
   const motion = motionOf(stage, scene, 'text')
   if (entry.kind === 'material')
     return materials.drawMaterialScene(scene, stage, motionOf(stage, scene, 'material'), motion)

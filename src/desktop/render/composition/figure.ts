@@ -24,11 +24,12 @@ export function drawFigure(
   const share = shareOf(figure)
   const top = heading ? body.top : 0.06 * frame.height
   const area = { left: side, top, width: frame.width - 2 * side, height: floor - top }
-  const [upper = area] = clearOfWindow(area, grid)
-  const size = Math.min(0.8 * upper.height, area.width / Math.max(1, 0.96 * widthOf(figure)))
+  const told = aboutFigure(message, start)
+  const [clear = area] = clearOfWindow(area, grid)
+  const upper = told.length && clear.height === area.height ? { ...clear, height: 0.7 * clear.height } : clear
+  const size = Math.min(0.8 * upper.height, upper.width / Math.max(1, 0.96 * widthOf(figure)))
   const from = upper.top + upper.height / 2 + 0.58 * size
   const lower = { ...area, top: from, height: floor - from }
-  const told = aboutFigure(message, start)
   const written = (text: string, box: Box, most: number) => {
     const set = setText({ text, box, most }, grid)
     const parts = text.split('、')

@@ -34,16 +34,13 @@ export const inset = ({ left, top, width, height }: Box, x: number, y = x): Box 
   height: Math.max(1, height - 2 * y),
 })
 
-/** One area cut into rows or columns with the given shares of it. */
-export function divide(area: Box, shares: number[], across = false): Box[] {
+/** One area cut into rows with the given shares of it. */
+export function divide(area: Box, shares: number[]): Box[] {
   const whole = shares.reduce((sum, share) => sum + share, 0)
   let done = 0
   return shares.map(share => {
-    const from = done / whole
-    const size = share / whole
+    const top = area.top + (done / whole) * area.height
     done += share
-    return across
-      ? { ...area, left: area.left + from * area.width, width: size * area.width }
-      : { ...area, top: area.top + from * area.height, height: size * area.height }
+    return { ...area, top, height: (share / whole) * area.height }
   })
 }

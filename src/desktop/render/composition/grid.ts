@@ -29,6 +29,7 @@ export interface Grid {
   cover: Place // of the very first title, which stays whole in covers and in a profile's grid
   opening?: Opening // instead, where the head would leave that title small
   window: Box // round
+  beside?: Box // the same as large as a wide picture has room for, beside what is said
   title: Box // of a stage that the window stands on
   body: Box
 }
@@ -79,6 +80,7 @@ export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
     ...places,
     ...firstTitle(cover, head, frame, unit, subtitles),
     window: roundWindow(frame, subtitles),
+    ...(wide && { beside: windowBeside(frame, from, floor) }),
     title: { left: side, top: (wide ? 0.06 : 0.05) * height, width: width - 2 * side, height: 0.14 * height },
     body: { left: 0, top: from, width, height: floor - from },
   }
@@ -288,6 +290,12 @@ function roundWindow({ width, height }: Size, subtitles: number): Box {
   const size = room < 0.7 * usual ? usual : Math.min(usual, room)
   const top = Math.max(0.04 * height, Math.min(0.67 * height, subtitles - 0.025 * height - size))
   return { left: 0.94 * width - size, top, width: size, height: size }
+}
+
+/** In a wide picture the usual window would be lost: who speaks stands as large as the rows beside them are high. */
+function windowBeside({ width }: Size, from: number, floor: number): Box {
+  const size = 0.9 * (floor - from)
+  return { left: 0.97 * width - size, top: (from + floor - size) / 2, width: size, height: size }
 }
 
 /** What the round window leaves of a box: the part beside it and the part above it. */

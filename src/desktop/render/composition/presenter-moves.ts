@@ -88,7 +88,9 @@ function placeOf(standing: Standing, stage: Stage): Place {
 }
 
 const windowOf = (standing: Standing, { grid }: Stage): Box | undefined =>
-  standing === 'opening' ? grid.opening!.window : standing === 'circle' ? grid.window : undefined
+  (({ opening: grid.opening?.window, beside: grid.beside, circle: grid.window }) as Partial<Record<Standing, Box>>)[
+    standing
+  ]
 
 const cut = ({ radius }: Place, stage: Stage): string => {
   const { frame } = stage.grid

@@ -17,7 +17,7 @@ export function headingCell({ frame, title, unit }: Grid, text: string, bottom: 
 interface RowsLook {
   numbered?: boolean
   flows?: boolean
-  sides?: boolean // of a comparison: they come from opposite edges, and stand beside each other in a wide frame
+  sides?: boolean // of a comparison: they come from opposite edges
   most?: number
 }
 
@@ -34,22 +34,30 @@ const restOf = ({ left, top }: Box, whole: Box): Box => ({
 })
 
 const CLEAR = 1.3 // times as large: so much is it worth to stand clear of the window
-const LOUD = 1.2 // times as large as a row can be, while it is said
+const LOUD = 1.8 // times as large as a row can be, while one of several is said
+
+/** What is said within a moment comes together: only the last of it is loud. */
+function together(items: Message['items']): (Message['items'][number] & { quiet: boolean })[] {
+  let at = Number.NEGATIVE_INFINITY
+  return items.map((item, k) => {
+    if (item.at - at >= SEEN) at = item.at
+    const next = items[k + 1]
+    return { ...item, at, quiet: !!next && next.at - at < SEEN }
+  })
+}
 
 /**
  * A row for each thing to say, all in the same type. They end above the window, or run on beside it where that makes
  * them larger. What is said takes the room of all that still waits, and the last one all that is left.
  */
 export function rowCells(grid: Grid, area: Box, items: Message['items'], look: RowsLook): Cell[] {
-  const across = !!look.sides && grid.shape === 'wide'
   const named = !!look.sides && items.every(({ text }) => namedPart(text)[1])
-  const writeIn = (place: Box, k: number) => write(grid, place, items[k]!.text, { ...look, named, across }, k)
+  const writeIn = (place: Box, k: number) => write(grid, place, items[k]!.text, { ...look, named }, k)
   const above = clearOfWindow(area, grid).filter(({ width }) => width === area.width)
   const ways = [...above, area].map(room => {
     const places = divide(
       room,
       items.map(() => 1),
-      across,
     )
     const rows = places.map(writeIn)
     const sizes = rows[0]!.texts.map((_, n) =>
@@ -63,31 +71,31 @@ export function rowCells(grid: Grid, area: Box, items: Message['items'], look: R
   const { places, rows, sizes } = ways.reduce((best, way) =>
     way.sizes.at(-1)! > CLEAR * best.sizes.at(-1)! ? way : best,
   )
-  const gap = 0.8 * grid.unit
-  const edged = (box: Box, k: number) =>
-    restOf({ ...box, left: box.left + (across && k ? gap : 0), top: box.top + gap }, box)
-  return places.map((place, k): Cell => {
+  const belowLine = (box: Box) => restOf({ ...box, top: box.top + 0.8 * grid.unit }, box)
+  const loud = items.length > 1 ? LOUD : 1
+  return together(items).map(({ at, quiet }, k): Cell => {
     const { texts, mark } = rows[k]!
+    const place = places[k]!
     const isLast = k === items.length - 1
     const rest = toEdge(restOf(place, area), grid)
-    const tile = across ? { ...rest, width: place.width } : isLast ? rest : place
-    const next = items[k + 1]
-    const isSeen = next ? next.at - items[k]!.at > SEEN : !look.sides // what is compared ends in one size
+    const tile = isLast ? rest : place
     const alone = writeIn(restOf(place, area), k)
     const edge = look.sides && k ? 'right' : 'left'
     return {
       tile,
-      panel: edged(tile, k),
+      panel: belowLine(tile),
       texts: texts.map((text, n) => ({ ...text, most: sizes[n]! })),
       mark,
-      ...(isSeen && {
+      // What is compared ends in one size.
+      ...(!(isLast && look.sides) && {
         large: {
           ...alone,
-          panel: edged(rest, k),
-          texts: alone.texts.map(text => ({ ...text, most: LOUD * text.most })),
+          panel: belowLine(rest),
+          texts: alone.texts.map(text => ({ ...text, most: loud * text.most })),
         },
       }),
-      at: items[k]!.at,
+      at,
+      quiet,
       edge,
       past: look.sides ? edge : 'right',
       points: look.flows && !isLast,
@@ -100,7 +108,7 @@ function write(
   { unit, side, frame }: Grid,
   place: Box,
   text: string,
-  { numbered, most = 30, named, across }: RowsLook & { named: boolean; across: boolean },
+  { numbered, most = 30, named }: RowsLook & { named: boolean },
   k: number,
 ): Face {
   const left = place.left + (place.left < unit ? side : 4 * unit)
@@ -109,7 +117,7 @@ function write(
   const box = { left, top, width: right - left, height: Math.max(unit, bottomOf(place) - 1.5 * unit - top) }
   if (named) {
     const [name, say] = namedPart(text)
-    const [upper, lower] = divide(box, [1, across ? 1.2 : 2])
+    const [upper, lower] = divide(box, [1, 2])
     return {
       texts: [
         { text: name, box: upper!, most: 12, at: 'bottom' },

@@ -43,8 +43,11 @@ export interface Showing extends Span {
 
 export type Entry = Telling | Showing | (Span & { kind: 'artwork'; scene: StoryboardScene })
 
-/** The talk fills the frame, closes to a round window, opens the video in a large one, or shares the frame with a material. */
-export type Standing = Presenter | 'opening' | 'right' | 'below'
+/**
+ * The talk fills the frame, closes to a round window or a large one beside the texts of a wide frame, opens the video in
+ * one, or shares the frame with a material.
+ */
+export type Standing = Presenter | 'beside' | 'opening' | 'right' | 'below'
 
 export interface PlottedScene {
   id: string
@@ -148,7 +151,7 @@ export function plotScenes(stage: Stage): PlottedScene[] {
     const turn = planned.indexOf(entry)
     const asset = entry.kind === 'material' ? plan.visualAssets?.[plan.inserts[entry.insert]!.materialId] : undefined
     const style = entry.kind === 'material' ? styleOf(entry, turn, stage, asset) : 'card'
-    const standing = standingOf(entry, Math.max(0, turn), selection, style)
+    const standing = standingOf(entry, Math.max(0, turn), stage, style)
     const id = `graphic-${position}`
     return { id, entry, position, style, asset, standing, moves: moves(entry), heading: headingOf(entry, plan) }
   })
@@ -157,7 +160,7 @@ export function plotScenes(stage: Stage): PlottedScene[] {
     const next = scenes.slice(position + 1).find(({ moves }) => moves)
     const last = scenes.slice(0, position).findLast(({ moves }) => moves)
     const stood = last && !timingOf(last, scene, stage).returns ? last.standing : usual
-    const waits = standing === 'circle' && entry.kind === 'message' && entry.scene
+    const waits = (standing === 'circle' || standing === 'beside') && entry.kind === 'message' && entry.scene
     return {
       ...scene,
       comes: scene.moves && entry.start > 0 && stood !== standing && !comesAtOnce(entry),
@@ -227,9 +230,10 @@ function headingOf(entry: Entry, { emphasis, cues }: CompositionPlan): string {
 }
 
 /** A material that shares the frame does so with the presenter, unless the presenter never leaves the window. */
-function standingOf(entry: Entry, position: number, selection: VisualElementSelection, style: MaterialStyle): Standing {
+function standingOf(entry: Entry, position: number, { selection, grid, plan }: Stage, style: MaterialStyle): Standing {
   if (entry.kind === 'message' && entry.standing) return entry.standing
   const presenter = presenterOf(entry, position, selection)
+  if (entry.kind === 'message' && presenter === 'circle' && grid.beside && !plan.artworkLayer) return 'beside'
   if (entry.kind !== 'material' || usualPresenter(selection) === 'circle') return presenter
   if (style === 'split') return 'right'
   if (style === 'topbottom') return 'below'

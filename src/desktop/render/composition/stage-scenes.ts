@@ -63,7 +63,7 @@ function cellsOf({ kind, heading, items, numbered, flows }: Message, grid: Grid)
   return [
     headingCell(grid, heading, top, kind === 'claim' ? 44 : 34),
     ...rowCells(grid, { ...body, top, height: floor - top }, items, {
-      most: kind === 'claim' ? 14 : 40,
+      most: kind === 'claim' ? 13 : 40,
     }),
   ]
 }
