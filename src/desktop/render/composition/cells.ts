@@ -50,6 +50,7 @@ const placed = (box: Box, more = '') => `${inlineStyle({ ...box })}${more}`
 const linesOf = (lines: Line[], motion: Motion): Content =>
   lines.map(line => element('div', { class: 'line', style: typeOf(line) }, lettered(line.text, motion)))
 
+export const DIGIT = 0.6 // type sizes that one is wide
 const FILLS = 1.2 // type sizes of a figure that is as high as its box
 
 /** A text may make way for the presenter's window: its mark goes along, and is no higher. */
@@ -65,8 +66,9 @@ function cellElement({ grid }: Stage, cell: Cell, { motion }: Cells, order: numb
     const set = texts.map(text => ({ ...setText(text, grid), at: text.at }))
     const sign = mark && beside(mark, set[0]!.box)
     const size = sign && `;font-size:${sign.size.toFixed(2)}px`
+    const closer = sign ? DIGIT * (mark.size - sign.size) : 0
     const said = set.map(({ box, lines, at }) => {
-      const style = placed(within(box, panel))
+      const style = placed(within({ ...box, left: box.left - closer }, panel))
       return element('div', { class: at ? `say ${at}` : 'say', 'data-story-text': '', style }, linesOf(lines, spoken))
     })
     return element(

@@ -1,5 +1,5 @@
 import { type Message, namedPart } from '../../../shared/video/message.ts'
-import type { Cell, Face } from './cells.ts'
+import { type Cell, DIGIT, type Face } from './cells.ts'
 import { SEEN } from './figure.ts'
 import { type Box, bottomOf, divide, rightOf } from './geometry.ts'
 import { clearOfWindow, type Grid } from './grid.ts'
@@ -127,6 +127,6 @@ function write(
   }
   if (!numbered) return { texts: [{ text, box, most }] }
   const size = Math.min(0.84 * place.height, 26 * unit, 0.3 * box.width)
-  const beside = restOf({ ...box, left: left + 0.6 * size + 2.4 * unit }, box)
+  const beside = restOf({ ...box, left: left + DIGIT * size + 2.4 * unit }, box)
   return { texts: [{ text, box: beside, most }], mark: { content: String(k + 1), box, size } }
 }
