@@ -49,6 +49,8 @@ export type Entry = Telling | Showing | (Span & { kind: 'artwork'; scene: Storyb
  */
 export type Standing = Presenter | 'beside' | 'opening' | 'right' | 'below'
 
+const isWindow = (standing: Standing): boolean => standing === 'circle' || standing === 'beside'
+
 export interface PlottedScene {
   id: string
   entry: Entry
@@ -160,7 +162,7 @@ export function plotScenes(stage: Stage): PlottedScene[] {
     const next = scenes.slice(position + 1).find(({ moves }) => moves)
     const last = scenes.slice(0, position).findLast(({ moves }) => moves)
     const stood = last && !timingOf(last, scene, stage).returns ? last.standing : usual
-    const waits = (standing === 'circle' || standing === 'beside') && entry.kind === 'message' && entry.scene
+    const waits = isWindow(standing) && entry.kind === 'message' && entry.scene
     return {
       ...scene,
       comes: scene.moves && entry.start > 0 && stood !== standing && !comesAtOnce(entry),
@@ -203,23 +205,27 @@ function timingOf(
   if (closes) return { returns, until: end }
   const follows = next?.entry.start ?? plan.duration
   const going = (standing === 'full' ? 0.35 : 0.85) * pace
+  // Texts beside a window stay: the presenter comes back over them, the next scene closes over them.
+  const covered = entry.kind === 'message' && isWindow(standing)
   // What is said last can be read until its sentence is over.
   if (returns) {
     const leaves = entry.kind === 'message' && entry.scene ? end : end - going
-    return { returns, leaves, until: leaves + going }
+    return { returns, ...(!covered && { leaves }), until: leaves + going }
   }
   if (standing === 'full') {
     const until = 'scene' in entry && entry.scene && isSentence(entry.scene) ? Math.min(end, follows) : follows
     return { returns, leaves: until - going, until }
   }
-  // The next scene closes over this one; only a presenter who moves on needs it gone.
-  const covered = !next || next.standing === standing
   // Its strips lie above all that could close over them, and its ground shows below artwork, which closes at once.
   if (standing === 'opening') {
     const closes = next?.entry.kind === 'artwork' ? 0 : 0.55 * pace
     return { returns, until: follows + closes, leaves: follows - (closes ? 0 : 0.35 * pace) }
   }
-  return { returns, until: Math.min(plan.duration, follows + pace), ...(!covered && { leaves: follows + 0.15 * pace }) }
+  return {
+    returns,
+    until: Math.min(plan.duration, follows + pace),
+    ...(!covered && next && next.standing !== standing && { leaves: follows + 0.15 * pace }),
+  }
 }
 
 function headingOf(entry: Entry, { emphasis, cues }: CompositionPlan): string {

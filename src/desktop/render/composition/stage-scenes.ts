@@ -23,8 +23,8 @@ export function drawStageScene(
 ): Drawn {
   const { pace } = stage
   const { id, position, leaves, until, entry, comes, asides } = scene
-  // A presenter on the way to the window is first seen to go.
-  const start = entry.start && entry.start + (comes ? 0.4 * pace : 0)
+  // A presenter on the way to the window is first seen to go, but nobody looks at an empty sheet.
+  const start = entry.start && entry.start + (comes ? 0.15 * pace : 0)
   const common = {
     id,
     kind: `story-scene story-${classOf(scene, message)}`,
