@@ -83,7 +83,7 @@ interface Care {
 }
 const USUAL: Care = { ugly: 3, most: 8 }
 const SHORT = 8
-const SHORT_TEXT: Care = { torn: 3.4, ugly: 0.35, most: 2 } // 六十个 饺子: two lines fill a page that one leaves empty
+const SHORT_TEXT: Care = { torn: 3.4, ugly: 0.8, most: 2 } // 六十个 饺子: two lines fill a page that one leaves empty
 const STUBS = 0.5 // what each line costs beyond the second
 const PAST_A_MARK = 0.4 // what it costs a line to go on beyond one
 const MOST_APART = 1.6 // times as large as the smallest line

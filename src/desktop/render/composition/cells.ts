@@ -142,4 +142,4 @@ export const css = `
 .mark{position:absolute;display:flex;align-items:center;line-height:.8;letter-spacing:-.05em}
 .waits>.say{opacity:0}
 .waits>.mark{opacity:.28}
-.arrow{position:absolute;left:calc(9*var(--u));top:100%;border:solid transparent;border-width:calc(3*var(--u)) calc(4.4*var(--u)) 0;border-top-color:var(--edge)}`
+.arrow{position:absolute;left:calc(9*var(--u));top:100%;border:solid transparent;border-width:calc(2.2*var(--u)) calc(3.6*var(--u)) 0;border-top-color:var(--edge)}`

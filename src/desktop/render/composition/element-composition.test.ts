@@ -405,7 +405,12 @@ test('where nothing new is shown, the picture cuts nearer to the face', () => {
 
 test('while a scene waits for long, the talk fills the frame from the beginning of a sentence', () => {
   const waiting = scene(2, { items: ['先跑一圈', '直接关门'], itemStarts: [2, 8], end: 14 })
-  const cues = [2, 4.7, 6.5].map((start, sentenceIndex) => ({ start, end: start + 1.6, text: '一句话', sentenceIndex }))
+  const cues = [2, 4.7, 6.5].map((start, sentenceIndex) => ({
+    start,
+    end: start + 1.6,
+    text: '一句话。',
+    sentenceIndex,
+  }))
   const { blocks, steps } = compose({ cues, scenes: [waiting, scene(14.5)], duration: 24 })
   const cuts = steps
     .filter(({ target, to, duration }) => target === '#main-video' && 'clipPath' in to && !duration)
@@ -419,6 +424,15 @@ test('while a scene waits for long, the talk fills the frame from the beginning 
   assert.ok(comes.at + comes.duration! < 8, 'what is said then is there when the scene comes back')
   const fixed = { presenter: 'circle', presenterMode: 'fixed', presenterChoices: ['circle'] }
   assert.deepEqual(moves(compose({ scenes: [waiting], duration: 24 }, fixed).steps), [])
+})
+
+test('both sides of a comparison have the frame for themselves before they stand there together', () => {
+  const sides = { type: 'comparison', items: ['别说房租涨了', '要说外面的价'], itemStarts: [2, 4.5] }
+  const shown = (end: number) =>
+    compose({ scenes: [scene(2, { ...sides, end }), scene(end)] }).blocks.flatMap(({ id, start, end }) =>
+      id?.includes('aside') ? [[start, end]] : [],
+    )
+  assert.deepEqual([shown(8), shown(7)], [[[4.5, 6]], []])
 })
 
 test('what is said about a figure comes with its words', () => {

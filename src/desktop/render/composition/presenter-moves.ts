@@ -131,7 +131,8 @@ function staysOf(scenes: PlottedScene[], { plan, selection, pace }: Stage): Stay
   for (const { entry, standing, moves, returns, until, asides } of scenes) {
     if (!moves) continue
     go(standing, entry.start, comesAtOnce(entry))
-    for (const { start, end } of asides) {
+    for (const { start, end, says } of asides) {
+      if (says) continue
       go(usual, start, true)
       go(standing, end, true)
     }
@@ -160,7 +161,7 @@ function move(stay: Stay, before: Stay, stage: Stage): Step[] {
 
 /** The ring that cuts the window out of the grounds behind it. */
 function ring({ from, to, atOnce }: Stay, window: Box, n: number, { unit, pace, plan }: Stage): Drawn {
-  const width = 1.3 * unit
+  const width = 1.8 * unit
   const start = from && from + (atOnce ? 0 : 0.87 * pace)
   const end = to < plan.duration ? to : plan.duration
   if (end - start < 0.3) return { blocks: [], steps: [] }
@@ -236,4 +237,4 @@ export function movePresenter(scenes: PlottedScene[], stage: Stage): Drawn {
 }
 
 export const css = `
-.ring{position:absolute;border-radius:50%;background:var(--background);outline:calc(.5*var(--u)) solid var(--accent);z-index:2}`
+.ring{position:absolute;border-radius:50%;background:var(--background);border:calc(.5*var(--u)) solid var(--accent);z-index:2}`

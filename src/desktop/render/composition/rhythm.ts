@@ -1,5 +1,7 @@
 import { inMilliseconds } from '../../../shared/seconds.ts'
+import { drawnSubtitles } from '../../../shared/video/large-texts.ts'
 import { aloneUntil, fromTheStart, itemsOf, type Message, READ } from '../../../shared/video/message.ts'
+import { clausesOf } from '../../../shared/video/pauses.ts'
 import type { Entry, Showing, Telling } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
 
@@ -25,22 +27,32 @@ type Said = Message['items'][number]
 const itemsIn = (message: Message, start: number, end: number): Said[] =>
   fromTheStart(message.items, aloneUntil(message, start, end))
 
-const AWAY = 3 // seconds: a shorter look at the talk between two pictures of one scene seems a mistake
+const ALONE = 1.5 // seconds
+const BOTH = 1.2
+const AWAY = 2.5 // seconds: a shorter look at the talk between two pictures of one scene seems a mistake
 
-/** While a scene beside the window waits for its next item, the talk fills the frame, from the beginning of a sentence. */
+/**
+ * While a scene beside the window waits for its next item, the talk fills the frame, from the beginning of a clause, with
+ * nothing over it: what was said last would belie what is being said. Or one text does.
+ */
 export interface Aside {
   start: number
   end: number
-  says?: string // nothing over the talk: what was said last would belie what is being said
+  says?: string
 }
 
 export function asidesOf({ start, end, message }: Telling, { plan, selection }: Stage): Aside[] {
   const items = itemsIn(message, start, end)
-  return items.flatMap(({ at }, k) => {
+  const clauses = drawnSubtitles(plan).flatMap(clausesOf)
+  const waits = items.flatMap(({ at }, k) => {
     const still = (items[k - 1]?.at ?? start) + RESTS[selection.pace]
-    const next = (plan.subtitleCues ?? plan.cues).find(({ start }) => start >= still && at - start >= AWAY)
+    const next = clauses.find(({ start }) => start >= still && at - start >= AWAY)
     return next ? [{ start: next.start, end: at }] : []
   })
+  // The first side had the frame for itself, so the other one has it, too, before both stand there.
+  const { text, at } = items.at(-1) ?? { text: '', at: end }
+  const shown = message.kind === 'sides' && end - at >= ALONE + BOTH
+  return shown ? [...waits, { start: at, end: at + ALONE, says: text }] : waits
 }
 
 /** Beside a presenter who never fills the frame, what was said last does. */

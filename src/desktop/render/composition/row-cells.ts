@@ -33,7 +33,7 @@ const restOf = ({ left, top }: Box, whole: Box): Box => ({
   height: bottomOf(whole) - top,
 })
 
-const CLEAR = 1.3 // times as large: so much is it worth to stand clear of the window
+const CLEAR = 1.15 // times as large: so much is it worth to stand clear of the window
 const LOUD = 1.8 // times as large as a row can be, while one of several is said
 
 /** What is said within a moment comes together: only the last of it is loud. */
@@ -52,14 +52,16 @@ function together(items: Message['items']): (Message['items'][number] & { quiet:
  */
 export function rowCells(grid: Grid, area: Box, items: Message['items'], look: RowsLook): Cell[] {
   const named = !!look.sides && items.every(({ text }) => namedPart(text)[1])
-  const writeIn = (place: Box, k: number) => write(grid, place, items[k]!.text, { ...look, named }, k)
+  const { most = 30 } = look
+  const writeIn = (place: Box, k: number, size = most) =>
+    write(grid, place, items[k]!.text, { ...look, named, most: size }, k)
   const above = clearOfWindow(area, grid).filter(({ width }) => width === area.width)
   const ways = [...above, area].map(room => {
     const places = divide(
       room,
       items.map(() => 1),
     )
-    const rows = places.map(writeIn)
+    const rows = places.map((place, k) => writeIn(place, k))
     const sizes = rows[0]!.texts.map((_, n) =>
       alike(
         rows.map(({ texts }) => texts[n]!),
@@ -72,14 +74,13 @@ export function rowCells(grid: Grid, area: Box, items: Message['items'], look: R
     way.sizes.at(-1)! > CLEAR * best.sizes.at(-1)! ? way : best,
   )
   const belowLine = (box: Box) => restOf({ ...box, top: box.top + 0.8 * grid.unit }, box)
-  const loud = items.length > 1 ? LOUD : 1
+  const loud = items.length > 1 ? LOUD * most : most
   return together(items).map(({ at, quiet }, k): Cell => {
     const { texts, mark } = rows[k]!
     const place = places[k]!
     const isLast = k === items.length - 1
     const rest = toEdge(restOf(place, area), grid)
     const tile = isLast ? rest : place
-    const alone = writeIn(restOf(place, area), k)
     const edge = look.sides && k ? 'right' : 'left'
     return {
       tile,
@@ -88,11 +89,7 @@ export function rowCells(grid: Grid, area: Box, items: Message['items'], look: R
       mark,
       // What is compared ends in one size.
       ...(!(isLast && look.sides) && {
-        large: {
-          ...alone,
-          panel: belowLine(rest),
-          texts: alone.texts.map(text => ({ ...text, most: loud * text.most })),
-        },
+        large: { ...writeIn(restOf(place, area), k, loud), panel: belowLine(rest) },
       }),
       at,
       quiet,
@@ -108,7 +105,7 @@ function write(
   { unit, side, frame }: Grid,
   place: Box,
   text: string,
-  { numbered, most = 30, named }: RowsLook & { named: boolean },
+  { numbered, most, named }: RowsLook & { named: boolean; most: number },
   k: number,
 ): Face {
   const left = place.left + (place.left < unit ? side : 4 * unit)

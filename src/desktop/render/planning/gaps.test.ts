@@ -22,7 +22,7 @@ test('where the storyboard has nothing for long, the title or the sentence is la
     }
   })
   const scenes = [
-    { id: 'scene-0', heading: '', start: 2, end: 7, itemStarts: [3] },
+    { id: 'scene-0', heading: '', items: ['一项'], start: 2, end: 7, itemStarts: [3] },
     { id: 'scene-1', start: 16, end: 19, itemStarts: [17] },
   ] as StoryboardScene[]
   const shown = (duration: number, change: object = {}) => {
@@ -40,7 +40,7 @@ test('where the storyboard has nothing for long, the title or the sentence is la
   scenes[0] = { ...scenes[0]!, start: 0.3, presenter: 'circle' }
   assert.deepEqual(shown(20).slice(0, 2), ['scene-title 标题 0-2', stays[0]])
   scenes[0].start = 4
-  assert.equal(shown(20)[0], 'scene-title 标题 0-3', 'the title ends with the first sentence')
+  assert.equal(shown(20)[0], 'scene-title 标题 0-4', 'the title stays until a sentence begins')
   const last = { id: 'subtitle-5', text: '你家是哪一种', start: 20, end: 22, x: 50, y: 88 }
   subtitleCues.push(last)
   assert.equal(shown(22.4).at(-1), 'scene-subtitle-5 你家是哪一种 20-22.4', 'and a video with its last one')

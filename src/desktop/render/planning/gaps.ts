@@ -2,7 +2,7 @@ import { inMilliseconds } from '../../../shared/seconds.ts'
 import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
 import { drawnSubtitles, saysNothing } from '../../../shared/video/large-texts.ts'
 import { PAUSE } from '../../../shared/video/line-breaks.ts'
-import { READ } from '../../../shared/video/message.ts'
+import { messageOfScene, READ } from '../../../shared/video/message.ts'
 import { type Clause, clausesOf } from '../../../shared/video/pauses.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
@@ -13,7 +13,8 @@ import { CLOSING, PAUSE as GAP, isSentence, lastsUntil } from '../composition/sc
 // What is large in the picture where the storyboard has no scene: the title, then the sentence that is said. No artwork
 // is made for them.
 
-const TITLE = 3 // seconds, a little more or less, so that it ends with a sentence
+const TITLE = 3 // seconds, where no sentence begins in time to end it
+const LONGEST_TITLE = 5
 const LONG = 3
 const OPENS = 2 // so long the title stands before a scene that would come at once
 const HEARD = 1.2 // so long a sentence stands at least: whoever hears it reads it sooner
@@ -26,7 +27,7 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const says = visualElements!.information.includes('subtitles')
   const scenes = planned.map((one, i) => {
     const shown = i || !title ? one : afterTitle(one)
-    return says && !motionIsGenerated(visualElements) ? untilSaid(shown, cues) : shown
+    return says && !motionIsGenerated(visualElements) ? untilSaid(fromSaid(shown), cues) : shown
   })
   const opening = scene('scene-title', 'statement', title, 0, Math.min(titleEnd(cues), scenes[0]!.start))
   // Beside a presenter who never fills the frame, the composition writes what is said.
@@ -63,11 +64,21 @@ function withEnds(plan: RenderPlan): Cue[] {
   })
 }
 
-const titleEnd = (cues: Cue[]): number => cues.map(({ end }) => end).find(end => Math.abs(end - TITLE) <= 1) ?? TITLE
+const titleEnd = (cues: Cue[]): number =>
+  cues.find(({ start }) => start >= OPENS && start <= LONGEST_TITLE)?.start ?? TITLE
 
 /** A video opens with its presenter and its title, also where the storyboard begins with something else. */
 const afterTitle = (first: StoryboardScene): StoryboardScene =>
   first.presenter === 'circle' && first.start < OPENS && first.end - OPENS >= LONG ? { ...first, start: OPENS } : first
+
+/** A scene beside the window whose heading would stand alone for long leaves the time before to what is said then. */
+function fromSaid(one: StoryboardScene): StoryboardScene {
+  if (one.presenter !== 'circle' || one.materialId) return one
+  const { kind, items } = messageOfScene(one)
+  if (kind === 'claim' || !items.length) return one
+  const start = inMilliseconds(items[0]!.at - READ)
+  return start - one.start >= GAP ? { ...one, start } : one
+}
 
 const STILL = 2.5 // seconds
 
