@@ -75,9 +75,9 @@ test('a frame looks the same whichever way it is reached', async () => {
     return (await page.screenshot()).toString('base64')
   }
   await openLook(page, folder, look)
-  const forwards = [await shot(0), await shot(2.3), await shot(9)]
+  const forwards = [await shot(0), await shot(2.6), await shot(9)]
   await shot(20)
-  const backwards = [await shot(9), await shot(2.3), await shot(0)].toReversed()
+  const backwards = [await shot(9), await shot(2.6), await shot(0)].toReversed()
   const same = forwards.map((picture, i) => picture === backwards[i])
   assert.deepEqual(same, [true, true, true])
 })
