@@ -105,7 +105,7 @@ export function evenLines(text: string, count: number): string[] {
   return breakInto(runs, Math.min(count, runs.pieces.length), EVEN).lines
 }
 
-const withoutLastMark = (line: string): string => line.trim().replace(/[，；：。,;:]+$/, '')
+const withoutLastMark = (line: string): string => line.trim().replace(/[，、；：。,;:]+$/, '')
 
 /** A text's pieces, and every line that they can make. Each is measured once, though breaking asks for it many times. */
 function runsOf(text: string, { torn, ugly }: Care) {

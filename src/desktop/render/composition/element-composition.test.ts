@@ -139,9 +139,10 @@ test('what is listed or compared stands there in one size, whatever the frame', 
   ]
   for (const [width, height] of FRAMES)
     for (const list of lists) {
-      const said = { ...list, itemStarts: [1, 3, 5, 7], end: 9 }
+      const said = { ...list, itemStarts: [1, 3, 5, 7], end: 8.5 }
       const { blocks } = compose({ scenes: [scene(1, said)] }, {}, presets[0], { width, height })
-      const calm = toHTML(blocks.map(({ content }) => content)).match(/class="ground calm.*?class="ground loud/gs)!
+      const listed = blocks.find(({ id }) => id === 'graphic-0')!
+      const calm = toHTML(listed.content).match(/class="ground calm.*?class="ground loud/gs)!
       const sizes = calm
         .flatMap(row => [...row.matchAll(/class="line" style="font-size:([\d.]+)/g)])
         .map(([, size]) => Number(size))

@@ -1,5 +1,5 @@
 import { colorThemes, type Texture, type VisualTheme } from '../../../shared/video/color-themes.ts'
-import { type Message, READ } from '../../../shared/video/message.ts'
+import { READ } from '../../../shared/video/message.ts'
 import { fontFamily } from '../../../shared/video/subtitle-styles.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { contrast } from '../../../shared/video/visual-theme.ts'
@@ -121,8 +121,7 @@ function drawScene(scene: PlottedScene, whole: Stage): Drawn {
     ...scene.asides.flatMap(({ start, end, says }, n) => {
       if (!says) return []
       const span = { entry: { ...entry, start, end }, comes: false, leaves: undefined, until: end }
-      const message: Message = { kind: 'words', heading: says, items: [] }
-      return stages.drawStageScene(message, { ...scene, ...span, id: `${scene.id}-aside-${n}` }, stage, motion, false)
+      return stages.drawStageScene(says, { ...scene, ...span, id: `${scene.id}-aside-${n}` }, stage, motion, false)
     }),
   ])
 }

@@ -38,7 +38,7 @@ const AWAY = 2.5 // seconds: a shorter look at the talk between two pictures of 
 export interface Aside {
   start: number
   end: number
-  says?: string
+  says?: Message
 }
 
 export function asidesOf({ start, end, message }: Telling, { plan, selection }: Stage): Aside[] {
@@ -52,7 +52,9 @@ export function asidesOf({ start, end, message }: Telling, { plan, selection }: 
   // The first side had the frame for itself, so the other one has it, too, before both stand there.
   const { text, at } = items.at(-1) ?? { text: '', at: end }
   const shown = message.kind === 'sides' && end - at >= ALONE + BOTH
-  return shown ? [...waits, { start: at, end: at + ALONE, says: text }] : waits
+  return shown
+    ? [...waits, { start: at, end: at + ALONE, says: { kind: 'sides', heading: '', items: [{ text, at }] } }]
+    : waits
 }
 
 /** Beside a presenter who never fills the frame, what was said last does. */
@@ -61,7 +63,7 @@ export function postersOf({ start, end, message }: Telling, stage: Stage): Aside
   return items.flatMap(({ text, at }, k) => {
     const until = items[k + 1]?.at ?? end
     const [quiet] = quietMoments(stage, at, until)
-    return quiet ? [{ start: quiet, end: until, says: text }] : []
+    return quiet ? [{ start: quiet, end: until, says: { kind: 'words', heading: text, items: [] } }] : []
   })
 }
 
