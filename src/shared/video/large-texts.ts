@@ -1,5 +1,5 @@
 import { aloneUntil, fromTheStart, headedUntil, inTurn, messageOfScene, OPENING } from './message.ts'
-import { type Clause, clausesOf, isSaidWithin, withPauses } from './pauses.ts'
+import { type Clause, clausesOf, withPauses } from './pauses.ts'
 import type { RenderPlan, StoryboardScene } from './render-plan.ts'
 import { cleanText } from './subtitle-text.ts'
 import { fromCues } from './subtitle-track.ts'
@@ -42,11 +42,14 @@ function textsOf(scene: StoryboardScene): LargeText[] {
   const items = fromTheStart(said, told)
   const stay = presenter === 'full' ? items.slice(0, figure ? 1 : 0) : items
   const pass = inTurn(items.slice(stay.length), end)
-  const shown = [...stay.map(({ text, at }) => ({ text, start: at, end })), ...pass]
-  return [title, ...shown.map(item => ({ ...item, start: item.start - EARLY }))]
+  return [title, ...stay.map(({ text, at }) => ({ text, start: at, end })), ...pass]
 }
 
-const EARLY = 0.6 // seconds: a subtitle that begins just before its large text would only flash
+const EARLY = 0.6 // seconds: whoever hears something sees it so soon
+
+/** Is a large text there when that is said? */
+const isThere = ({ start, end }: LargeText, said: Clause): boolean =>
+  start - EARLY <= said.start && (said.start + said.end) / 2 < end
 
 /** Seconds in which a sentence can be read. */
 export const SENTENCE = 0.8
@@ -77,7 +80,7 @@ export function shownSubtitles(plan: RenderPlan): SubtitleCue[] {
     if (allLarge && isAlone && end - start >= SENTENCE) return false
     if (!spoken.includes(letters(text))) return true
     return !tellingClauses({ text, start, end }).every(clause =>
-      large.some(one => isSaidWithin(clause, one) && saysTheSame(one.text, clause.text)),
+      large.some(one => isThere(one, clause) && saysTheSame(one.text, clause.text)),
     )
   })
 }

@@ -68,7 +68,7 @@ const EVEN = 1.8 // what a place costs that is as often good as bad
 const SURE = 0.55 // and how much less, the surer it is a good one
 const TORN = 3.8 // nobody ends a line there
 const FREE = 0
-const IN_A_COUNT = 0.9
+const IN_A_COUNT = 2.5
 const IN_A_NAME = 1.2 // Visual Studio
 const BESIDE_A_PAUSE = 1 // where a subtitle has one
 
