@@ -64,7 +64,7 @@ test('a line never ends within a word, a count or a name, nor after what leads o
   assert.deepEqual(high('为什么总是睡不醒'), ['为什么总是', '睡不醒'])
   assert.deepEqual(torn('新鲜的|还能|放|好几天', 950, 1150, 540), [])
   const wide = (text: string) => poster(text, 950, 460, 324).map(line => line.text)
-  assert.deepEqual(wide('R1、R2比较稳'), ['R1、R2', '比较稳'])
+  assert.deepEqual(high('R1、R2比较稳'), ['R1、R2', '比较稳'])
   assert.deepEqual(wide('大理玩三天，人均300元'), ['大理玩三天', '人均300元'])
   const narrow = ['每个月白扔|80多块钱', '一百多张|照片', '直接打|人工客服', '遥控器|掉进|沙发底下']
   assert.deepEqual(

@@ -63,13 +63,17 @@ const beside = ({ content, box, size }: Sign, { top, height }: Box): Sign => ({
 function cellElement({ grid }: Stage, cell: Cell, { motion }: Cells, order: number): Element {
   const { tile, large = cell, at, quiet, points } = cell
   const ground = (kind: string, { mark, texts, panel = tile }: Face, spoken: Motion, ...more: Content[]) => {
-    const set = texts.map(text => ({ ...setText(text, grid), at: text.at }))
+    const set = texts.map(text => ({ ...setText(text, grid), kind: [text.at, text.names && 'name'] }))
     const sign = mark && beside(mark, set[0]!.box)
     const size = sign && `;font-size:${sign.size.toFixed(2)}px`
     const closer = sign ? DIGIT * (mark.size - sign.size) : 0
-    const said = set.map(({ box, lines, at }) => {
+    const said = set.map(({ box, lines, kind }) => {
       const style = placed(within({ ...box, left: box.left - closer }, panel))
-      return element('div', { class: at ? `say ${at}` : 'say', 'data-story-text': '', style }, linesOf(lines, spoken))
+      return element(
+        'div',
+        { class: ['say', ...kind].filter(Boolean).join(' '), 'data-story-text': '', style },
+        linesOf(lines, spoken),
+      )
     })
     return element(
       'div',
@@ -139,6 +143,7 @@ export const css = `
 .say{position:absolute;display:flex;flex-direction:column;justify-content:center}
 .say.top{justify-content:flex-start}
 .say.bottom{justify-content:flex-end}
+.name>.line{width:max-content;padding:0 .25em;background:var(--ink);color:var(--ground)}
 .mark{position:absolute;display:flex;align-items:center;line-height:.8;letter-spacing:-.05em}
 .waits>.say{opacity:0}
 .waits>.mark{opacity:.28}

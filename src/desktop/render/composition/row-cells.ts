@@ -55,7 +55,9 @@ export function rowCells(grid: Grid, area: Box, items: Message['items'], look: R
   const { most = 30 } = look
   const writeIn = (place: Box, k: number, size = most) =>
     write(grid, place, items[k]!.text, { ...look, named, most: size }, k)
-  const above = clearOfWindow(area, grid).filter(({ width }) => width === area.width)
+  const above = clearOfWindow(area, grid).filter(
+    ({ width, height }) => width === area.width && height > 0.5 * area.height,
+  )
   const ways = [...above, area].map(room => {
     const places = divide(
       room,
@@ -117,7 +119,7 @@ function write(
     const [upper, lower] = divide(box, [1, 2])
     return {
       texts: [
-        { text: name, box: upper!, most: 12, at: 'bottom' },
+        { text: name, box: upper!, most: 11, at: 'bottom', names: true },
         { text: say, box: lower!, most, at: 'top' },
       ],
     }

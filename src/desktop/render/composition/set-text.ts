@@ -7,6 +7,7 @@ export interface Text {
   box: Box
   most: number // the largest type, in hundredths of the shorter side
   at?: 'top' | 'bottom' // of its box, not in the middle
+  names?: true // what stands below it
 }
 
 /** A mark that opens a line hangs in the margin: half of it is empty. */
