@@ -75,7 +75,7 @@ export function rowCells(grid: Grid, area: Box, items: Message['items'], look: R
   const { places, rows, sizes } = ways.reduce((best, way) =>
     way.sizes.at(-1)! > CLEAR * best.sizes.at(-1)! ? way : best,
   )
-  const belowLine = (box: Box) => restOf({ ...box, top: box.top + 0.8 * grid.unit }, box)
+  const belowLine = (box: Box) => restOf({ ...box, top: box.top && box.top + 0.8 * grid.unit }, box)
   const loud = items.length > 1 ? LOUD * most : most
   return together(items).map(({ at, quiet }, k): Cell => {
     const { texts, mark } = rows[k]!
