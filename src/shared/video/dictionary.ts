@@ -49,7 +49,7 @@ function placeOf(rest: string, others: string): number {
   return -1
 }
 
-const isTwice = (word: string) => /^(.)[不没一了]?\1$/u.test(word) // 能不能, 量一量, 薄薄
+const isTwice = (word: string) => /^([^你我他她它])[不没一了]?\1$/u.test(word) // 能不能, 量一量, 薄薄
 
 /** The less common a word is, the more it costs; what is no word has no price. */
 function costOf(word: string): number | undefined {
