@@ -59,13 +59,12 @@ function cellsOf({ kind, heading, items, numbered, flows }: Message, grid: Grid)
   const area = heading ? body : { ...body, top: 0, height: floor }
   if (!heading || items.length > 1)
     return [...title, ...rowCells(grid, area, items, { numbered, flows, sides: kind === 'sides' })]
-  const top = (kind === 'claim' ? 0.55 : 0.4) * floor
-  return [
-    headingCell(grid, heading, top, kind === 'claim' ? 44 : 34),
-    ...rowCells(grid, { ...body, top, height: floor - top }, items, {
-      most: kind === 'claim' ? 13 : 40,
-    }),
-  ]
+  const isClaim = kind === 'claim'
+  const top = (isClaim ? 0.55 : 0.4) * floor
+  const large = headingCell(grid, heading, top, isClaim ? 44 : 34)
+  const claimed = Math.max(...setText(large.texts[0]!, grid).lines.map(({ size }) => size)) / grid.unit
+  const most = isClaim ? Math.min(14, 0.85 * claimed) : 40 // what adds to a claim stays smaller
+  return [large, ...rowCells(grid, { ...body, top, height: floor - top }, items, { most })]
 }
 
 /** A sentence that fills the frame. */
