@@ -10,7 +10,7 @@ type MessageKind = 'rows' | 'sides' | 'figure' | 'claim' | 'words'
 export interface Message {
   kind: MessageKind
   heading: string // may be empty
-  items: { text: string; at: number }[]
+  items: { text: string; at: number; nth?: number }[] // `nth`: of a list that isn't there
   numbered?: boolean
   flows?: boolean // each item leads to the next
   figure?: string
@@ -40,7 +40,7 @@ export function itemsOf({ items, itemStarts, start, end }: StoryboardScene): Mes
 
 /** What is said first comes with its scene: nobody looks at an empty sheet. */
 export const fromTheStart = (items: Message['items'], start: number): Message['items'] =>
-  items.map(({ text, at }, k) => ({ text, at: k ? Math.max(at, start + k * APART) : start }))
+  items.map((item, k) => ({ ...item, at: k ? Math.max(item.at, start + k * APART) : start }))
 
 /**
  * A heading fills its scene until there is something to say below it; then both are there. Where that is at once, they

@@ -427,13 +427,13 @@ test('while a scene waits for long, the talk fills the frame from the beginning 
   assert.deepEqual(moves(compose({ scenes: [waiting], duration: 24 }, fixed).steps), [])
 })
 
-test('both sides of a comparison have the frame for themselves before they stand there together', () => {
+test('what is listed or compared last has the frame for itself, too, before all stand there', () => {
   const sides = { type: 'comparison', items: ['别说房租涨了', '要说外面的价'], itemStarts: [2, 4.5] }
   const shown = (end: number) =>
     compose({ scenes: [scene(2, { ...sides, end }), scene(end)] }).blocks.flatMap(({ id, start, end }) =>
       id?.includes('aside') ? [[start, end]] : [],
     )
-  assert.deepEqual([shown(8), shown(7)], [[[4.5, 6]], []])
+  assert.deepEqual([shown(8), shown(6.6)], [[[4.5, 5.8]], []])
 })
 
 test('what is said about a figure comes with its words', () => {

@@ -87,7 +87,7 @@ export function drawFigure(
   }
 }
 
-export const SEEN = 0.8 // seconds: less would only flash
+export const SEEN = 0.6 // seconds: less would only flash
 
 /** All that has been said so far about a figure, besides its heading. */
 function aboutFigure({ heading, items }: Message, start: number): Message['items'] {

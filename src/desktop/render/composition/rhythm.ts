@@ -27,9 +27,9 @@ type Said = Message['items'][number]
 const itemsIn = (message: Message, start: number, end: number): Said[] =>
   fromTheStart(message.items, aloneUntil(message, start, end))
 
-const ALONE = 1.5 // seconds
-const BOTH = 1.2
-const AWAY = 2.5 // seconds: a shorter look at the talk between two pictures of one scene seems a mistake
+const ALONE = 1.3 // seconds
+const ALL = 0.9
+const AWAY = 3 // seconds: a shorter look at the talk between two pictures of one scene seems a mistake
 
 /**
  * While a scene beside the window waits for its next item, the talk fills the frame, from the beginning of a clause, with
@@ -49,12 +49,12 @@ export function asidesOf({ start, end, message }: Telling, { plan, selection }: 
     const next = clauses.find(({ start }) => start >= still && at - start >= AWAY)
     return next ? [{ start: next.start, end: at }] : []
   })
-  // The first side had the frame for itself, so the other one has it, too, before both stand there.
-  const { text, at } = items.at(-1) ?? { text: '', at: end }
-  const shown = message.kind === 'sides' && end - at >= ALONE + BOTH
-  return shown
-    ? [...waits, { start: at, end: at + ALONE, says: { kind: 'sides', heading: '', items: [{ text, at }] } }]
-    : waits
+  // What came before had the frame for itself, so the last one has it, too, before all stand there.
+  const last = items.at(-1)
+  const isList = items.length > 1 && (message.kind === 'rows' || message.kind === 'sides')
+  if (!last || !isList || end - last.at < ALONE + ALL) return waits
+  const says: Message = { ...message, heading: '', items: [{ ...last, nth: items.length }] }
+  return [...waits, { start: last.at, end: last.at + ALONE, says }]
 }
 
 /** Beside a presenter who never fills the frame, what was said last does. */

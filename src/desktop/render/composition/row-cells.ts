@@ -54,7 +54,7 @@ export function rowCells(grid: Grid, area: Box, items: Message['items'], look: R
   const named = !!look.sides && items.every(({ text }) => namedPart(text)[1])
   const { most = 30 } = look
   const writeIn = (place: Box, k: number, size = most) =>
-    write(grid, place, items[k]!.text, { ...look, named, most: size }, k)
+    write(grid, place, items[k]!, { ...look, named, most: size }, k)
   const above = clearOfWindow(area, grid).filter(
     ({ width, height }) => width === area.width && height > 0.5 * area.height,
   )
@@ -106,7 +106,7 @@ export function rowCells(grid: Grid, area: Box, items: Message['items'], look: R
 function write(
   { unit, side, frame }: Grid,
   place: Box,
-  text: string,
+  { text, nth }: Message['items'][number],
   { numbered, most, named }: RowsLook & { named: boolean; most: number },
   k: number,
 ): Face {
@@ -127,5 +127,5 @@ function write(
   if (!numbered) return { texts: [{ text, box, most }] }
   const size = Math.min(0.84 * place.height, 26 * unit, 0.3 * box.width)
   const beside = restOf({ ...box, left: left + DIGIT * size + 2.4 * unit }, box)
-  return { texts: [{ text, box: beside, most }], mark: { content: String(k + 1), box, size } }
+  return { texts: [{ text, box: beside, most }], mark: { content: String(nth ?? k + 1), box, size } }
 }

@@ -36,7 +36,7 @@ export function drawStageScene(
   }
   // What is said while the talk fills the frame is there when the scene comes back.
   const isAway = (at: number) => asides.some(aside => at > aside.start && at <= aside.end)
-  const early = message.items.map(({ text, at }) => ({ text, at: isAway(at) ? at - pace - 0.1 : at }))
+  const early = message.items.map(item => (isAway(item.at) ? { ...item, at: item.at - pace - 0.1 } : item))
   const told = aloneUntil({ ...message, items: early }, start, until)
   const ground = message.items.length || position % 2 === 0 ? 'deep' : 'calm'
   const alone = (more: Partial<Common>) => drawPoster(stage, message.heading, { ...common, ...more }, ground)
