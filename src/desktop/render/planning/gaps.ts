@@ -96,13 +96,14 @@ function scene(id: string, type: string, text: string, start: number, end: numbe
   return [{ id, type, ...says, ...looks, start, end, semanticTimingVersion: 1, plain: true }]
 }
 
+const EARLIER = 0.8 // seconds: what is said right before a scene leads on to it
 const MOST = 0.75 // of a sentence: the scene that takes over has a heading for the rest
 
 /** The sentences of that time, each until the next one. What only leads to the next scene isn't worth large type. */
 function sentences(cues: Cue[], from: number, to: number, least: number): StoryboardScene[] {
   if (to - from < least) return []
   const isSaid = ({ start, end }: Cue) => start >= from && start + MOST * (end - start) <= to
-  const last = cues.findLastIndex(cue => isSaid(cue) && cue.ends)
+  const last = cues.findLastIndex(cue => isSaid(cue) && (cue.ends || to - cue.end >= EARLIER))
   return cues.slice(0, last + 1).flatMap((cue, i) => {
     if (!isSaid(cue)) return []
     const end = lastsUntil(cue, Math.min(to, cues[i + 1]?.start ?? to), to)
