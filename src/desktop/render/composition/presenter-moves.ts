@@ -87,10 +87,14 @@ function placeOf(standing: Standing, stage: Stage): Place {
   return window ? round(stage, window) : aside(standing, stage)
 }
 
-const windowOf = (standing: Standing, { grid }: Stage): Box | undefined =>
-  (({ opening: grid.opening?.window, beside: grid.beside, circle: grid.window }) as Partial<Record<Standing, Box>>)[
-    standing
-  ]
+function windowOf(standing: Standing, { grid }: Stage): Box | undefined {
+  const windows: Partial<Record<Standing, Box>> = {
+    circle: grid.window,
+    beside: grid.beside,
+    opening: grid.opening?.window,
+  }
+  return windows[standing]
+}
 
 const cut = ({ radius }: Place, stage: Stage): string => {
   const { frame } = stage.grid
