@@ -8,7 +8,7 @@ import { traitsOf } from '../../src/shared/video/line-breaks.ts'
 const PASSES = 4
 const PACE = 0.3
 const DECAY = 0.001 // what keeps rare traits from weighing much
-const LEAST = 0.4 // lighter traits aren't kept
+const LEAST = 0.25 // lighter traits aren't kept
 
 interface Place {
   traits: string[]

@@ -16,7 +16,9 @@ const UNIT =
   '袋包碗片滴升两锅双副辆间座棵头匹首幅篇段场回声眼吨室厅所尺菜汤泡])'
 const DIGITS = '(?<![A-Za-z\\d.])\\d+(?:[.,:：/–~～-]\\d+)*[%％℃℉°]?(?![A-Za-z\\d.])'
 const NUMBER = `(?:${DIGITS}|${FIGURES}+)`
-const AND_MORE = `(?<=[块毛米点斤尺度年个])(?:半|[二三四五六七八九](?!${FIGURES}|${UNIT}))` // 两米|五
+const MORE = `(?<=[块毛米点斤尺度年个])(?:半|[二三四五六七八九](?!${FIGURES}|${UNIT}))` // 两米|五
+const MINUTES = `(?<=点)[二三四五]?十[一二三四五六七八九]?(?!${FIGURES}|${UNIT})` // 三点|二十
+const AND_MORE = `(?:${MORE}|${MINUTES})`
 const QUANTITY = new RegExp(
   [
     `${FIGURES}+分之${FIGURES}+`,

@@ -40,7 +40,7 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     '半个月内|拔过牙',
     '营地费|180 元',
     '等阀落下|10–15 分钟',
-    '押金|一分不少退回来',
+    '押金|一分不少|退回来',
     '请列出|扣款明细',
     '家常菜|做法大全',
     '去找赵师傅修',

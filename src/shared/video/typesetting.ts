@@ -54,7 +54,7 @@ export function poster(text: string, width: number, height: number, most: number
     const fit = Math.min(1, height / sizes.reduce((sum, size) => sum + size * LINE_HEIGHT, 0))
     const covered = lines.reduce((sum, line, i) => sum + widthOf(line) * (sizes[i]! * fit) ** 2, 0)
     const evenness = Math.min(...sizes) / Math.max(...sizes)
-    const legible = Math.min(1, (3 * fit * Math.min(...sizes)) / most)
+    const legible = Math.min(1, (2.2 * fit * Math.min(...sizes)) / most)
     const worth =
       covered *
       (0.7 + 0.3 * evenness) *
@@ -82,12 +82,12 @@ interface Care {
   most: number // lines
 }
 const USUAL: Care = { ugly: 3, most: 8 }
-const SHORT = 8
-const SHORT_TEXT: Care = { torn: 3.4, ugly: 0.8, most: 2 } // 六十个 饺子: two lines fill a page that one leaves empty
+const SHORT = 10
+const SHORT_TEXT: Care = { torn: 3.2, ugly: 0.4, most: 2 } // 六十个 饺子: two lines fill a page that one leaves empty
 const STUBS = 0.5 // what each line costs beyond the second
 const PAST_A_MARK = 0.4 // what it costs a line to go on beyond one
 const MOST_APART = 1.6 // times as large as the smallest line
-const DENIED = 5 // what it costs to set what is denied larger than its denial
+const DENIED = 9 // what it costs to set what is denied larger than its denial
 const WHOLE = 0.7 // what a text is worth for each point that its breaks cost
 
 /** What lines cost that go on beyond a mark, where a reader pauses, or look forgotten above much longer ones. */

@@ -275,7 +275,7 @@ test('beside a presenter who stays in the window, a large sentence ends where a 
 test('scenes whose material is gone are left out, and files keep the numbers of their inserts', () => {
   const scenes = [scene(2, { materialId: 'gone' }), scene(9, { materialId: 'kept' }), scene(14.2)]
   const { blocks } = compose({ scenes, inserts: [insert('other', 30), insert('kept', 9)] })
-  const shown = blocks.filter(({ id }) => /^(insert|graphic)/.test(id!))
+  const shown = blocks.filter(({ id }) => /^(insert|graphic-\d+($|-lead))/.test(id!))
   assert.deepEqual(ids(shown), ['insert-1', 'graphic-1-lead', 'graphic-1'])
   assert.match(JSON.stringify(shown[0]!.content), /insert-1\.png/)
 })
@@ -431,9 +431,9 @@ test('what is listed or compared last has the frame for itself, too, before all 
   const sides = { type: 'comparison', items: ['别说房租涨了', '要说外面的价'], itemStarts: [2, 4.5] }
   const shown = (end: number) =>
     compose({ scenes: [scene(2, { ...sides, end }), scene(end)] }).blocks.flatMap(({ id, start, end }) =>
-      id?.includes('aside') ? [[start, end]] : [],
+      id?.startsWith('graphic-0-aside') ? [[start, end]] : [],
     )
-  assert.deepEqual([shown(8), shown(6.6)], [[[4.5, 5.8]], []])
+  assert.deepEqual([shown(8), shown(6.5), shown(6)], [[[4.5, 5.8]], [[4.5, 5.7]], []])
 })
 
 test('what is said about a figure comes with its words', () => {
