@@ -76,7 +76,7 @@ const BESIDE_A_PAUSE = 1 // where a subtitle has one
 function costAfter(words: string[], n: number, traits: string[], torn: number): number {
   const [last = '', next = ''] = [words[n], words[n + 1]]
   if (CLOSES.test(next) || OPENS.test(last)) return NEVER
-  if (MARKS.test(last)) return LISTED.test(words[n - 1] + last) ? IN_A_COUNT : FREE
+  if (MARKS.test(last)) return !LISTED.test(words[n - 1] + last) ? FREE : n < 2 ? NEVER : IN_A_COUNT // 一、不懂装懂
   if (LATIN.test(last) && LATIN.test(next)) return IN_A_NAME
   const cost = EVEN - SURE * traits.reduce((sum, trait) => sum + weightOf(trait), 0)
   return cost > torn ? NEVER : Math.max(FREE, cost)

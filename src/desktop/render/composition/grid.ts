@@ -298,8 +298,8 @@ function windowBeside({ width }: Size, from: number, floor: number): Box {
   return { left: 0.97 * width - size, top: (from + floor - size) / 2, width: size, height: size }
 }
 
-/** What the round window leaves of a box: the part beside it and the part above it. */
-export function clearOfWindow(box: Box, { window, unit }: Grid): Box[] {
+/** What the round window leaves of a box: the part beside it and the part above it, which in a wide picture is only an edge. */
+export function clearOfWindow(box: Box, { window, unit, shape }: Grid): Box[] {
   const gap = 4 * unit
   const touches =
     bottomOf(box) > window.top - gap &&
@@ -309,5 +309,6 @@ export function clearOfWindow(box: Box, { window, unit }: Grid): Box[] {
   if (!touches) return [box]
   const beside = { ...box, width: window.left - 7 * unit - box.left }
   const above = { ...box, height: window.top - gap - box.top }
-  return [above, beside].filter(({ width, height }) => width > 8 * unit && height > 4 * unit)
+  const isEdge = shape === 'wide' && above.height < 0.5 * box.height && beside.width > 0.5 * box.width
+  return (isEdge ? [beside] : [above, beside]).filter(({ width, height }) => width > 8 * unit && height > 4 * unit)
 }

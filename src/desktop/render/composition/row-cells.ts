@@ -55,9 +55,7 @@ export function rowCells(grid: Grid, area: Box, items: Message['items'], look: R
   const { most = 30 } = look
   const writeIn = (place: Box, k: number, size = most) =>
     write(grid, place, items[k]!, { ...look, named, most: size }, k)
-  const above = clearOfWindow(area, grid).filter(
-    ({ width, height }) => width === area.width && height > 0.5 * area.height,
-  )
+  const above = clearOfWindow(area, grid).filter(({ width }) => width === area.width)
   const ways = [...above, area].map(room => {
     const places = divide(
       room,

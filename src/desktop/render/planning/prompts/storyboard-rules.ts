@@ -43,7 +43,7 @@ export const storyboardRules = (layouts: readonly string[], animations: readonly
     '节奏：每个场景3至8秒（短于1.5秒或长于14秒的会被丢弃），在完整的语义单元处切换，让画面解释正在说的内容。人物始终面向观众，只以全屏或圆形小窗出镜。视频以人物开场、以人物收尾；title 是人物开场时的大标题，4至12个字，让人想看下去；场景之间留出自然的停顿，不超过3秒；每2至3秒要有新内容可看，一项要讲更久时拆成更细的条目。不要每句话都机械地切换画面。',
     `返回结构示例：${JSON.stringify(EXAMPLE)}`,
     '不要设计装饰性的进度条、倒计时，也不要随场景或视频时间增长的时间线。',
-    '触发：triggerSegment 是画面开始时正在说的段落编号，itemSegments 是每一项真正被说到的段落编号；triggerText 从触发段落逐字摘录，itemTriggers 为每一项逐字摘录一个短语，取最先说到它的那几个字，对比里的数字则取说到数字的那几个字。还没有说到的内容，不得选更早的段落提前出现。',
+    '触发：triggerSegment 是画面开始时正在说的段落编号，itemSegments 是每一项真正被说到的段落编号；triggerText 从触发段落逐字摘录，itemTriggers 为每一项逐字摘录一个短语，取最先说到它的那几个字。还没有说到的内容，不得选更早的段落提前出现。',
     `segmentStart 和 segmentEnd 是场景覆盖的首尾段落编号，都包含在内；各场景依次递增，绝不重叠。type 只能是 ${Object.keys(sceneKinds).join('、')}。含义：${MEANINGS.join('；')}。除 presenter 外都是完整的图文场景。process 的每一项前有序号，只用于照着做的步骤，原因和现象不用；文案自己数着第一、第二时，序号必须与它一致，一步之内的细节用 features。流程和关系优先用相连的图形解释，不要重复使用条目列表。`,
     '内容：每个图文场景都要有具体的 goal；heading 不超过18个字；items 为2至4条短语，每条不超过18个字，越短越醒目。文字忠于文案，不得编造价格、功能、数据、平台或承诺。price 场景第一项是价格，其余是权益。heading 不要逐字重复口播。从整段的意思提炼，不要截取半句话。',
     `layout 只能是 ${layouts.join('、')}；animation 只能是 ${animations.join('、')}，按场景的意思选择，例如流程用 flow，权益用 build，价格用 count。全片至少使用两种场景和两种动画。selection.informationMode 为 "smart" 时，由你选择内容需要的文字与图形，数据和对比必须有文案依据，不必用全所有种类。只选择了 subtitles 时全程保留人物；选择了 title 或 keywords 时可以用图文解释内容，文案里本来就有的步骤和对比也在内；numbers、steps、comparison 表示可以另外增加数据、步骤和对比场景。presenter 或 materials 的模式为 "fixed" 时必须遵守。`,
