@@ -120,8 +120,10 @@ test('the page opens where its address says, also by the names of earlier versio
     ['creationQueue', 'ai'],
     ['unknown', 'ai'],
   ]) {
-    await page.evaluate(hash => history.replaceState(null, '', `#${hash}`), address)
-    await page.reload()
+    const url = new URL(page.url())
+    url.searchParams.set('opens', address) // another page: one that is still at work would write its own name again
+    url.hash = address
+    await page.goto(url.href)
     await page.waitForSelector(`#content[data-page=${opened}]`)
   }
 })
