@@ -28,6 +28,7 @@ const itemsIn = (message: Message, start: number, end: number): Said[] =>
   fromTheStart(message.items, aloneUntil(message, start, end))
 
 const ALONE = 1.3 // seconds
+const SLOW = 1.2 // what is listed faster comes row by row
 const BRIEF = 1.6 // too short for anything besides the whole list
 const AWAY = 3 // seconds: a shorter look at the talk between two pictures of one scene seems a mistake
 
@@ -50,9 +51,9 @@ export function asidesOf({ start, end, message }: Telling, { plan, selection }: 
     return next ? [{ start: next.start, end: at }] : []
   })
   // What came before had the frame for itself, so the last one has it, too, before all stand there.
-  const last = items.at(-1)
-  const isList = items.length > 1 && (message.kind === 'rows' || message.kind === 'sides')
-  if (!last || !isList || end - last.at < BRIEF) return waits
+  const [before, last] = items.slice(-2)
+  const isList = message.kind === 'rows' || message.kind === 'sides'
+  if (!before || !last || !isList || last.at - before.at < SLOW || end - last.at < BRIEF) return waits
   const says: Message = { ...message, heading: '', items: [{ ...last, nth: items.length }] }
   return [...waits, { start: last.at, end: last.at + Math.min(ALONE, 0.6 * (end - last.at)), says }]
 }
