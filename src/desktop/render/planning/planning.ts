@@ -2,6 +2,7 @@ import type { Material } from '../../../shared/library/library.ts'
 import { wasUseless } from '../../../shared/tasks/links.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import { applyElementPace } from '../../../shared/video/element-pace.ts'
+import { withPauses } from '../../../shared/video/pauses.ts'
 import type { RenderPlan } from '../../../shared/video/render-plan.ts'
 import type { ChatReply, ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
 import { fromCues } from '../../../shared/video/subtitle-track.ts'
@@ -133,7 +134,7 @@ export function planOf(
   plan.storyboardVersion = 2
   plan.subtitleVersion = SUBTITLE_VERSION
   plan.subtitleCues = segments
-  plan.scenes = validate(reply, { segments, duration, materials, selection })
+  plan.scenes = validate(reply, { segments: withPauses(segments, cues), duration, materials, selection })
   return plan.scenes.length ? withScenes(plan) : plan
 }
 

@@ -31,18 +31,28 @@ const scenesOf = (...replies: unknown[]) => validate({ scenes: replies }, contex
 test('a scene begins when its phrase is spoken, and each item after it is named', () => {
   // "事情要做好" stands 5 characters into 10, so it is said at 11 s.
   const [scene] = scenesOf(reply({ triggerText: '事情，要做好', itemTriggers: ['事情'] }))
-  assert.deepEqual([scene!.start, scene!.end, scene!.itemStarts], [11.24, 14, [11.25, 12.65]])
+  assert.deepEqual([scene!.start, scene!.end, scene!.itemStarts], [11.24, 14, [11.24, 12]])
   const [fallback] = scenesOf(
     reply({ triggerText: '没有说过', triggerSegment: 1, segmentEnd: 2, itemSegments: [2, 7] }),
   )
   assert.equal(fallback!.start, 12.25)
-  assert.deepEqual(
-    fallback!.itemStarts,
-    [14.65, 12.65],
-    'an item that is out of reach is looked for in what is covered',
-  )
+  assert.deepEqual(fallback!.itemStarts, [14, 12.25], 'an item that is out of reach is looked for in what is covered')
   const [spread] = scenesOf(reply({ segmentEnd: 1, items: ['甲', '乙', '丙', '丁'], triggerSegment: 0 }))
-  assert.deepEqual(spread!.itemStarts, [10.5, 11.438, 12.375, 13.313])
+  assert.deepEqual(spread!.itemStarts, [10.25, 11.188, 12.125, 13.063])
+})
+
+test('an item comes with the clause that says it, however late its phrase is quoted', () => {
+  const timesOf = (text: string, items: string[], itemTriggers: string[]) => {
+    const said = [{ text, start: 0, end: text.replace(/\s/g, '').length / 5 }]
+    const asked = reply({ segmentEnd: 0, items, itemTriggers, itemSegments: items.map(() => 0) })
+    return validate({ scenes: [asked] }, { ...context, segments: said })[0]!.itemStarts
+  }
+  const wash = '拆下鞋垫\u2002再用软毛刷顺着纹路刷'
+  assert.deepEqual(timesOf(wash, ['拆鞋垫', '软毛刷顺纹路刷'], ['鞋垫', '纹路刷']), [0.4, 0.8])
+  const price = '这一年我在楼下的菜市场省了三千块'
+  assert.deepEqual(timesOf(price, ['3000 元'], ['三千块']), [1.45], 'a figure is not given away')
+  const both = '先笑一下再把话题扔回去'
+  assert.deepEqual(timesOf(both, ['先笑一下', '扔回话题'], ['笑一下', '扔回去']), [0.2, 1.6], 'one after the other')
 })
 
 test('a scene that does not hold together is left out, and the others keep their numbers', () => {

@@ -1,6 +1,8 @@
 import type { Material } from '../../../shared/library/library.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
 import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
+import { PAUSE } from '../../../shared/video/line-breaks.ts'
+import { withPauses } from '../../../shared/video/pauses.ts'
 import type { MaterialInsert, RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import { sceneKinds } from '../../../shared/video/scene-kinds.ts'
 import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
@@ -141,28 +143,52 @@ function presenterOf(reply: Reply, selection: VisualElementSelection): Storyboar
 }
 
 /** Only what is spoken, so that marks and spaces don't keep a phrase from being found. */
-const spoken = (text: unknown): string => (typeof text === 'string' ? text.replace(/[\p{P}\p{S}\s]/gu, '') : '')
+const spoken = (text: unknown): string =>
+  typeof text === 'string' ? text.replace(/(?<=\d)\.(?=\d)/g, '点').replace(/[\p{P}\p{S}\s]/gu, '') : ''
 
-/** When a phrase is spoken within its segment; nothing when the segment doesn't hold it. */
-function momentOf(phrase: string, { text, start, end }: StoryboardContext['segments'][number]): number | undefined {
+const EARLIEST = 1.2 // seconds: a figure or the point of a sentence isn't given away
+const HEADED = 1.2 // so long a heading stands alone, unless something is said sooner
+
+interface Moment {
+  at: number // when a phrase is spoken
+  since: number // from when on the voice is coming to it
+}
+
+/**
+ * When a phrase is spoken within its segment; nothing when the segment doesn't hold it. Whoever names an item may quote the
+ * last words of its clause: the voice comes to it with the clause, and soon says the first words that the item has, too.
+ */
+function momentOf(phrase: string, { text, start, end }: StoryboardContext['segments'][number], item = phrase) {
   const whole = spoken(text)
   const at = phrase ? whole.indexOf(phrase) : -1
-  return at < 0 ? undefined : start + ((end - start) * at) / Math.max(1, whole.length)
+  if (at < 0) return undefined
+  let [clause, next] = [0, 0]
+  for (const part of text.split(PAUSE)) {
+    if (next <= at) clause = next
+    next += spoken(part).length
+  }
+  let first = clause
+  while (first < at && !item.includes(whole.slice(first, first + 2))) first++
+  const letter = (end - start) / whole.length
+  return { at: start + letter * at, since: start + Math.max(letter * clause, letter * first - EARLIEST) }
 }
 
 /** The segment and the moment at which the narration brings a scene up. */
 function triggerOf(reply: Reply, segments: StoryboardContext['segments'], first: number, last: number) {
   const phrase = spoken(reply.triggerText)
   for (let index = first; index <= last; index++) {
-    const time = momentOf(phrase, segments[index]!)
-    if (time !== undefined) return { index, time }
+    const moment = momentOf(phrase, segments[index]!)
+    if (moment) return { index, time: moment.at }
   }
   const asked = reply.triggerSegment
   const index = isIndex(asked, segments) && asked >= first && asked <= last ? asked : first
   return { index, time: segments[index]!.start }
 }
 
-/** An item appears just after it is said, and stays long enough to be read. */
+/**
+ * An item appears as soon as the voice comes to it, and stays long enough to be read. Of several in one clause, each later
+ * one appears just after it is said.
+ */
 function itemTimes(
   { itemSegments, itemTriggers }: Reply,
   items: string[],
@@ -172,7 +198,7 @@ function itemTimes(
   { start, end }: { start: number; end: number },
 ): number[] {
   const [asked, phrases] = [itemSegments, itemTriggers].map(list => (Array.isArray(list) ? list : [])) as unknown[][]
-  return items.map((item, i) => {
+  const moments = items.map((item, i): Moment => {
     const named = asked![i]
     const inRange = isIndex(named, segments) && named >= first && named <= last
     const found = segments.findIndex(
@@ -181,10 +207,14 @@ function itemTimes(
     const spread = first + Math.floor((i * (last - first + 1)) / items.length)
     const segment = segments[inRange ? named : found >= 0 ? found : spread]!
     const known = Number.isInteger(named) || found >= 0
-    const time =
-      momentOf(spoken(phrases![i]) || spoken(item), segment) ??
-      (known ? segment.start : start + ((end - start) * i) / items.length)
-    return inMilliseconds(Math.max(start, Math.min(time + 0.25, end - 0.6)))
+    const at = known ? segment.start : start + ((end - start) * i) / items.length
+    return momentOf(spoken(phrases![i]) || spoken(item), segment, spoken(item)) ?? { at, since: at }
+  })
+  return moments.map(({ at, since }, i) => {
+    const follows = moments.slice(0, i).some(other => other.at >= since && other.at <= at)
+    const headed = i ? start : Math.min(at, start + HEADED)
+    const comes = follows ? at + 0.25 : Math.max(since, headed)
+    return inMilliseconds(Math.max(start, Math.min(comes, end - 0.6)))
   })
 }
 
@@ -200,7 +230,7 @@ export function refreshTiming(
   materials: StoryboardContext['materials'],
   selection?: VisualElementSelection | null,
 ): RenderPlan {
-  const segments = fromCues(plan.cues)
+  const segments = withPauses(fromCues(plan.cues), plan.cues)
   const { duration, scenes = [] } = plan
   const refreshed = scenes.map((scene): StoryboardScene => {
     if (scene.semanticTimingVersion === 1) return scene
