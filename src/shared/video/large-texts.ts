@@ -1,3 +1,4 @@
+import { leadsOn } from './line-breaks.ts'
 import { aloneUntil, fromTheStart, headedUntil, inTurn, messageOfScene, OPENING } from './message.ts'
 import { type Clause, clausesOf, withPauses } from './pauses.ts'
 import type { RenderPlan, StoryboardScene } from './render-plan.ts'
@@ -94,6 +95,6 @@ export const saysNothing = (part: string): boolean =>
 /** The parts of a subtitle that tell something; all where none does. */
 function tellingClauses(cue: Clause): Clause[] {
   const clauses = clausesOf(cue)
-  const telling = clauses.filter(({ text }) => !saysNothing(text))
+  const telling = clauses.filter(({ text }) => !saysNothing(text) && !leadsOn(text))
   return telling.length ? telling : clauses
 }

@@ -87,6 +87,14 @@ const DENIAL =
 const NEW_THOUGHT = /^(?:[先再才又却]|还是|而是|但是?|所以|因为|怎么.*|为什么|可以|谁)$/
 const MOMENT = /(?:[后前时完]|时候)$/ // 别回家以后 再打
 
+const LEADS_ON =
+  /^(?:(?:[^不没别好小疑学访]{0,4}(?:说|问|喊)道?)|然后|接着|后来|比如|例如|就是|也就是|所以|因为|但是?|不过|可是|而且|结果|于是|那么?|另外)$/
+
+/** 他说, 然后: a part of a sentence that only leads on belongs to what follows, whatever mark stands between them. */
+export const leadsOn = (part: string): boolean => LEADS_ON.test(part)
+
+const AFTER_A_MARK = /[\p{P}\u2002]([^\p{P}\u2002]+)[，,：:\u2002]$/u
+
 /** Is this a place within a short quote? */
 function isQuoted(before: string, after: string): boolean {
   const [begun = ''] = /[“‘「『《][^”’」』》]*$/.exec(before) ?? []
@@ -116,7 +124,9 @@ export function piecesOf(text: string, torn = TORN): Piece[] {
     denies = (denies || DENIAL.test(last)) && !MARKS.test(last) && !isNew
     const isFree = !next || word.endsWith(PAUSE)
     const cost = isFree ? FREE : costAfter(bare, n, traits[n]!, torn)
-    if (cost === NEVER || isQuoted(text.slice(0, at), text.slice(at))) continue
+    const before = text.slice(0, at)
+    const [, part = ''] = AFTER_A_MARK.exec(before) ?? []
+    if (cost === NEVER || (next && leadsOn(part)) || isQuoted(before, text.slice(at))) continue
     const beside = !isFree && text.includes(PAUSE) ? BESIDE_A_PAUSE : 0
     pieces.push({ text: open, cost: cost + beside, denies })
     open = ''

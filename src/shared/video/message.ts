@@ -1,3 +1,4 @@
+import { leadsOn } from './line-breaks.ts'
 import type { PlanGraphic, StoryboardScene } from './render-plan.ts'
 import { kindOf } from './scene-kinds.ts'
 import { saysTheSame, widthOf } from './typesetting.ts'
@@ -65,7 +66,11 @@ export const leadingOn = (text: string, mark: '，' | '：'): string =>
 /** One thing after the other in the same place. What is said too quickly after something is shown with it. */
 export function inTurn(items: Message['items'], end: number): { text: string; start: number; end: number }[] {
   const shown: { text: string; start: number; end: number }[] = []
-  for (const { text, at } of items) {
+  let lead = ''
+  for (const { text: said, at } of items) {
+    const text = lead + said
+    lead = leadsOn(said) && at !== items.at(-1)!.at ? leadingOn(text, '，') : ''
+    if (lead) continue
     const last = shown.at(-1)
     if (last && (at - last.start < READ - 0.01 || end - at < READ - 0.01)) last.text = leadingOn(last.text, '，') + text
     else {

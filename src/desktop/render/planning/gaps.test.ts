@@ -50,6 +50,11 @@ test('where the storyboard has nothing for long, the title or the sentence is la
   subtitleCues[2]!.text = '我想了很久还是没有说'
   const clauses = ['scene-subtitle-2 我想了很久 8-9.5', 'scene-subtitle-2-1 还是没有说 9.5-12']
   assert.deepEqual(shown(20).slice(2, 4), clauses, 'each clause that can be read has its moment')
+  cues[2]!.text = '我想了很久，还是没有说，然后，他走了。'
+  subtitleCues[2]!.text = '我想了很久还是没有说然后'
+  assert.match(shown(20)[2]!, /^scene-subtitle-2 我想了很久\u2002还是没有说 /, 'what leads on is left out at the end')
+  cues[2]!.text = '我想了很久，还是没有说。'
+  subtitleCues[2]!.text = '我想了很久还是没有说'
   scenes[0].end = 12
   const own = shown(20, { motionMode: 'fixed' }).slice(1, 3)
   assert.deepEqual(own, ['scene-0  2-8', clauses[0]], 'a scene that has said everything gives way to the next sentence')

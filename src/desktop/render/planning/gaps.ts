@@ -1,7 +1,7 @@
 import { inMilliseconds } from '../../../shared/seconds.ts'
 import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
 import { drawnSubtitles, saysNothing } from '../../../shared/video/large-texts.ts'
-import { PAUSE } from '../../../shared/video/line-breaks.ts'
+import { leadsOn, PAUSE } from '../../../shared/video/line-breaks.ts'
 import { messageOfScene, READ } from '../../../shared/video/message.ts'
 import { type Clause, clausesOf } from '../../../shared/video/pauses.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
@@ -107,14 +107,19 @@ function sentences(cues: Cue[], from: number, to: number, least: number): Storyb
   return cues.slice(0, last + 1).flatMap((cue, i) => {
     if (!isSaid(cue)) return []
     const end = lastsUntil(cue, Math.min(to, cues[i + 1]?.start ?? to), to)
-    return readable(clausesOf(cue), end).flatMap(({ text, start }, k, all) =>
+    return readable(clausesOf(cue), end, cue.ends).flatMap(({ text, start }, k, all) =>
       scene(`scene-${cue.id}${k ? `-${k}` : ''}`, 'presenter', text, start, all[k + 1]?.start ?? end, HEARD),
     )
   })
 }
 
-/** What a sentence says, clause by clause where each can be read, a question as a whole, and without what only fills it. */
-function readable(clauses: Clause[], end: number): Clause[] {
+/**
+ * What a sentence says, clause by clause where each can be read, a question as a whole, and without what only fills it or
+ * leads on to the next text.
+ */
+function readable(said: Clause[], end: number, isWhole: boolean): Clause[] {
+  const clauses = isWhole || !leadsOn(said.at(-1)!.text) ? said : said.slice(0, -1)
+  if (!clauses.length) return []
   const asks = clauses.at(-1)!.text.endsWith('？')
   if (!asks && clauses.every(({ start }, k) => (clauses[k + 1]?.start ?? end) - start >= READ)) return clauses
   const telling = clauses.filter(({ text }) => !saysNothing(text))
