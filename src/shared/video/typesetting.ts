@@ -1,4 +1,4 @@
-import { PAUSE, piecesOf } from './line-breaks.ts'
+import { PAUSE, type Piece, piecesOf } from './line-breaks.ts'
 
 // How large type is and where its lines break, for any text and without measuring in a browser.
 
@@ -107,9 +107,25 @@ export function evenLines(text: string, count: number): string[] {
 
 const withoutLastMark = (line: string): string => line.trim().replace(/[，、；：。,;:]+$/, '')
 
+const FOUR = /^\p{Script=Han}{4}$/u
+const BETWEEN_HALVES = 0.5
+const WITHIN_FOUR = 5.8 // 抬起 了头
+
+/** Four characters are read two by two, as 晾干 再收 are: they may stand below each other, though no longer text would break there. */
+function inHalves(text: string): Piece[] {
+  const pieces = piecesOf(text, WITHIN_FOUR)
+  let at = 0
+  const middle = pieces.find(piece => (at += piece.text.length) === 2)
+  if (!middle) return [{ ...pieces.at(-1)!, text }]
+  return [
+    { ...middle, text: text.slice(0, 2), cost: BETWEEN_HALVES },
+    { ...pieces.at(-1)!, text: text.slice(2) },
+  ]
+}
+
 /** A text's pieces, and every line that they can make. Each is measured once, though breaking asks for it many times. */
 function runsOf(text: string, { torn, ugly }: Care) {
-  const pieces = piecesOf(text.trim(), torn)
+  const pieces = FOUR.test(text) ? inHalves(text) : piecesOf(text.trim(), torn)
   const widths: number[] = []
   const lineOf = (from: number, to: number) => {
     let line = ''
