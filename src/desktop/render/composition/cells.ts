@@ -15,6 +15,7 @@ interface Sign {
   content: Content
   box: Box
   size: number
+  above?: true // what it stands for, not beside it
 }
 
 export interface Face {
@@ -64,7 +65,7 @@ function cellElement({ grid }: Stage, cell: Cell, { motion }: Cells, order: numb
   const { tile, large = cell, at, quiet, points } = cell
   const ground = (kind: string, { mark, texts, panel = tile }: Face, spoken: Motion, ...more: Content[]) => {
     const set = texts.map(text => ({ ...setText(text, grid), kind: [text.at, text.names && 'name'] }))
-    const sign = mark && beside(mark, set[0]!.box)
+    const sign = mark && (mark.above ? mark : beside(mark, set[0]!.box))
     const size = sign && `;font-size:${sign.size.toFixed(2)}px`
     const closer = sign ? DIGIT * (mark.size - sign.size) : 0
     const said = set.map(({ box, lines, kind }) => {

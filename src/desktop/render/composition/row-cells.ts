@@ -1,9 +1,10 @@
 import { type Message, namedPart } from '../../../shared/video/message.ts'
+import { LINE_HEIGHT } from '../../../shared/video/typesetting.ts'
 import { type Cell, DIGIT, type Face } from './cells.ts'
 import { SEEN } from './figure.ts'
 import { type Box, bottomOf, divide, rightOf } from './geometry.ts'
 import { clearOfWindow, type Grid } from './grid.ts'
-import { alike } from './set-text.ts'
+import { alike, setText, type Text } from './set-text.ts'
 
 // The strips of a stage: a heading and rows below it, or the two sides of a comparison.
 
@@ -102,12 +103,13 @@ export function rowCells(grid: Grid, area: Box, items: Message['items'], look: R
 
 /** A text with its number before it. A side of a comparison has its name above. */
 function write(
-  { unit, side, frame }: Grid,
+  grid: Grid,
   place: Box,
   { text, nth }: Message['items'][number],
   { numbered, most, named }: RowsLook & { named: boolean; most: number },
   k: number,
 ): Face {
+  const { unit, side, frame } = grid
   const left = place.left + (place.left < unit ? side : 4 * unit)
   const right = rightOf(place) - (rightOf(place) > frame.width - unit ? side : 5 * unit)
   const top = place.top + 2.3 * unit
@@ -123,7 +125,25 @@ function write(
     }
   }
   if (!numbered) return { texts: [{ text, box, most }] }
+  const content = String(nth ?? k + 1)
+  if (box.height > box.width) return below(content, { text, box, most }, grid)
   const size = Math.min(0.84 * place.height, 26 * unit, 0.3 * box.width)
   const beside = restOf({ ...box, left: left + DIGIT * size + 2.4 * unit }, box)
-  return { texts: [{ text, box: beside, most }], mark: { content: String(nth ?? k + 1), box, size } }
+  return { texts: [{ text, box: beside, most }], mark: { content, box, size } }
+}
+
+const ABOVE = 26 // hundredths of the shorter side
+
+/** In a high place a text has all of its width, and its number stands above it. */
+function below(content: string, { text, box, most }: Text, grid: Grid): Face {
+  const size = ABOVE * grid.unit
+  const under = { ...box, top: box.top + size, height: box.height - size }
+  const set = setText({ text, box: under, most }, grid)
+  const high = set.lines.reduce((sum, { size }) => sum + size * LINE_HEIGHT, 0)
+  const air = (set.box.height - high) / 2
+  const place = { ...under, top: under.top + air, height: under.height - air }
+  return {
+    texts: [{ text, box: place, most, at: 'top' }],
+    mark: { content, box: { ...box, top: box.top + air, height: size }, size, above: true },
+  }
 }

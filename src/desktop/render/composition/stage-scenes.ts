@@ -1,5 +1,5 @@
 import { aloneUntil, fromTheStart, type Message } from '../../../shared/video/message.ts'
-import { LINE_HEIGHT } from '../../../shared/video/typesetting.ts'
+import { LINE_HEIGHT, widthOf } from '../../../shared/video/typesetting.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { arrive, settle } from './arrivals.ts'
 import { type Cell, type Cells, drawCells } from './cells.ts'
@@ -53,6 +53,8 @@ function drawMessage(stage: Stage, message: Message, common: Common & { counts: 
   return drawCells(stage, { ...common, cells: cellsOf(message, stage.grid) })
 }
 
+const A_LINE = 6 // type sizes: it stands above the window, and a claim has all the rest
+
 function cellsOf({ kind, heading, items, numbered, flows }: Message, grid: Grid): Cell[] {
   const { body, floor } = grid
   const title = heading ? [headingCell(grid, heading, body.top, 17)] : []
@@ -60,10 +62,11 @@ function cellsOf({ kind, heading, items, numbered, flows }: Message, grid: Grid)
   if (!heading || items.length > 1)
     return [...title, ...rowCells(grid, area, items, { numbered, flows, sides: kind === 'sides' })]
   const isClaim = kind === 'claim'
-  const top = (isClaim ? 0.55 : 0.4) * floor
+  const isLine = grid.shape === 'upright' && widthOf(items[0]!.text) <= A_LINE
+  const top = (!isClaim ? 0.4 : isLine ? 0.63 : 0.55) * floor
   const large = headingCell(grid, heading, top, isClaim ? 44 : 34)
   const claimed = Math.max(...setText(large.texts[0]!, grid).lines.map(({ size }) => size)) / grid.unit
-  const most = isClaim ? Math.min(14, 0.85 * claimed) : 40 // what adds to a claim stays smaller
+  const most = isClaim ? 0.7 * claimed : 40 // what adds to a claim stays smaller
   return [large, ...rowCells(grid, { ...body, top, height: floor - top }, items, { most })]
 }
 
