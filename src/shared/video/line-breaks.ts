@@ -10,6 +10,11 @@ import learned from './line-breaks.json' with { type: 'json' }
 /** A gap where a speaker pauses and no mark is written. */
 export const PAUSE = '\u2002'
 
+/** Where whoever wrote a text lets its lines end. Nothing is seen of it. */
+export const TURN = '\u200b'
+
+export const withoutTurns = (text: string): string => text.replaceAll(TURN, '')
+
 /** What stays together, what it costs to end a line after it, and whether it denies what follows. */
 export interface Piece {
   text: string
@@ -71,6 +76,8 @@ const FREE = 0
 const IN_A_COUNT = 2.5
 const IN_A_NAME = 1.2 // Visual Studio
 const BESIDE_A_PAUSE = 1 // where a subtitle has one
+const AT_A_TURN = 0.2 // of its usual price
+const BESIDE_A_TURN = 1.5 // where a text has some
 
 /** The price of a line's end behind the nth word. */
 function costAfter(words: string[], n: number, traits: string[], torn: number): number {
@@ -80,6 +87,14 @@ function costAfter(words: string[], n: number, traits: string[], torn: number): 
   if (LATIN.test(last) && LATIN.test(next)) return IN_A_NAME
   const cost = EVEN - SURE * traits.reduce((sum, trait) => sum + weightOf(trait), 0)
   return cost > torn ? NEVER : Math.max(FREE, cost)
+}
+
+/** Whoever wrote a text knows its turns better than any examples: these only tell which of them is the best. */
+function costBesideTurns(words: string[], n: number, traits: string[], turns: Set<number>): number {
+  const isTurn = turns.has(n)
+  const cost = costAfter(words, n, traits, isTurn ? NEVER : TORN)
+  if (isTurn) return cost === NEVER ? NEVER : AT_A_TURN * Math.min(cost, TORN)
+  return MARKS.test(words[n]!) ? cost : cost + BESIDE_A_TURN
 }
 
 const DENIAL =
@@ -94,14 +109,25 @@ function isQuoted(before: string, after: string): boolean {
   return !!begun && !!left && begun.length + left.length <= 9
 }
 
+/** The words of a text, and behind which of them it has a turn. */
+function read(text: string): { words: string[]; turns: Set<number> } {
+  const words: string[] = []
+  const turns = new Set<number>()
+  for (const part of text.split(TURN)) {
+    for (const word of wordsOf(part))
+      if (!word.trim() && words.length) words.push(words.pop() + word)
+      else words.push(...(word.length > ENDLESS ? word.match(/.{1,12}/gsu)! : [word]))
+    turns.add(words.length - 1)
+  }
+  return { words, turns }
+}
+
 const ENDLESS = 28 // characters of one word
 
 /** A text in the pieces that no line may tear, up to the price at which one is torn; only endless ones are cut. */
-export function piecesOf(text: string, torn = TORN): Piece[] {
-  const words: string[] = []
-  for (const word of wordsOf(text))
-    if (!word.trim() && words.length) words.push(words.pop() + word)
-    else words.push(...(word.length > ENDLESS ? word.match(/.{1,12}/gsu)! : [word]))
+export function piecesOf(marked: string, torn = TORN): Piece[] {
+  const { words, turns } = read(marked)
+  const text = words.join('')
   const bare = words.map(word => word.trimEnd())
   const traits = traitsOf(bare)
   const pieces: Piece[] = []
@@ -115,7 +141,11 @@ export function piecesOf(text: string, torn = TORN): Piece[] {
     const isNew = NEW_THOUGHT.test(next) && !(next === '再' && MOMENT.test(last))
     denies = (denies || DENIAL.test(last)) && !MARKS.test(last) && !isNew
     const isFree = !next || word.endsWith(PAUSE)
-    const cost = isFree ? FREE : costAfter(bare, n, traits[n]!, torn)
+    const cost = isFree
+      ? FREE
+      : turns.size > 1
+        ? costBesideTurns(bare, n, traits[n]!, turns)
+        : costAfter(bare, n, traits[n]!, torn)
     if (cost === NEVER || isQuoted(text.slice(0, at), text.slice(at))) continue
     const beside = !isFree && text.includes(PAUSE) ? BESIDE_A_PAUSE : 0
     pieces.push({ text: open, cost: cost + beside, denies })

@@ -1,6 +1,7 @@
 import type { Material } from '../../../shared/library/library.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
 import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
+import { withoutTurns } from '../../../shared/video/line-breaks.ts'
 import type { MaterialInsert, RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import { sceneKinds } from '../../../shared/video/scene-kinds.ts'
 import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
@@ -9,6 +10,7 @@ import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import { selectedVisualOptions, type VisualElementSelection } from '../../../shared/video/visual-elements.ts'
 import { soundFocus } from '../composition/material-focus.ts'
 import { GENERATED_MOTION_RULES, storyboardRules } from './prompts/storyboard-rules.ts'
+import { shortText, spoken } from './turns.ts'
 
 // Scenes that explain what is being said, each tied to the moment at which the narration says it.
 
@@ -84,8 +86,11 @@ function sceneOf(
   if (start < earliest || stop - start < SHORTEST) return undefined
 
   const material = materials.find(({ id }) => id === reply.materialId)
-  const [heading, goal] = [shortText(reply.heading), shortText(reply.goal)]
-  const items = (Array.isArray(reply.items) ? reply.items : []).map(shortText).filter(Boolean).slice(0, 4)
+  const [heading, goal] = [shortText(reply.heading), withoutTurns(shortText(reply.goal))]
+  const items = (Array.isArray(reply.items) ? reply.items : [])
+    .map(item => shortText(item))
+    .filter(Boolean)
+    .slice(0, 4)
   if ((type === 'material' && !material) || !heading || !goal || !items.length) return undefined
   if (stop - start > (items.length > 1 && !material ? 2 : 1) * LONGEST) return undefined
 
@@ -122,14 +127,6 @@ function sceneOf(
 const isIndex = (value: unknown, list: unknown[]): value is number =>
   Number.isInteger(value) && list[value as number] !== undefined
 
-const shortText = (value: unknown): string =>
-  typeof value === 'string'
-    ? value
-        .replace(/[\r\n]/g, ' ')
-        .slice(0, 60)
-        .trim()
-    : ''
-
 const oneOf = (list: readonly string[], value: unknown, otherwise: string): string =>
   list.find(one => one === value) ?? otherwise
 
@@ -139,9 +136,6 @@ function presenterOf(reply: Reply, selection: VisualElementSelection): Storyboar
   if (allowed.includes(wanted)) return wanted
   return allowed.includes('circle') ? 'circle' : 'full'
 }
-
-/** Only what is spoken, so that marks and spaces don't keep a phrase from being found. */
-const spoken = (text: unknown): string => (typeof text === 'string' ? text.replace(/[\p{P}\p{S}\s]/gu, '') : '')
 
 /** When a phrase is spoken within its segment; nothing when the segment doesn't hold it. */
 function momentOf(phrase: string, { text, start, end }: StoryboardContext['segments'][number]): number | undefined {
