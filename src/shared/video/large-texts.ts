@@ -1,4 +1,4 @@
-import { leadsOn } from './line-breaks.ts'
+import { leadsOn, withoutTurns } from './line-breaks.ts'
 import { aloneUntil, fromTheStart, headedUntil, inTurn, messageOfScene, OPENING } from './message.ts'
 import { type Clause, clausesOf, withPauses } from './pauses.ts'
 import type { RenderPlan, StoryboardScene } from './render-plan.ts'
@@ -61,11 +61,14 @@ export const sentencesAreLarge = ({ visualElements }: RenderPlan): boolean =>
   visualElements.presenter === 'circle' &&
   visualElements.information.includes('subtitles')
 
-const letters = (text: string) => cleanText(text).replace(/[\p{P}\p{S}\s]/gu, '')
+const letters = (text: string) => cleanText(text).replace(/[\p{P}\p{S}\p{Cf}\s]/gu, '')
 
 /** All subtitles of a video as they are drawn. */
-export const drawnSubtitles = ({ subtitleCues, cues }: RenderPlan): SubtitleCue[] =>
-  withPauses(subtitleCues ?? fromCues(cues), cues)
+export const drawnSubtitles = ({ subtitleCues, cues, phrases = [] }: RenderPlan): SubtitleCue[] => {
+  const turned = new Map(phrases.map(text => [withoutTurns(text), text]))
+  const drawn = (subtitleCues ?? fromCues(cues)).map(cue => ({ ...cue, text: turned.get(cue.text) ?? cue.text }))
+  return withPauses(drawn, cues)
+}
 
 /** The subtitles that are shown: not what can be read large, but always what the user has written. */
 export function shownSubtitles(plan: RenderPlan): SubtitleCue[] {
@@ -89,7 +92,7 @@ export function shownSubtitles(plan: RenderPlan): SubtitleCue[] {
 /** What only counts or fills: nobody needs to read it. */
 export const saysNothing = (part: string): boolean =>
   /^(?:第.|[\d一二三四五六七八九十啊哦嗯哎唉诶喂嘿嗨]|对了|哦对了|记住|注意|最后|说实话|说白了|真的|你看|还有啊?|其实|怎么说呢|你知道吗|好[了吧]|没错|是的)$/u.test(
-    part,
+    withoutTurns(part),
   )
 
 /** The parts of a subtitle that tell something; all where none does. */

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { TURN } from './line-breaks.ts'
 import { inTurn } from './message.ts'
 import { phrases } from './subtitle-track.ts'
 import { poster } from './typesetting.ts'
@@ -119,5 +120,18 @@ test('a subtitle never parts what belongs together, in sentences of any length',
   for (const marked of sentences) {
     const parts = phrases(marked.replaceAll('|', '')).join('|')
     assert.match(parts, new RegExp(`^${marked.replaceAll('|', '\\|?')}$`))
+  }
+})
+
+test('a text that says where its lines may end breaks there', () => {
+  const texts = [
+    '后来|我换了个说法',
+    '当孩子面|说她',
+    '恰恰相反|是你在水里|没把气吐完',
+    '别等房东开口|先把押金条|拍照存好',
+  ]
+  for (const text of texts) {
+    const lines = poster(text.replaceAll('|', TURN), 950, 1150, 540).map(line => line.text)
+    assert.match(lines.join('|'), new RegExp(`^${text.replaceAll('|', '\\|?')}$`))
   }
 })

@@ -10,6 +10,11 @@ import learned from './line-breaks.json' with { type: 'json' }
 /** A gap where a speaker pauses and no mark is written. */
 export const PAUSE = '\u2002'
 
+/** Where whoever wrote a text lets its lines end. Nothing is seen of it. */
+export const TURN = '\u200b'
+
+export const withoutTurns = (text: string): string => text.replaceAll(TURN, '')
+
 /** What stays together, what it costs to end a line after it, and whether it denies what follows. */
 export interface Piece {
   text: string
@@ -71,6 +76,8 @@ const FREE = 0
 const IN_A_COUNT = 2.5
 const IN_A_NAME = 1.2 // Visual Studio
 const BESIDE_A_PAUSE = 1 // where a subtitle has one
+const AT_A_TURN = 0.2 // of its usual price
+const BESIDE_A_TURN = 1.5 // where a text has some
 
 /** The price of a line's end behind the nth word. */
 function costAfter(words: string[], n: number, traits: string[], torn: number): number {
@@ -82,6 +89,14 @@ function costAfter(words: string[], n: number, traits: string[], torn: number): 
   return cost > torn ? NEVER : Math.max(FREE, cost)
 }
 
+/** Whoever wrote a text knows its turns better than any examples: these only tell which of them is the best. */
+function costBesideTurns(words: string[], n: number, traits: string[], turns: Set<number>): number {
+  const isTurn = turns.has(n)
+  const cost = costAfter(words, n, traits, isTurn ? NEVER : TORN)
+  if (isTurn) return cost === NEVER ? NEVER : AT_A_TURN * Math.min(cost, TORN)
+  return MARKS.test(words[n]!) ? cost : cost + BESIDE_A_TURN
+}
+
 const DENIAL =
   /^(?:千万|最好|一定|永远|从来|并|先)?(?:别|没|不|不(?:[要能会是用得准许该敢想算]|一定)|没有)(?:再|急着|着急)?$/
 const NEW_THOUGHT = /^(?:[先再才又却]|还是|而是|但是?|所以|因为|怎么.*|为什么|可以|谁)$/
@@ -91,7 +106,7 @@ const LEADS_ON =
   /^(?:(?:[^不没别好小疑学访]{0,4}(?:说|问|喊)道?)|然后|接着|后来|比如|例如|就是|也就是|所以|因为|但是?|不过|可是|而且|结果|于是|那么?|另外)$/
 
 /** 他说, 然后: a part of a sentence that only leads on belongs to what follows, whatever mark stands between them. */
-export const leadsOn = (part: string): boolean => LEADS_ON.test(part)
+export const leadsOn = (part: string): boolean => LEADS_ON.test(withoutTurns(part))
 
 const AFTER_A_MARK = /[\p{P}\u2002]([^\p{P}\u2002]+)[，,：:\u2002]$/u
 
@@ -102,14 +117,25 @@ function isQuoted(before: string, after: string): boolean {
   return !!begun && !!left && begun.length + left.length <= 9
 }
 
+/** The words of a text, and behind which of them it has a turn. */
+function read(text: string): { words: string[]; turns: Set<number> } {
+  const words: string[] = []
+  const turns = new Set<number>()
+  for (const part of text.split(TURN)) {
+    for (const word of wordsOf(part))
+      if (!word.trim() && words.length) words.push(words.pop() + word)
+      else words.push(...(word.length > ENDLESS ? word.match(/.{1,12}/gsu)! : [word]))
+    turns.add(words.length - 1)
+  }
+  return { words, turns }
+}
+
 const ENDLESS = 28 // characters of one word
 
 /** A text in the pieces that no line may tear, up to the price at which one is torn; only endless ones are cut. */
-export function piecesOf(text: string, torn = TORN): Piece[] {
-  const words: string[] = []
-  for (const word of wordsOf(text))
-    if (!word.trim() && words.length) words.push(words.pop() + word)
-    else words.push(...(word.length > ENDLESS ? word.match(/.{1,12}/gsu)! : [word]))
+export function piecesOf(marked: string, torn = TORN): Piece[] {
+  const { words, turns } = read(marked)
+  const text = words.join('')
   const bare = words.map(word => word.trimEnd())
   const traits = traitsOf(bare)
   const pieces: Piece[] = []
@@ -123,7 +149,11 @@ export function piecesOf(text: string, torn = TORN): Piece[] {
     const isNew = NEW_THOUGHT.test(next) && !(next === '再' && MOMENT.test(last))
     denies = (denies || DENIAL.test(last)) && !MARKS.test(last) && !isNew
     const isFree = !next || word.endsWith(PAUSE)
-    const cost = isFree ? FREE : costAfter(bare, n, traits[n]!, torn)
+    const cost = isFree
+      ? FREE
+      : turns.size > 1
+        ? costBesideTurns(bare, n, traits[n]!, turns)
+        : costAfter(bare, n, traits[n]!, torn)
     const before = text.slice(0, at)
     const [, part = ''] = AFTER_A_MARK.exec(before) ?? []
     if (cost === NEVER || (next && leadsOn(part)) || isQuoted(before, text.slice(at))) continue

@@ -1,4 +1,4 @@
-import { leadsOn } from './line-breaks.ts'
+import { leadsOn, withoutTurns } from './line-breaks.ts'
 import type { PlanGraphic, StoryboardScene } from './render-plan.ts'
 import { kindOf } from './scene-kinds.ts'
 import { saysTheSame, widthOf } from './typesetting.ts'
@@ -90,7 +90,8 @@ export function messageOfScene(scene: StoryboardScene): Message {
   if (drawn === 'figure' && widthOf(first) <= LONGEST_FIGURE)
     return { kind: 'figure', heading: isAll ? '' : heading, figure: first, items: said }
   if (isAll) return { kind: 'words', heading: first, items: [] }
-  if (said.length === 1 && heading.includes(first)) return { kind: 'words', heading, items: [] }
+  if (said.length === 1 && withoutTurns(heading).includes(withoutTurns(first)))
+    return { kind: 'words', heading, items: [] }
   if (drawn === 'sides' && said.length === 2) return { kind: 'sides', heading, items: said }
   return { kind: drawn === 'claim' ? drawn : 'rows', heading, items: said, numbered, flows }
 }

@@ -1,5 +1,5 @@
 import { inMilliseconds } from '../seconds.ts'
-import { PAUSE } from './line-breaks.ts'
+import { PAUSE, TURN, withoutTurns } from './line-breaks.ts'
 import { glyph } from './subtitle-text.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
 
@@ -26,13 +26,17 @@ export function withPauses(cues: SubtitleCue[], spoken: readonly { text: string 
   }
   let from = 0
   return cues.map(cue => {
-    const letters = cue.text.replace(/\s/g, '')
+    const letters = withoutTurns(cue.text).replace(/\s/g, '')
     const at = said.indexOf(letters, from)
     if (at < 0) return cue
     from = at + letters.length
     let text = ''
     let next = at
     for (const char of cue.text) {
+      if (char === TURN) {
+        if (!pauses.has(next)) text += char
+        continue
+      }
       if (char.trim() && text && pauses.has(next)) text = text.trimEnd() + PAUSE
       if (char.trim() && text) text += joints.get(next) ?? ''
       text += char.trim() && points.has(next) ? '.' : char
@@ -47,11 +51,11 @@ export type Clause = Pick<SubtitleCue, 'text' | 'start' | 'end'>
 /** What a subtitle says between its pauses, each part while it is spoken. */
 export function clausesOf({ text, start, end }: Clause): Clause[] {
   const parts = text.split(PAUSE)
-  const letter = (end - start) / parts.join('').length
+  const letter = (end - start) / withoutTurns(parts.join('')).length
   let from = start
   return parts.map(text => {
     const start = from
-    from = inMilliseconds(start + text.length * letter)
+    from = inMilliseconds(start + withoutTurns(text).length * letter)
     return { text, start, end: from }
   })
 }

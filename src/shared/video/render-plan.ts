@@ -106,6 +106,7 @@ export interface RenderPlan {
   storyboardVersion?: number
   subtitleVersion?: number
   subtitleCues?: SubtitleCue[]
+  phrases?: string[] // what the subtitles say, with the places at which their lines may end
   scenes?: StoryboardScene[]
   generatedArtwork?: GeneratedArtwork
   generatedArtworkFallback?: ArtworkFallback

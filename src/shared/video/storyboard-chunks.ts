@@ -23,6 +23,7 @@ export interface ChatReply {
 export interface PlanReply {
   title?: unknown
   scenes?: unknown
+  phrases?: unknown
   visualTheme?: unknown
 }
 

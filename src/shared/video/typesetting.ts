@@ -1,4 +1,4 @@
-import { PAUSE, type Piece, piecesOf } from './line-breaks.ts'
+import { PAUSE, type Piece, piecesOf, TURN, withoutTurns } from './line-breaks.ts'
 
 // How large type is and where its lines break, for any text and without measuring in a browser.
 
@@ -8,6 +8,7 @@ function widthOfChar(char: string): number {
   if (/[ilI.,:;'|!]/.test(char)) return 0.4
   if (/[!-~]/.test(char)) return 0.61
   if (char === PAUSE) return 0.5
+  if (char === TURN) return 0
   if (/\s/.test(char)) return 0.26
   return /\p{Extended_Pictographic}/u.test(char) ? 1.3 : 1
 }
@@ -186,11 +187,11 @@ function breakInto(
   }
 }
 
-const plain = (text: string) => text.replace(/[\p{P}\p{S}\s\d零一二两三四五六七八九十百千万度]/gu, '')
+const plain = (text: string) => text.replace(/[\p{P}\p{S}\p{Cf}\s\d零一二两三四五六七八九十百千万度]/gu, '')
 
 /** Does a large text of the moment say what a subtitle says? Then nobody needs to read it twice. */
 export function saysTheSame(text: string, subtitle: string): boolean {
-  if (text.includes(subtitle)) return true
+  if (withoutTurns(text).includes(withoutTurns(subtitle))) return true
   const [said, letters] = [plain(text), [...plain(subtitle)]]
   let from = 0
   const found = letters.filter(char => {

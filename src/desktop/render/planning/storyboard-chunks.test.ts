@@ -20,8 +20,11 @@ test('replies are merged under the numbers of the whole narration', () => {
   merge(plan, { title: '', visualTheme: 'first', scenes: [] }, { first: 0, end: 12 })
   const scene = { segmentStart: 0, segmentEnd: 2, triggerSegment: 1, itemSegments: [1, '二', 2], goal: '说明' }
   const beyond = { segmentStart: 1, segmentEnd: 5 }
-  merge(plan, { title: '标题', visualTheme: 'second', scenes: [scene, beyond, null] }, { first: 12, end: 17 })
-  assert.deepEqual(plan, {
+  const phrases = ['第一|段']
+  merge(plan, { title: '标题', visualTheme: 'second', scenes: [scene, beyond, null], phrases }, { first: 12, end: 17 })
+  const { phrases: all, ...merged } = plan
+  assert.deepEqual([all.indexOf('第一|段'), all.length], [12, 17])
+  assert.deepEqual(merged, {
     title: '标题',
     emphasis: [],
     inserts: [],

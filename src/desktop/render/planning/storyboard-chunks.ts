@@ -47,15 +47,18 @@ export interface MergedPlan {
   emphasis: []
   inserts: []
   scenes: unknown[]
+  phrases: unknown[] // one for each segment
   visualTheme?: unknown
 }
 
-export const emptyPlan = (): MergedPlan => ({ title: '', emphasis: [], inserts: [], scenes: [] })
+export const emptyPlan = (): MergedPlan => ({ title: '', emphasis: [], inserts: [], scenes: [], phrases: [] })
 
 /** Adds one span's reply, with its segment numbers raised to those of the whole narration. */
 export function merge(plan: MergedPlan, reply: PlanReply, { first, end }: Span): void {
   plan.visualTheme ??= reply.visualTheme
   if (typeof reply.title === 'string') plan.title ||= reply.title
+  const phrases: unknown[] = Array.isArray(reply.phrases) ? reply.phrases : []
+  for (let n = first; n < end; n++) plan.phrases[n] = phrases[n - first]
   const raised = (value: unknown) => (Number.isInteger(value) ? (value as number) + first : value)
   for (const scene of Array.isArray(reply.scenes) ? (reply.scenes as (ReplyScene | null)[]) : []) {
     const { segmentStart, segmentEnd, triggerSegment, itemSegments } = scene ?? ({} as ReplyScene)

@@ -1,7 +1,7 @@
 import type { Material } from '../../../shared/library/library.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
 import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
-import { PAUSE } from '../../../shared/video/line-breaks.ts'
+import { PAUSE, withoutTurns } from '../../../shared/video/line-breaks.ts'
 import { withPauses } from '../../../shared/video/pauses.ts'
 import type { MaterialInsert, RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import { sceneKinds } from '../../../shared/video/scene-kinds.ts'
@@ -11,6 +11,7 @@ import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import { selectedVisualOptions, type VisualElementSelection } from '../../../shared/video/visual-elements.ts'
 import { soundFocus } from '../composition/material-focus.ts'
 import { GENERATED_MOTION_RULES, storyboardRules } from './prompts/storyboard-rules.ts'
+import { shortText, spoken } from './turns.ts'
 
 // Scenes that explain what is being said, each tied to the moment at which the narration says it.
 
@@ -86,8 +87,11 @@ function sceneOf(
   if (start < earliest || stop - start < SHORTEST) return undefined
 
   const material = materials.find(({ id }) => id === reply.materialId)
-  const [heading, goal] = [shortText(reply.heading), shortText(reply.goal)]
-  const items = (Array.isArray(reply.items) ? reply.items : []).map(shortText).filter(Boolean).slice(0, 4)
+  const [heading, goal] = [shortText(reply.heading), withoutTurns(shortText(reply.goal))]
+  const items = (Array.isArray(reply.items) ? reply.items : [])
+    .map(item => shortText(item))
+    .filter(Boolean)
+    .slice(0, 4)
   if ((type === 'material' && !material) || !heading || !goal || !items.length) return undefined
   if (stop - start > (items.length > 1 && !material ? 2 : 1) * LONGEST) return undefined
 
@@ -124,14 +128,6 @@ function sceneOf(
 const isIndex = (value: unknown, list: unknown[]): value is number =>
   Number.isInteger(value) && list[value as number] !== undefined
 
-const shortText = (value: unknown): string =>
-  typeof value === 'string'
-    ? value
-        .replace(/[\r\n]/g, ' ')
-        .slice(0, 60)
-        .trim()
-    : ''
-
 const oneOf = (list: readonly string[], value: unknown, otherwise: string): string =>
   list.find(one => one === value) ?? otherwise
 
@@ -141,10 +137,6 @@ function presenterOf(reply: Reply, selection: VisualElementSelection): Storyboar
   if (allowed.includes(wanted)) return wanted
   return allowed.includes('circle') ? 'circle' : 'full'
 }
-
-/** Only what is spoken, so that marks and spaces don't keep a phrase from being found. */
-const spoken = (text: unknown): string =>
-  typeof text === 'string' ? text.replace(/(?<=\d)\.(?=\d)/g, '点').replace(/[\p{P}\p{S}\s]/gu, '') : ''
 
 const EARLIEST = 1.2 // seconds: a figure or the point of a sentence isn't given away
 const HEADED = 1.2 // so long a heading stands alone, unless something is said sooner

@@ -1,4 +1,5 @@
 import type { Material } from '../../../../shared/library/library.ts'
+import { withoutTurns } from '../../../../shared/video/line-breaks.ts'
 import type { RenderPlan } from '../../../../shared/video/render-plan.ts'
 import type { ChatRequest } from '../../../../shared/video/storyboard-chunks.ts'
 import { drawnOf, floorOf, inPercent, smallestText } from '../zones.ts'
@@ -49,7 +50,9 @@ export function messages(plan: RenderPlan, narration: Narration): ChatRequest['m
     { role: 'system', content: rules({ width, height }) },
     {
       role: 'user',
-      content: JSON.stringify({ script, width, height, duration, theme, selection, scenes, materials: shown }),
+      content: withoutTurns(
+        JSON.stringify({ script, width, height, duration, theme, selection, scenes, materials: shown }),
+      ),
     },
   ]
 }

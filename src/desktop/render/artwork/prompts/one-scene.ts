@@ -1,3 +1,4 @@
+import { withoutTurns } from '../../../../shared/video/line-breaks.ts'
 import type { ChatRequest } from '../../../../shared/video/storyboard-chunks.ts'
 import type { SceneData } from '../scene-parts.ts'
 import { floorOf, inPercent, smallestText } from '../zones.ts'
@@ -18,5 +19,5 @@ const SHORTER = '上一次回答无效或过长：减少图形，缩短代码，
 
 export const sceneMessages = (data: SceneData, canvas: Canvas, attempt: 0 | 1): ChatRequest['messages'] => [
   { role: 'system', content: [...rules(canvas), ...(attempt ? [SHORTER] : [])].join('\n') },
-  { role: 'user', content: JSON.stringify(data) },
+  { role: 'user', content: withoutTurns(JSON.stringify(data)) },
 ]

@@ -1,3 +1,4 @@
+import { withoutTurns } from '../../../../shared/video/line-breaks.ts'
 import type { RenderPlan } from '../../../../shared/video/render-plan.ts'
 import type { ChatRequest } from '../../../../shared/video/storyboard-chunks.ts'
 import { parseContent } from '../candidate.ts'
@@ -32,5 +33,8 @@ export const repairMessages = (
   canvas: Canvas,
 ): ChatRequest['messages'] => [
   { role: 'system', content: rules(canvas) },
-  { role: 'user', content: JSON.stringify({ original: parseContent(content), problems, scenes: drawnOf(scenes) }) },
+  {
+    role: 'user',
+    content: withoutTurns(JSON.stringify({ original: parseContent(content), problems, scenes: drawnOf(scenes) })),
+  },
 ]

@@ -1,0 +1,23 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { phrasesOf, shortText } from './turns.ts'
+
+const marked = (text: string) => text.replaceAll('\u200b', '|')
+
+test('a text of a reply keeps its turns and is cut by what can be seen', () => {
+  assert.equal(marked(shortText(' 四步 | 做完\n一条视频|')), '四步|做完 一条视频')
+  assert.equal(marked(shortText('一二三|四五六|七', 5)), '一二三|四五')
+  assert.equal(shortText(['一']), '')
+})
+
+test('subtitles take the turns of the same words, and no others', () => {
+  const segments = ['打开 Visual Studio 看看', '价格是 3点5 元', '没有的话', '最后一句'].map(text => ({ text }))
+  const given = ['|打开，|VisualStudio|看看|', '价格|是3点5元', '没有这句|话', 7]
+  assert.deepEqual(phrasesOf(given, segments).map(marked), [
+    '打开 |Visual Studio |看看',
+    '价格|是 3点5 元',
+    '没有的话',
+    '最后一句',
+  ])
+  assert.deepEqual(phrasesOf('打开', segments)[0], segments[0]!.text)
+})

@@ -1,0 +1,42 @@
+import { TURN } from '../../../shared/video/line-breaks.ts'
+import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
+
+// A language model knows where the lines of its texts may end. It writes a mark there, which nobody is shown.
+
+const MARK = '|'
+
+/** A text of a reply, on one line and not too long. */
+export function shortText(value: unknown, most = 60): string {
+  if (typeof value !== 'string') return ''
+  let room = most
+  const parts = value.split(MARK).map(part => {
+    const text = part.replace(/\s+/g, ' ').trim().slice(0, room)
+    room -= text.length
+    return text
+  })
+  return parts.filter(Boolean).join(TURN)
+}
+
+/** Only what is spoken, so that marks and spaces don't keep a phrase from being found. */
+export const spoken = (text: unknown): string =>
+  typeof text === 'string' ? text.replace(/(?<=\d)\.(?=\d)/g, '点').replace(/[\p{P}\p{S}\p{Cf}\s]/gu, '') : ''
+
+/** What the subtitles say, with the turns that a reply has in the same words. */
+export function phrasesOf(given: unknown, segments: Pick<SubtitleCue, 'text'>[]): string[] {
+  const marked = Array.isArray(given) ? given : []
+  return segments.map(({ text }, i) => {
+    if (spoken(marked[i]) !== spoken(text)) return text
+    let said = 0
+    const turns = String(marked[i])
+      .split(MARK)
+      .map(part => (said += spoken(part).length))
+    let at = 0
+    return [...text]
+      .map(char => {
+        const turn = at && spoken(char) && turns.includes(at) ? TURN : ''
+        at += spoken(char).length
+        return turn + char
+      })
+      .join('')
+  })
+}
