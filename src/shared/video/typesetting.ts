@@ -108,19 +108,21 @@ export function evenLines(text: string, count: number): string[] {
 
 const withoutLastMark = (line: string): string => line.trim().replace(/[，、；：。,;:]+$/, '')
 
-const FOUR = /^\p{Script=Han}{4}$/u
+const FOUR = /^\p{Script=Han}{2}(?![的了着])\p{Script=Han}{2}$/u
 const BETWEEN_HALVES = 0.5
-const WITHIN_FOUR = 5.8 // 抬起 了头
+const WITHIN_FOUR = 5.8
+const BETTER = 1.2 // 说 真缺点
 
-/** Four characters are read two by two, as 晾干 再收 are: they may stand below each other, though no longer text would break there. */
+/** Four characters are read two by two: 晾干 再收 may stand below each other, though no longer text would break there. */
 function inHalves(text: string): Piece[] {
   const pieces = piecesOf(text, WITHIN_FOUR)
+  const whole = { ...pieces.at(-1)!, text }
   let at = 0
   const middle = pieces.find(piece => (at += piece.text.length) === 2)
-  if (!middle) return [{ ...pieces.at(-1)!, text }]
+  if (!middle || pieces.slice(0, -1).some(({ cost }) => cost < middle.cost - BETTER)) return [whole]
   return [
     { ...middle, text: text.slice(0, 2), cost: BETWEEN_HALVES },
-    { ...pieces.at(-1)!, text: text.slice(2) },
+    { ...whole, text: text.slice(2) },
   ]
 }
 
