@@ -51,8 +51,10 @@ test('an item comes with the clause that says it, however late its phrase is quo
   assert.deepEqual(timesOf(wash, ['拆鞋垫', '软毛刷顺纹路刷'], ['鞋垫', '纹路刷']), [0.4, 0.8])
   const price = '这一年我在楼下的菜市场省了三千块'
   assert.deepEqual(timesOf(price, ['3000 元'], ['三千块']), [1.45], 'a figure is not given away')
+  const rice = '大火煮开\u2002把米饭倒进去\u2002马上关火'
+  assert.deepEqual(timesOf(rice, ['大火煮开', '倒米饭关火'], ['煮开', '马上关火']), [0.4, 0.8], 'its first words count')
   const both = '先笑一下再把话题扔回去'
-  assert.deepEqual(timesOf(both, ['先笑一下', '扔回话题'], ['笑一下', '扔回去']), [0.2, 1.6], 'one after the other')
+  assert.deepEqual(timesOf(both, ['先笑一下', '扔回话题'], ['笑一下', '扔回去']), [0.2, 1.2], 'one after the other')
 })
 
 test('a scene that does not hold together is left out, and the others keep their numbers', () => {

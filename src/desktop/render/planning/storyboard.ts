@@ -140,29 +140,39 @@ function presenterOf(reply: Reply, selection: VisualElementSelection): Storyboar
 
 const EARLIEST = 1.2 // seconds: a figure or the point of a sentence isn't given away
 const HEADED = 1.2 // so long a heading stands alone, unless something is said sooner
+const FIGURE = /[\d一二两三四五六七八九十百千万]/
 
 interface Moment {
   at: number // when a phrase is spoken
+  end: number
   since: number // from when on the voice is coming to it
 }
 
 /**
  * When a phrase is spoken within its segment; nothing when the segment doesn't hold it. Whoever names an item may quote the
- * last words of its clause: the voice comes to it with the clause, and soon says the first words that the item has, too.
+ * last words that say it: the voice comes to it with the clause that has its first ones, `after` the item before.
  */
-function momentOf(phrase: string, { text, start, end }: StoryboardContext['segments'][number], item = phrase) {
+function momentOf(
+  phrase: string,
+  { text, start, end }: StoryboardContext['segments'][number],
+  item = phrase,
+  after = Number.NEGATIVE_INFINITY,
+): Moment | undefined {
   const whole = spoken(text)
   const at = phrase ? whole.indexOf(phrase) : -1
   if (at < 0) return undefined
+  const letter = (end - start) / whole.length
+  const told = after >= start && after < end ? Math.round((after - start) / letter) : 0
+  let first = Math.min(told, at)
+  while (first < at && !item.includes(whole.slice(first, first + 2))) first++
   let [clause, next] = [0, 0]
   for (const part of text.split(PAUSE)) {
-    if (next <= at) clause = next
+    if (next <= first) clause = next
     next += spoken(part).length
   }
-  let first = clause
-  while (first < at && !item.includes(whole.slice(first, first + 2))) first++
-  const letter = (end - start) / whole.length
-  return { at: start + letter * at, since: start + Math.max(letter * clause, letter * first - EARLIEST) }
+  const latest = (FIGURE.test(phrase) ? at : first) - EARLIEST / letter
+  const since = Math.max(clause < told ? first : clause, latest)
+  return { at: start + letter * at, end: start + letter * (at + phrase.length), since: start + letter * since }
 }
 
 /** The segment and the moment at which the narration brings a scene up. */
@@ -177,10 +187,7 @@ function triggerOf(reply: Reply, segments: StoryboardContext['segments'], first:
   return { index, time: segments[index]!.start }
 }
 
-/**
- * An item appears as soon as the voice comes to it, and stays long enough to be read. Of several in one clause, each later
- * one appears just after it is said.
- */
+/** An item appears as soon as the voice comes to it, and stays long enough to be read. */
 function itemTimes(
   { itemSegments, itemTriggers }: Reply,
   items: string[],
@@ -190,7 +197,8 @@ function itemTimes(
   { start, end }: { start: number; end: number },
 ): number[] {
   const [asked, phrases] = [itemSegments, itemTriggers].map(list => (Array.isArray(list) ? list : [])) as unknown[][]
-  const moments = items.map((item, i): Moment => {
+  let after: number | undefined
+  return items.map((item, i) => {
     const named = asked![i]
     const inRange = isIndex(named, segments) && named >= first && named <= last
     const found = segments.findIndex(
@@ -199,14 +207,12 @@ function itemTimes(
     const spread = first + Math.floor((i * (last - first + 1)) / items.length)
     const segment = segments[inRange ? named : found >= 0 ? found : spread]!
     const known = Number.isInteger(named) || found >= 0
-    const at = known ? segment.start : start + ((end - start) * i) / items.length
-    return momentOf(spoken(phrases![i]) || spoken(item), segment, spoken(item)) ?? { at, since: at }
-  })
-  return moments.map(({ at, since }, i) => {
-    const follows = moments.slice(0, i).some(other => other.at >= since && other.at <= at)
-    const headed = i ? start : Math.min(at, start + HEADED)
-    const comes = follows ? at + 0.25 : Math.max(since, headed)
-    return inMilliseconds(Math.max(start, Math.min(comes, end - 0.6)))
+    const time = known ? segment.start : start + ((end - start) * i) / items.length
+    const moment = momentOf(spoken(phrases![i]) || spoken(item), segment, spoken(item), after)
+    const said = moment ?? { at: time, end: time, since: time }
+    after = said.end
+    const headed = i ? start : Math.min(said.at, start + HEADED)
+    return inMilliseconds(Math.max(start, Math.min(Math.max(headed, said.since), end - 0.6)))
   })
 }
 
