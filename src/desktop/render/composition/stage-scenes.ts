@@ -66,7 +66,7 @@ function cellsOf({ kind, heading, items, numbered, flows }: Message, grid: Grid)
   const top = (!isClaim ? 0.4 : isLine ? 0.63 : 0.55) * floor
   const large = headingCell(grid, heading, top, isClaim ? 44 : 34)
   const claimed = Math.max(...setText(large.texts[0]!, grid).lines.map(({ size }) => size)) / grid.unit
-  const most = isClaim ? 0.7 * claimed : 40 // what adds to a claim stays smaller
+  const most = isClaim ? 0.85 * claimed : 40 // what adds to a claim stays smaller
   return [large, ...rowCells(grid, { ...body, top, height: floor - top }, items, { most })]
 }
 
