@@ -52,6 +52,9 @@ const EARLY = 0.6 // seconds: whoever hears something sees it so soon
 const isThere = ({ start, end }: LargeText, said: Clause): boolean =>
   start - EARLY <= said.start && (said.start + said.end) / 2 < end
 
+/** So much of a sentence stands large before a scene takes over, which has a heading for the rest. */
+export const MOST_SAID = 0.75
+
 /** Seconds in which a sentence can be read. */
 export const SENTENCE = 0.8
 
@@ -83,6 +86,8 @@ export function shownSubtitles(plan: RenderPlan): SubtitleCue[] {
     const isAlone = !covered.some(scene => scene.start < end && scene.end > start)
     if (allLarge && isAlone && end - start >= SENTENCE) return false
     if (!spoken.includes(letters(text))) return true
+    const readBy = start + MOST_SAID * (end - start)
+    if (large.some(one => one.start <= start && one.end >= readBy && saysTheSame(one.text, text))) return false
     return !tellingClauses({ text, start, end }).every(clause =>
       large.some(one => isThere(one, clause) && saysTheSame(one.text, clause.text)),
     )

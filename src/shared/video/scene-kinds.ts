@@ -12,7 +12,7 @@ export const sceneKinds = {
   presenter: { means: '只有人物，可以省略', drawn: 'rows' },
   process: { means: '有先后的步骤', drawn: 'rows', numbered: true, flows: true },
   features: { means: '功能或特点', drawn: 'rows' },
-  comparison: { means: '真实存在的对比', drawn: 'sides' },
+  comparison: { means: '真实存在的对比（两项，都写成“名称：内容”，例如“自己做：39元”）', drawn: 'sides' },
   price: { means: '价格与包含的内容（第一项是价格，其余是权益）', drawn: 'figure' },
   statement: { means: '核心观点', drawn: 'claim' },
   closing: { means: '品牌与行动号召', drawn: 'claim' },

@@ -430,10 +430,10 @@ test('while a scene waits for long, the talk fills the frame from the beginning 
 test('what is listed or compared last has the frame for itself, too, before all stand there', () => {
   const sides = { type: 'comparison', items: ['别说房租涨了', '要说外面的价'], itemStarts: [2, 4.5] }
   const shown = (end: number) =>
-    compose({ scenes: [scene(2, { ...sides, end }), scene(end)] }).blocks.flatMap(({ id, start, end }) =>
-      id?.startsWith('graphic-0-aside') ? [[start, end]] : [],
+    compose({ scenes: [scene(2, { ...sides, end }), scene(end)] }).blocks.flatMap(({ id, start }) =>
+      id?.startsWith('graphic-0-aside') ? [start] : [],
     )
-  assert.deepEqual([shown(8), shown(6.5), shown(6)], [[[4.5, 5.8]], [[4.5, 5.7]], []])
+  assert.deepEqual([shown(8), shown(6.5)], [[4.5], []])
 })
 
 test('what is said about a figure comes with its words', () => {

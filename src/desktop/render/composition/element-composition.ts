@@ -120,7 +120,11 @@ function drawScene(scene: PlottedScene, whole: Stage): Drawn {
     draw(entry.message, scene, stage, motion, counts),
     ...scene.asides.flatMap(({ start, end, says }, n) => {
       if (!says) return []
-      const span = { entry: { ...entry, start, end }, comes: false, leaves: undefined, until: end }
+      // What a list ends with goes from above the whole list; a sentence is closed over by the next.
+      const gone = says.items.length
+        ? { leaves: end, until: end + 0.35 * stage.pace }
+        : { leaves: undefined, until: end }
+      const span = { entry: { ...entry, start, end }, comes: false, ...gone }
       return stages.drawStageScene(says, { ...scene, ...span, id: `${scene.id}-aside-${n}` }, stage, motion, false)
     }),
   ])

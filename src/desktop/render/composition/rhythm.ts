@@ -29,7 +29,7 @@ const itemsIn = (message: Message, start: number, end: number): Said[] =>
 
 const ALONE = 1.3 // seconds
 const SLOW = 1.2 // what is listed faster comes row by row
-const BRIEF = 1.6 // too short for anything besides the whole list
+const WHOLE = 1.2 // so long the whole list stands there in the end
 const AWAY = 3 // seconds: a shorter look at the talk between two pictures of one scene seems a mistake
 
 /**
@@ -53,9 +53,9 @@ export function asidesOf({ start, end, message }: Telling, { plan, selection }: 
   // What came before had the frame for itself, so the last one has it, too, before all stand there.
   const [before, last] = items.slice(-2)
   const isList = message.kind === 'rows' || message.kind === 'sides'
-  if (!before || !last || !isList || last.at - before.at < SLOW || end - last.at < BRIEF) return waits
+  if (!before || !last || !isList || last.at - before.at < SLOW || end - last.at < ALONE + WHOLE) return waits
   const says: Message = { ...message, heading: '', items: [{ ...last, nth: items.length }] }
-  return [...waits, { start: last.at, end: last.at + Math.min(ALONE, 0.6 * (end - last.at)), says }]
+  return [...waits, { start: last.at, end: last.at + ALONE, says }]
 }
 
 /** Beside a presenter who never fills the frame, what was said last does. */

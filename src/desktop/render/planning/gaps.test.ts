@@ -23,7 +23,7 @@ test('where the storyboard has nothing for long, the title or the sentence is la
   })
   const scenes = [
     { id: 'scene-0', heading: '', items: ['一项'], start: 2, end: 7, itemStarts: [3] },
-    { id: 'scene-1', start: 16, end: 19, itemStarts: [17] },
+    { id: 'scene-1', items: ['一项'], start: 16, end: 19, itemStarts: [17] },
   ] as StoryboardScene[]
   const shown = (duration: number, change: object = {}) => {
     const visualElements = { ...createDefaultVisualElements(), ...change }
@@ -63,4 +63,16 @@ test('where the storyboard has nothing for long, the title or the sentence is la
   assert.deepEqual(beside(), ['scene-title 标题 0-2', ...planned], 'the composition writes what is said')
   scenes[0].heading = '标题'
   assert.equal(beside().length, 2, 'a title that the first scene has is there once')
+})
+
+test('after a while beside texts the presenter fills the frame again, with a scene that lists little', () => {
+  const lists = [1, 2, 3, 1, 2, 1]
+  const scenes = lists.map((count, i) => {
+    const [start, items] = [3 + 6 * i, ['一', '二', '三'].slice(0, count)]
+    return { id: `scene-${i}`, heading: '', items, start, end: start + 6, itemStarts: [start], presenter: 'circle' }
+  })
+  const visualElements = { ...createDefaultVisualElements(), motionMode: 'fixed' }
+  const plan = { title: '标题', duration: 39, scenes, cues: [], visualElements }
+  const shown = withoutGaps(plan as unknown as RenderPlan).map(({ presenter }) => presenter)
+  assert.deepEqual(shown, ['full', 'circle', 'circle', 'circle', 'full', 'circle', 'circle'])
 })

@@ -1,6 +1,6 @@
 import { inMilliseconds } from '../../../shared/seconds.ts'
 import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
-import { drawnSubtitles, saysNothing } from '../../../shared/video/large-texts.ts'
+import { drawnSubtitles, MOST_SAID, saysNothing } from '../../../shared/video/large-texts.ts'
 import { leadsOn, PAUSE } from '../../../shared/video/line-breaks.ts'
 import { messageOfScene, READ } from '../../../shared/video/message.ts'
 import { type Clause, clausesOf } from '../../../shared/video/pauses.ts'
@@ -41,11 +41,25 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   // Nobody ends a video alone: where nothing is said at its end, what it is about stands there once more.
   const { end } = told.at(-1)!
   const ending = duration - end < CLOSING ? duration : inMilliseconds(Math.max(end + 0.5, duration - CLOSING))
-  return [...told, ...scene('scene-ending', 'statement', title, ending, duration)].map((one, i, all) => {
+  const all = [...told, ...scene('scene-ending', 'statement', title, ending, duration)]
+  return (motionIsGenerated(visualElements) ? all : withFace(all)).map((one, i, all) => {
     const next = all[i + 1]?.start
     // The opening ends with its title, a picture when it has been seen, a sentence with the next one.
     const isShort = !i || one.materialId || (next && isSentence(one))
     return isShort ? one : { ...one, end: lastsUntil(one, next, duration) }
+  })
+}
+
+const AWAY = 14 // seconds
+
+/** Nobody speaks from a small window for long: the next scene that lists little is shown over the talk. */
+function withFace(scenes: StoryboardScene[]): StoryboardScene[] {
+  let seen = 0
+  return scenes.map(one => {
+    const isShort = !one.materialId && one.items.length < 3
+    const presenter = isShort && one.start - seen >= AWAY ? 'full' : one.presenter
+    if (presenter === 'full') seen = one.end
+    return { ...one, presenter }
   })
 }
 
@@ -97,12 +111,11 @@ function scene(id: string, type: string, text: string, start: number, end: numbe
 }
 
 const EARLIER = 0.8 // seconds: what is said right before a scene leads on to it
-const MOST = 0.75 // of a sentence: the scene that takes over has a heading for the rest
 
 /** The sentences of that time, each until the next one. What only leads to the next scene isn't worth large type. */
 function sentences(cues: Cue[], from: number, to: number, least: number): StoryboardScene[] {
   if (to - from < least) return []
-  const isSaid = ({ start, end }: Cue) => start >= from && start + MOST * (end - start) <= to
+  const isSaid = ({ start, end }: Cue) => start >= from && start + MOST_SAID * (end - start) <= to
   const last = cues.findLastIndex(cue => isSaid(cue) && (cue.ends || to - cue.end >= EARLIER))
   return cues.slice(0, last + 1).flatMap((cue, i) => {
     if (!isSaid(cue)) return []
