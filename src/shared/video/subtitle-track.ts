@@ -13,9 +13,9 @@ const CENTRE = { x: 50, y: 88 }
 
 const lengthOf = (text: string) => [...text].length
 
-/** Cuts a script into phrases of at most 16 displayed characters; none spans two sentences. */
+/** Cuts a script into phrases of at most 16 displayed characters; none spans two sentences, or what a semicolon parts. */
 export function phrases(source: string): string[] {
-  const sentences = source.match(/[^。！？!?\n]+[。！？!?\n]*/g) ?? [source]
+  const sentences = source.match(/[^。！？；!?;\n]+[。！？；!?;\n]*/g) ?? [source]
   return sentences.flatMap(sentence => grouped(pieces(sentence)))
 }
 

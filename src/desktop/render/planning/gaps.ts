@@ -9,6 +9,7 @@ import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import { saysTheSame } from '../../../shared/video/typesetting.ts'
 import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
 import { CLOSING, PAUSE as GAP, isSentence, lastsUntil } from '../composition/scene-plot.ts'
+import { sentenceMarks } from './sentence-marks.ts'
 
 // What is large in the picture where the storyboard has no scene: the title, then the sentence that is said. No artwork
 // is made for them.
@@ -65,17 +66,15 @@ function withFace(scenes: StoryboardScene[]): StoryboardScene[] {
 
 type Cue = SubtitleCue & { ends: boolean } // a sentence, not only a part of one
 
-const lettersOf = (text: string): string => text.replace(/[^\p{L}\p{N}。！？!?]/gu, '')
-
 /** Subtitles have no marks, but a question that stands large wants its own. */
 function withEnds(plan: RenderPlan): Cue[] {
-  const spoken = `${lettersOf(plan.cues.map(({ text }) => text).join(''))}。`
-  return drawnSubtitles(plan).map(cue => {
-    const letters = lettersOf(cue.text)
-    const at = spoken.indexOf(letters)
-    const next = at < 0 ? '。' : spoken[at + letters.length]!
-    return { ...cue, text: /[？?]/.test(next) ? `${cue.text}？` : cue.text, ends: /[。！？!?]/.test(next) }
-  })
+  const cues = drawnSubtitles(plan)
+  const marks = sentenceMarks(cues, plan.cues.map(({ text }) => text).join(''))
+  return cues.map((cue, i) => ({
+    ...cue,
+    text: /[？?]/.test(marks[i]!) ? `${cue.text}？` : cue.text,
+    ends: !!marks[i],
+  }))
 }
 
 const titleEnd = (cues: Cue[]): number =>

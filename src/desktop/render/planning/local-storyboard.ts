@@ -27,7 +27,7 @@ export async function plan(
 ): Promise<ChatReply> {
   if (!task.localStoryboardChunks) {
     const count = Math.max(1, Math.ceil(duration / 30))
-    task.localStoryboardChunks = cut(segments, duration, count).map(span => ({ ...span, attempts: [] }))
+    task.localStoryboardChunks = cut(segments, dataOf(request), count).map(span => ({ ...span, attempts: [] }))
     await engine.save()
   }
   const chunks = task.localStoryboardChunks

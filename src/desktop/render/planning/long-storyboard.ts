@@ -21,7 +21,10 @@ export async function plan(
   duration: number,
 ): Promise<ChatReply> {
   if (!task.storyboardChunks) {
-    task.storyboardChunks = cut(segments, duration, Math.ceil(duration / 55)).map(span => ({ ...span, state: 'new' }))
+    task.storyboardChunks = cut(segments, dataOf(request), Math.ceil(duration / 55)).map(span => ({
+      ...span,
+      state: 'new',
+    }))
     await engine.save()
   }
   const chunks = task.storyboardChunks

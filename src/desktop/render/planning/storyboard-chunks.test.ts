@@ -2,17 +2,21 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { cut, emptyPlan, merge } from './storyboard-chunks.ts'
 
-const starts = (...times: number[]) => times.map(start => ({ start }))
+const starts = (...times: number[]) => times.map(start => ({ start, text: '一句' }))
 
 test('a narration is cut where its segments begin, and silent spans are left out', () => {
-  assert.deepEqual(cut(starts(0, 20, 31, 50), 61, 2), [
+  const cutAt = (segments: ReturnType<typeof starts>, duration: number, count: number, script = '一句。一句。') =>
+    cut(segments, { script, duration }, count)
+  assert.deepEqual(cutAt(starts(0, 20, 31, 50), 61, 2), [
     { first: 0, end: 2 },
     { first: 2, end: 4 },
   ])
-  assert.deepEqual(cut(starts(0, 60), 90, 3), [
+  assert.deepEqual(cutAt(starts(0, 60), 90, 3), [
     { first: 0, end: 1 },
     { first: 1, end: 2 },
   ])
+  const long = cutAt(starts(0, 20, 31, 36, 50), 61, 2, '一句，一句，一句。一句。一句。')
+  assert.deepEqual(long[0], { first: 0, end: 3 }, 'a sentence stays whole')
 })
 
 test('replies are merged under the numbers of the whole narration', () => {

@@ -1,6 +1,7 @@
 import type { ChatReply, ChatRequest, PlanReply, Span } from '../../../shared/video/storyboard-chunks.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import type { Engine } from '../../tasks/engine.ts'
+import { sentenceMarks } from './sentence-marks.ts'
 import type { StoryboardRequest } from './storyboard.ts'
 
 // A long narration is planned span by span; the replies are merged into one of the usual shape.
@@ -15,12 +16,22 @@ interface ReplyScene {
 export const askPlanner = (engine: Engine, request: ChatRequest): Promise<ChatReply> =>
   engine.gateway.call('chat', request) as Promise<ChatReply>
 
-export function cut(segments: Pick<SubtitleCue, 'start'>[], duration: number, count: number): Span[] {
+const MORE = 8 // seconds
+
+/** Spans of about the same length. Each takes the rest of its last sentence, when that isn't long. */
+export function cut(
+  segments: Pick<SubtitleCue, 'start' | 'text'>[],
+  { script, duration }: Pick<StoryboardRequest, 'script' | 'duration'>,
+  count: number,
+): Span[] {
+  const marks = sentenceMarks(segments, script)
   const spans: Span[] = []
   let first = 0
   for (let k = 1; k <= count; k++) {
+    const border = k === count ? Number.POSITIVE_INFINITY : (duration * k) / count
+    const isOpen = (n: number) => n > first && !marks[n - 1]
     let end = first
-    while (end < segments.length && (k === count || segments[end]!.start < (duration * k) / count)) end++
+    while (end < segments.length && segments[end]!.start < border + (isOpen(end) ? MORE : 0)) end++
     if (end > first) spans.push({ first, end })
     first = end
   }

@@ -7,6 +7,7 @@ const marked = (text: string) => text.replaceAll('\u200b', '|')
 test('a text of a reply keeps its turns and is cut by what can be seen', () => {
   assert.equal(marked(shortText(' 四步 | 做完\n一条视频|')), '四步|做完 一条视频')
   assert.equal(marked(shortText('一二三|四五六|七', 5)), '一二三|四五')
+  assert.equal(shortText('第二|轮胎几岁了'), '第二\u2002轮胎几岁了', 'not the second tyre')
   assert.equal(shortText(['一']), '')
 })
 

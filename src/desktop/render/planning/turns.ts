@@ -1,9 +1,10 @@
-import { TURN } from '../../../shared/video/line-breaks.ts'
+import { PAUSE, TURN } from '../../../shared/video/line-breaks.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 
 // A language model knows where the lines of its texts may end. It writes a mark there, which nobody is shown.
 
 const MARK = '|'
+const COUNTS = new RegExp(`^(第[\\d一二三四五六七八九十]+[条步件点招批样关]?)${TURN}`) // 第二 轮胎几岁了
 
 /** A text of a reply, on one line and not too long. */
 export function shortText(value: unknown, most = 60): string {
@@ -14,7 +15,7 @@ export function shortText(value: unknown, most = 60): string {
     room -= text.length
     return text
   })
-  return parts.filter(Boolean).join(TURN)
+  return parts.filter(Boolean).join(TURN).replace(COUNTS, `$1${PAUSE}`)
 }
 
 /** Only what is spoken, so that marks and spaces don't keep a phrase from being found. */
