@@ -26,10 +26,12 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   if (!fills && saysTheSame(planned[0]!.heading, title)) return planned
   const cues = withEnds(plan)
   const says = visualElements!.information.includes('subtitles')
-  const scenes = planned.map((one, i) => {
+  const drawn = !motionIsGenerated(visualElements)
+  const fitted = planned.map((one, i) => {
     const shown = i || !title ? one : afterTitle(one)
-    return says && !motionIsGenerated(visualElements) ? untilSaid(fromSaid(shown), cues) : shown
+    return says && drawn ? untilSaid(fromSaid(shown), cues) : shown
   })
+  const scenes = drawn ? withLead(fitted, cues) : fitted
   const opening = scene('scene-title', 'statement', title, 0, Math.min(titleEnd(cues), scenes[0]!.start))
   // Beside a presenter who never fills the frame, the composition writes what is said.
   if (!fills) return [...opening.map(one => ({ ...one, presenter: 'circle' as const })), ...scenes]
@@ -43,7 +45,7 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const { end } = told.at(-1)!
   const ending = duration - end < CLOSING ? duration : inMilliseconds(Math.max(end + 0.5, duration - CLOSING))
   const all = [...told, ...scene('scene-ending', 'statement', title, ending, duration)]
-  return (motionIsGenerated(visualElements) ? all : withFace(all)).map((one, i, all) => {
+  return (drawn ? withFace(all) : all).map((one, i, all) => {
     const next = all[i + 1]?.start
     // The opening ends with its title, a picture when it has been seen, a sentence with the next one.
     const isShort = !i || one.materialId || (next && isSentence(one))
@@ -51,14 +53,27 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   })
 }
 
-const AWAY = 14 // seconds
+const VISIT = 3.2 // seconds: a shorter look at the presenter between two scenes is restless
 
-/** Nobody speaks from a small window for long: the next scene that lists little is shown over the talk. */
+/** The sentence that is said between two scenes beside the window leads to the second one, which begins with it. */
+const withLead = (scenes: StoryboardScene[], cues: Cue[]): StoryboardScene[] =>
+  scenes.map((one, i) => {
+    const last = scenes[i - 1]
+    const isNear = last?.presenter === 'circle' && one.presenter === 'circle' && one.start - last.end < VISIT
+    if (!isNear || one.materialId || !/rows|sides|figure/.test(messageOfScene(one).kind)) return one
+    const lead = cues.find(({ start }, n) => start >= last.end - 0.1 && cues[n - 1]?.ends)
+    return lead && lead.start < one.start ? { ...one, start: Math.max(last.end, lead.start) } : one
+  })
+
+const AWAY = 14 // seconds
+const LONG_AWAY = 24
+
+/** Nobody speaks from a small window for long: the next scene, if possible one that lists little, is shown over the talk. */
 function withFace(scenes: StoryboardScene[]): StoryboardScene[] {
   let seen = 0
   return scenes.map(one => {
-    const isShort = !one.materialId && one.items.length < 3
-    const presenter = isShort && one.start - seen >= AWAY ? 'full' : one.presenter
+    const most = one.materialId ? Number.POSITIVE_INFINITY : one.items.length < 3 ? AWAY : LONG_AWAY
+    const presenter = one.start - seen >= most ? 'full' : one.presenter
     if (presenter === 'full') seen = one.end
     return { ...one, presenter }
   })
@@ -109,13 +124,13 @@ function scene(id: string, type: string, text: string, start: number, end: numbe
   return [{ id, type, ...says, ...looks, start, end, semanticTimingVersion: 1, plain: true }]
 }
 
-const EARLIER = 0.8 // seconds: what is said right before a scene leads on to it
+const EARLIER = 1.9 // seconds: what begins right before a scene leads on to it
 
 /** The sentences of that time, each until the next one. What only leads to the next scene isn't worth large type. */
 function sentences(cues: Cue[], from: number, to: number, least: number): StoryboardScene[] {
   if (to - from < least) return []
   const isSaid = ({ start, end }: Cue) => start >= from && start + MOST_SAID * (end - start) <= to
-  const last = cues.findLastIndex(cue => isSaid(cue) && (cue.ends || to - cue.end >= EARLIER))
+  const last = cues.findLastIndex(cue => isSaid(cue) && (cue.ends || to - cue.start >= EARLIER))
   return cues.slice(0, last + 1).flatMap((cue, i) => {
     if (!isSaid(cue)) return []
     const end = lastsUntil(cue, Math.min(to, cues[i + 1]?.start ?? to), to)

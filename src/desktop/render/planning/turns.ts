@@ -4,7 +4,7 @@ import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 // A language model knows where the lines of its texts may end. It writes a mark there, which nobody is shown.
 
 const MARK = '|'
-const COUNTS = new RegExp(`^(第[\\d一二三四五六七八九十]+[条步件点招批样关]?)${TURN}`) // 第二 轮胎几岁了
+const COUNTS = new RegExp(`^(第[\\d一二三四五六七八九十]+[条步件点招批样关处]?)${TURN}`) // 第二 轮胎几岁了
 
 /** A text of a reply, on one line and not too long. */
 export function shortText(value: unknown, most = 60): string {
