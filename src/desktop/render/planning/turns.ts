@@ -18,7 +18,7 @@ export function shortText(value: unknown, most = 60): string {
   return parts.filter(Boolean).join(TURN).replace(COUNTS, `$1${PAUSE}`)
 }
 
-/** Only what is spoken, so that marks and spaces don't keep a phrase from being found. */
+/** Only what is spoken, the point of a decimal too, so that marks and spaces don't keep a phrase from being found. */
 export const spoken = (text: unknown): string =>
   typeof text === 'string' ? text.replace(/(?<=\d)\.(?=\d)/g, '点').replace(/[\p{P}\p{S}\p{Cf}\s]/gu, '') : ''
 
