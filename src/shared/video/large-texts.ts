@@ -103,6 +103,6 @@ export const saysNothing = (part: string): boolean =>
 /** The parts of a subtitle that tell something; all where none does. */
 function tellingClauses(cue: Clause): Clause[] {
   const clauses = clausesOf(cue)
-  const telling = clauses.filter(({ text }) => !saysNothing(text) && !leadsOn(text))
+  const telling = clauses.filter(({ text }) => !saysNothing(text) && !(text.length < 3 && leadsOn(text)))
   return telling.length ? telling : clauses
 }

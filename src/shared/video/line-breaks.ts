@@ -15,11 +15,12 @@ export const TURN = '\u200b'
 
 export const withoutTurns = (text: string): string => text.replaceAll(TURN, '')
 
-/** What stays together, what it costs to end a line after it, and whether it denies what follows. */
+/** What stays together, what it costs to end a line after it, whether it denies what follows, and whether it ends a phrase. */
 export interface Piece {
   text: string
   cost: number
   denies: boolean
+  turns: boolean // its writer lets a line end after it
 }
 
 const CLOSES = /^(?:[\p{Pe}\p{Pf}\p{Po}%℃℉°…—～~-]|\s)+$/u
@@ -158,7 +159,7 @@ export function piecesOf(marked: string, torn = TORN): Piece[] {
     const [, part = ''] = AFTER_A_MARK.exec(before) ?? []
     if (cost === NEVER || (next && leadsOn(part)) || isQuoted(before, text.slice(at))) continue
     const beside = !isFree && text.includes(PAUSE) ? BESIDE_A_PAUSE : 0
-    pieces.push({ text: open, cost: cost + beside, denies })
+    pieces.push({ text: open, cost: cost + beside, denies, turns: !!next && turns.has(n) })
     open = ''
   }
   return pieces

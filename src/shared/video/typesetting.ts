@@ -8,6 +8,7 @@ function widthOfChar(char: string): number {
   if (/[ilI.,:;'|!]/.test(char)) return 0.4
   if (/[!-~]/.test(char)) return 0.61
   if (char === PAUSE) return 0.5
+  if (char === JOINT) return 0.25
   if (char === TURN) return 0
   if (/\s/.test(char)) return 0.26
   return /\p{Extended_Pictographic}/u.test(char) ? 1.3 : 1
@@ -43,7 +44,7 @@ export interface Line {
  */
 export function poster(text: string, width: number, height: number, most: number): Line[] {
   const care = widthOf(text) <= SHORT ? SHORT_TEXT : USUAL
-  const runs = runsOf(text, care)
+  const runs = runsOf(text, care, true)
   const { pieces } = runs
   let best = { worth: 0, lines: [] as string[], sizes: [] as number[], loudFrom: 0 }
   const counts = Array.from({ length: Math.min(care.most, pieces.length) }, (_, i) => i + 1)
@@ -102,11 +103,28 @@ function awkward(lines: string[]): number {
 
 /** A text in so many lines, about equally long; it has fewer where that would tear a word. */
 export function evenLines(text: string, count: number): string[] {
-  const runs = runsOf(text, USUAL)
+  const runs = runsOf(text, USUAL, false)
   return breakInto(runs, Math.min(count, runs.pieces.length), EVEN).lines
 }
 
 const withoutLastMark = (line: string): string => line.trim().replace(/[，、；：。,;:]+$/, '')
+
+const JOINT = '\u2005'
+const JOINED = 6 // characters
+
+/** The best turn of a line, at which a small gap tells its halves apart: 背面硬 能撑住. A line with marks needs none. */
+function jointOf(parts: Piece[]): number {
+  const length = parts.reduce((sum, { text }) => sum + text.length, 0)
+  if (length < JOINED || parts.slice(0, -1).some(({ text }) => /[\p{P}\s]$/u.test(text))) return -1
+  let best = { joint: -1, cost: Number.POSITIVE_INFINITY }
+  let at = 0
+  for (const [joint, { text, turns, cost }] of parts.slice(0, -1).entries()) {
+    at += text.length
+    const total = cost + Math.abs(at / length - 0.5)
+    if (turns && total < best.cost) best = { joint, cost: total }
+  }
+  return best.joint
+}
 
 const FOUR = /^\p{Script=Han}{2}(?![的了着])\p{Script=Han}{2}$/u
 const BETWEEN_HALVES = 0.5
@@ -127,13 +145,13 @@ function inHalves(text: string): Piece[] {
 }
 
 /** A text's pieces, and every line that they can make. Each is measured once, though breaking asks for it many times. */
-function runsOf(text: string, { torn, ugly }: Care) {
+function runsOf(text: string, { torn, ugly }: Care, isLarge: boolean) {
   const pieces = FOUR.test(text) ? inHalves(text) : piecesOf(text.trim(), torn)
   const widths: number[] = []
   const lineOf = (from: number, to: number) => {
-    let line = ''
-    for (let at = from; at < to; at++) line += pieces[at]!.text
-    return withoutLastMark(line)
+    const parts = pieces.slice(from, to)
+    const joint = isLarge ? jointOf(parts) : -1
+    return withoutLastMark(parts.map(({ text }, i) => (i === joint ? text + JOINT : text)).join(''))
   }
   const widthBetween = (from: number, to: number) =>
     (widths[from * pieces.length + to - 1] ??= widthOf(lineOf(from, to)))
