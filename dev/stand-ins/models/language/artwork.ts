@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { transformSync } from 'esbuild'
 import type { VisualTheme } from '../../../../src/shared/video/color-themes.ts'
-import { PAUSE, piecesOf } from '../../../../src/shared/video/line-breaks.ts'
+import { PAUSE, piecesOf, TURN } from '../../../../src/shared/video/line-breaks.ts'
 import type { StoryboardScene } from '../../../../src/shared/video/render-plan.ts'
 import { faults, meets } from '../faults.ts'
 import type { QuestionKind } from './chat.ts'
@@ -28,6 +28,7 @@ const typesetting = (scenes: StoryboardScene[]): string => {
     .map(text => text.trim().replace(/[，。；]$/, ''))
     .map(text => [text, piecesOf(text).map(({ text, cost, denies }) => [text, cost, Number(denies)])])
   return `const PAUSE = '${PAUSE}'
+const TURN = '${TURN}'
 const pieces = ${JSON.stringify(Object.fromEntries(pieces))}
 const piecesOf = text => (pieces[text] || text.split(/(?<=，)/).map(part => [part, 0, 0]))
   .map(([text, cost, denies]) => ({ text, cost, denies }))

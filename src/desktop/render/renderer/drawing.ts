@@ -73,6 +73,16 @@ export function holds([left, top, right, bottom, radiusX, radiusY]: Shape, area:
   })
 }
 
+/**
+ * Where a picture is laid down as it is: a place on even pixels, off by less than anyone can see. Its sides are whole
+ * numbers, or the area to draw would reach beyond the picture, into memory that isn't its own.
+ */
+function restOf(area: Area, place: Area): Area | undefined {
+  const [x, y] = [place[0] - area[0], place[1] - area[1]].map(by => 2 * Math.round(by / 2)) as [number, number]
+  const rest: Area = [area[0] + x, area[1] + y, area[2] + x, area[3] + y]
+  return rest.every((side, i) => Math.abs(side - place[i]!) < 0.004) ? rest : undefined
+}
+
 /** Where an area begins in a plane of a surface. */
 const offsetIn = ({ area: [left, top], pitch }: Surface, area: Area, { half }: Plane): number =>
   ((area[1] - top) >> half) * (pitch >> half) + ((area[0] - left) >> half)
@@ -163,25 +173,23 @@ export class Drawing {
 
   /** Draws a surface so that it fills `place`, as far as the shapes let it be seen. */
   draw(target: Surface, source: Surface | Plain, place: Area, opacity = 1, shapes: Shape[] = []): void {
-    const seen = even(shapes.reduce<Area>(meet, meet(target.area, place)))
+    const rest = 'values' in source ? undefined : restOf(source.area, place)
+    const to = rest ?? place
+    const seen = even(shapes.reduce<Area>(meet, meet(target.area, to)))
     const area = meet(seen, target.area)
     if (isEmpty(area)) return
     if ('values' in source) {
       this.#drawPlain(target, source, area, opacity, [...shapes, [...place, 0, 0]])
       return
     }
-    const shift = [place[0] - source.area[0], place[1] - source.area[1]] as const
-    const still =
-      place.every((side, i) => Math.abs(side - source.area[i]! - shift[i % 2]!) < 0.004) &&
-      shift.every(by => Math.abs(by / 2 - Math.round(by / 2)) < 0.002)
-    const cuts = [...shapes, ...(source.opaque ? [[...place, 0, 0] as Shape] : [])].filter(cut => !holds(cut, area))
-    const moved = still ? { ...source, area: place.map(Math.round) as Area } : source
-    if (still && !cuts.length && (target.opaque || !source.opaque)) {
+    const cuts = [...shapes, ...(source.opaque ? [[...to, 0, 0] as Shape] : [])].filter(cut => !holds(cut, area))
+    const moved = rest && { ...source, area: rest }
+    if (moved && !cuts.length && (target.opaque || !source.opaque)) {
       this.#lay(target, moved, area, opacity)
       return
     }
     const copy = this.surface(area)
-    if (still) this.#lay(copy, moved, area, 1)
+    if (moved) this.#lay(copy, moved, area, 1)
     else this.#resample(copy, source, place)
     if (source.opaque)
       for (const plane of copy.planes.slice(3)) this.#kernel.fill(plane.at, this.#size(copy, plane), 255)
