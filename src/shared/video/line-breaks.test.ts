@@ -65,7 +65,7 @@ test('a line never ends within a word, a count or a name, nor after what leads o
   assert.deepEqual(high('为什么真的别拔'), ['为什么', '真的别拔'])
   assert.deepEqual(high('为什么总是睡不醒'), ['为什么总是', '睡不醒'])
   assert.deepEqual(torn('新鲜的|还能|放|好几天', 950, 1150, 540), [])
-  for (const text of ['晾干|再收', '别拎|回家', '说真缺点', '圆脸的人', '鱼香肉丝'])
+  for (const text of ['晾干|再收', '拍照|留证', '坐在阳台', '说真缺点', '圆脸的人', '鱼香肉丝'])
     assert.equal(high(text.replace('|', '')).join('|'), text, 'four characters fill a page two by two')
   const wide = (text: string) => poster(text, 950, 460, 324).map(line => line.text)
   assert.deepEqual(high('R1、R2比较稳'), ['R1、R2', '比较稳'])

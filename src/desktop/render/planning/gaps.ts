@@ -65,15 +65,15 @@ const withLead = (scenes: StoryboardScene[], cues: Cue[]): StoryboardScene[] =>
     return lead && lead.start < one.start ? { ...one, start: Math.max(last.end, lead.start) } : one
   })
 
-const AWAY = 14 // seconds
-const LONG_AWAY = 24
+const AWAY = 16 // seconds
+const AWAY_FOR_A_LIST = 28
 
 /** Nobody speaks from a small window for long: the next scene, if possible one that lists little, is shown over the talk. */
 function withFace(scenes: StoryboardScene[]): StoryboardScene[] {
   let seen = 0
   return scenes.map(one => {
-    const most = one.materialId ? Number.POSITIVE_INFINITY : one.items.length < 3 ? AWAY : LONG_AWAY
-    const presenter = one.start - seen >= most ? 'full' : one.presenter
+    const most = one.materialId ? Number.POSITIVE_INFINITY : one.items.length < 3 ? AWAY : AWAY_FOR_A_LIST
+    const presenter = one.end - seen > most ? 'full' : one.presenter
     if (presenter === 'full') seen = one.end
     return { ...one, presenter }
   })
