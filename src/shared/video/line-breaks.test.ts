@@ -80,6 +80,7 @@ test('a line never ends within a word, a count or a name, nor after what leads o
 test('what only leads on stays with what follows', () => {
   const lines = (text: string) => poster(text, 950, 460, 324).map(line => line.text.replace(/\s/, ' '))
   assert.deepEqual(lines('我脑子一热\u2002说\u2002衣服缩水了'), ['我脑子一热', '说 衣服缩水了'])
+  assert.deepEqual(lines('你就问一句\u2002妈\u2002这个怎么弄？'), ['你就问一句', '妈 这个怎么弄？'])
   assert.deepEqual(lines('先笑一下，然后，走开'), ['先笑一下', '然后，走开'])
   assert.deepEqual(lines('这事\u2002我不好说\u2002你问他'), ['这事 我不好说', '你问他'])
   const said = ['他看了我一眼', '说', '你胖了'].map((text, i) => ({ text, at: [0, 1.3, 2][i]! }))

@@ -106,7 +106,7 @@ const MOMENT = /(?:[后前时完]|时候)$/ // 别回家以后 再打
 const LEADS_ON =
   /^(?:(?:[^不没别好小疑学访]{0,4}(?:说|问|喊)道?)|然后|接着|后来|比如|例如|就是|也就是|所以|因为|但是?|不过|可是|而且|结果|于是|那么?|另外)$/
 
-/** 他说, 然后: a part of a sentence that only leads on belongs to what follows, whatever mark stands between them. */
+/** 他说, 然后: a part of a sentence that only leads on belongs to what follows, whatever mark stands between them, as 妈 does. */
 export const leadsOn = (part: string): boolean => LEADS_ON.test(withoutTurns(part))
 
 const AFTER_A_MARK = /[\p{P}\u2002]([^\p{P}\u2002]+)[，,：:\u2002]$/u
@@ -157,7 +157,7 @@ export function piecesOf(marked: string, torn = TORN): Piece[] {
         : costAfter(bare, n, traits[n]!, torn)
     const before = text.slice(0, at)
     const [, part = ''] = AFTER_A_MARK.exec(before) ?? []
-    if (cost === NEVER || (next && leadsOn(part)) || isQuoted(before, text.slice(at))) continue
+    if (cost === NEVER || (next && (part.length === 1 || leadsOn(part))) || isQuoted(before, text.slice(at))) continue
     const beside = !isFree && text.includes(PAUSE) ? BESIDE_A_PAUSE : 0
     pieces.push({ text: open, cost: cost + beside, denies, turns: !!next && turns.has(n) })
     open = ''

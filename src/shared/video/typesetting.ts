@@ -128,7 +128,7 @@ function jointOf(parts: Piece[]): number {
 
 const FOUR = /^\p{Script=Han}{2}(?![的了着])\p{Script=Han}{2}$/u
 const BETWEEN_HALVES = 0.5
-const WITHIN_FOUR = 4.4
+const WITHIN_FOUR = 4.25
 const BETTER = 1.2 // 说 真缺点
 
 /** Four characters are read two by two: 晾干 再收 may stand below each other, though no longer text would break there. */

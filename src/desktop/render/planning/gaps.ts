@@ -5,6 +5,7 @@ import { leadsOn, PAUSE } from '../../../shared/video/line-breaks.ts'
 import { messageOfScene, READ } from '../../../shared/video/message.ts'
 import { type Clause, clausesOf } from '../../../shared/video/pauses.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
+import { kindOf } from '../../../shared/video/scene-kinds.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import { saysTheSame } from '../../../shared/video/typesetting.ts'
 import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
@@ -48,8 +49,8 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   return (drawn ? withFace(all) : all).map((one, i, all) => {
     const next = all[i + 1]?.start
     // The opening ends with its title, a picture when it has been seen, a sentence with the next one.
-    const isShort = !i || one.materialId || (next && isSentence(one))
-    return isShort ? one : { ...one, end: lastsUntil(one, next, duration) }
+    const isOver = !i || one.materialId || (next && isSentence(one))
+    return isOver ? one : { ...one, end: lastsUntil(one, next, duration) }
   })
 }
 
@@ -65,6 +66,8 @@ const withLead = (scenes: StoryboardScene[], cues: Cue[]): StoryboardScene[] =>
     return lead && lead.start < one.start ? { ...one, start: Math.max(last.end, lead.start) } : one
   })
 
+const isShort = (one: StoryboardScene): boolean => one.items.length < 3 && kindOf(one.type).drawn !== 'sides'
+
 const AWAY = 16 // seconds
 const AWAY_FOR_A_LIST = 28
 
@@ -72,7 +75,7 @@ const AWAY_FOR_A_LIST = 28
 function withFace(scenes: StoryboardScene[]): StoryboardScene[] {
   let seen = 0
   return scenes.map(one => {
-    const most = one.materialId ? Number.POSITIVE_INFINITY : one.items.length < 3 ? AWAY : AWAY_FOR_A_LIST
+    const most = one.materialId ? Number.POSITIVE_INFINITY : isShort(one) ? AWAY : AWAY_FOR_A_LIST
     const presenter = one.end - seen > most ? 'full' : one.presenter
     if (presenter === 'full') seen = one.end
     return { ...one, presenter }
