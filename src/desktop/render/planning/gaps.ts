@@ -61,7 +61,7 @@ const withLead = (scenes: StoryboardScene[], cues: Cue[]): StoryboardScene[] =>
   scenes.map((one, i) => {
     const last = scenes[i - 1]
     const isNear = last?.presenter === 'circle' && one.presenter === 'circle' && one.start - last.end < VISIT
-    if (!isNear || one.materialId || !/rows|sides|figure/.test(messageOfScene(one).kind)) return one
+    if (!isNear || one.materialId || /claim|words/.test(messageOfScene(one).kind)) return one // a claim isn't given away
     const lead = cues.find(({ start }, n) => start >= last.end - 0.1 && cues[n - 1]?.ends)
     return lead && lead.start < one.start ? { ...one, start: Math.max(last.end, lead.start) } : one
   })
