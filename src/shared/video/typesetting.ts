@@ -121,7 +121,7 @@ function jointOf(parts: Piece[]): number {
   for (const [joint, { text, turns, cost }] of parts.slice(0, -1).entries()) {
     at += text.length
     const total = cost + Math.abs(at / length - 0.5)
-    if (turns && total < best.cost) best = { joint, cost: total }
+    if (turns && at > 2 && !text.endsWith('的') && total < best.cost) best = { joint, cost: total }
   }
   return best.joint
 }

@@ -59,16 +59,6 @@ export const settle = (target: string, x: number, pace: number): Step => ({
   ease: 'power4.out',
 })
 
-/** What has stood so far below comes up, out of the way of what joins it. */
-export const rise = (target: string, y: number, at: number, pace: number): Step => ({
-  target,
-  from: { y },
-  to: { y: 0 },
-  at,
-  duration: 0.8 * pace,
-  ease: 'power4.out',
-})
-
 /** Out over an edge: at a scene's end, or on the way past while the next one is said. */
 export const leave = ({ target, at, duration, frame, edge = 'left' }: Moved, ease: Ease = 'power2.in'): Step => ({
   target,

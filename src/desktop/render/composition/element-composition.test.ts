@@ -328,12 +328,15 @@ test('what a statement claims stays larger than what adds to it, which can be re
     }
 })
 
-test('a claim over the talk makes room for what adds to it, and never stands there twice', () => {
+test('what adds to a claim over the talk is large when its turn comes: it may be the point', () => {
   const claim = { type: 'statement', presenter: 'full' as const, heading: '拔一根长十根？', items: ['其实不会'] }
   const { blocks } = compose({ scenes: [scene(3, { ...claim, itemStarts: [6] })] })
-  const [first, second, ...more] = blocks.filter(({ content }) => toHTML(content).includes('长十根'))
-  assert.equal(first!.end, second!.start)
-  assert.deepEqual(more, [])
+  const sizeOf = (word: string, start: number) => {
+    const shown = blocks.filter(block => block.start === start).map(({ content }) => toHTML(content))
+    return Number(new RegExp(`font-size:([\\d.]+)px">[^<]*${word}`).exec(shown.join(''))![1])
+  }
+  assert.ok(sizeOf('其实不会', 6) > sizeOf('长十根', 3))
+  assert.ok(sizeOf('长十根', 3) > 1.5 * sizeOf('长十根', 6))
 })
 
 test('a near face leaves room for one text: its heading leads on to what is said first, with one mark', () => {

@@ -1,6 +1,6 @@
 import { LINE_HEIGHT, type Line, poster } from '../../../shared/video/typesetting.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
-import { arrive, leave, lettered, rise, settle, spell, spells } from './arrivals.ts'
+import { arrive, leave, lettered, settle, spell, spells } from './arrivals.ts'
 import type { Drawn, Step } from './document.ts'
 import type { Place } from './grid.ts'
 import { type Content, element } from './markup.ts'
@@ -21,7 +21,6 @@ export interface Strips {
   top?: boolean // they hang from the upper end of their place
   quiet?: boolean // no line is loud
   opens?: boolean // it stands in the very first picture and only settles
-  rises?: number // from so far below, where the same text has stood until now
   stays?: boolean // nothing takes it away
 }
 
@@ -30,7 +29,7 @@ const linesIn = ({ width, height, indent }: Place, unit: number, text: string, m
 
 export function drawStrips(stage: Stage, strips: Strips): Drawn {
   const { unit, pace, frame } = stage
-  const { id, kind, text, place, most, start, end, motion, top, quiet, opens, rises, stays } = strips
+  const { id, kind, text, place, most, start, end, motion, top, quiet, opens, stays } = strips
   const lines = linesIn(place, unit, text, most)
   const underlined = motion === 'line'
   const content = lines.map((line): Content => {
@@ -49,10 +48,9 @@ export function drawStrips(stage: Stage, strips: Strips): Drawn {
       ? settle(target, centred ? 0 : (place.edge === 'left' ? -1 : 1) * unit, pace)
       : arrive({ ...moved, target, at: start + late, duration: length }, motion)
     const goes = leave({ ...moved, target, at: end - gone - late, duration: gone })
-    const first = rises === undefined ? comes : rise(target, rises, start, pace)
-    return stays ? [first] : [first, goes]
+    return stays ? [comes] : [comes, goes]
   })
-  if (spells(motion) && !opens && rises === undefined) {
+  if (spells(motion) && !opens) {
     const letters = {
       target: `#${id}`,
       frame,

@@ -2,7 +2,7 @@ import { aloneUntil, fromTheStart, inTurn, leadingOn, type Message, OPENING } fr
 import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { type Drawn, join } from './document.ts'
 import { countsOf } from './figure.ts'
-import { bottomOf, divide } from './geometry.ts'
+import { divide } from './geometry.ts'
 import { type Place, toFoot } from './grid.ts'
 import { element } from './markup.ts'
 import { classOf, type PlottedScene } from './scene-plot.ts'
@@ -59,11 +59,11 @@ export function drawTalkScene(
   const items = fromTheStart(message.items, told)
   // A very large face leaves no room for a heading: it is said first, in the place of all that follows.
   const unsaid = heading && told === start && !grid.heading ? [{ text: leadingOn(heading, '：'), at: start }] : []
-  const claim = message.kind === 'claim' && grid.heading ? heading : undefined
   const isAlone = told > start
-  const gone = claim ? { end: told, stays: true } : { end: told + meets, stays: false } // a claim only rises
+  // What adds to a claim that has been read is said as large as that was: it may be the point.
+  const claim = message.kind === 'claim' && grid.heading && !isAlone ? heading : undefined
   const above = [
-    ...(isAlone ? [strip(`${id}-lead`, heading, title, { opens, ...gone })] : []),
+    ...(isAlone ? [strip(`${id}-lead`, heading, title, { opens, end: told + meets, stays: false })] : []),
     ...(heading && grid.heading && !claim
       ? [strip(`${id}-heading`, heading, grid.heading, { start: told, top: true, most: 11 })]
       : []),
@@ -88,12 +88,7 @@ export function drawTalkScene(
   return join([
     ...above,
     ...each(about, `${id}-about`, lower!, { top: true, quiet: true, most: claim ? 9 : 13 }),
-    // Above what comes with it, out of which it rises.
-    strip(id, large, upper!, {
-      start: told,
-      most: 40,
-      rises: claim && isAlone ? bottomOf(title) - bottomOf(upper!) : undefined,
-    }),
+    strip(id, large, upper!, { start: told, most: 40 }), // above what comes with it
     { blocks: [], steps: [], counts: counts ? countsOf(message, `#${id}>.line`, at, Math.min(1, end - at)) : [] },
   ])
 }

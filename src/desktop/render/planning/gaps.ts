@@ -32,13 +32,14 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
     const shown = i || !title ? one : afterTitle(one)
     return says && drawn ? untilSaid(fromSaid(shown), cues) : shown
   })
-  const scenes = drawn ? withLead(fitted, cues) : fitted
+  const scenes = drawn ? withoutVisits(fitted, cues, fills) : fitted
   const opening = scene('scene-title', 'statement', title, 0, Math.min(titleEnd(cues), scenes[0]!.start))
   // Beside a presenter who never fills the frame, the composition writes what is said.
   if (!fills) return [...opening.map(one => ({ ...one, presenter: 'circle' as const })), ...scenes]
   const told = [...opening, ...scenes].flatMap((one, i, all) => {
     const next = all[i + 1]?.start
-    const least = next && one.presenter === 'circle' ? GAP : READ // a shorter one isn't worth the way to the window
+    // A shorter one isn't worth the way back to the window.
+    const least = next && one.presenter === 'circle' && all[i + 1]!.presenter === 'circle' ? GAP : READ
     const fresh = i ? cues : cues.filter(({ text }) => !saysTheSame(text, title)) // nobody reads the same twice
     return says ? [one, ...sentences(fresh, one.end, next ?? duration, least)] : [one]
   })
@@ -55,14 +56,21 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
 }
 
 const VISIT = 3.2 // seconds: a shorter look at the presenter between two scenes is restless
+const HEADED = 3 // so long a heading may stand alone
 
-/** The sentence that is said between two scenes beside the window leads to the second one, which begins with it. */
-const withLead = (scenes: StoryboardScene[], cues: Cue[]): StoryboardScene[] =>
+/**
+ * What is said between two scenes beside the window belongs to the second one: either the presenter says both, or its
+ * heading stands there meanwhile, unless that would be for long, or give a claim away.
+ */
+const withoutVisits = (scenes: StoryboardScene[], cues: Cue[], fills: boolean): StoryboardScene[] =>
   scenes.map((one, i) => {
     const last = scenes[i - 1]
     const isNear = last?.presenter === 'circle' && one.presenter === 'circle' && one.start - last.end < VISIT
-    if (!isNear || one.materialId || /claim|words/.test(messageOfScene(one).kind)) return one // a claim isn't given away
-    const lead = cues.find(({ start }, n) => start >= last.end - 0.1 && cues[n - 1]?.ends)
+    if (!isNear || one.materialId) return one
+    if (fills && isShort(one) && one.start - last.end >= READ) return { ...one, presenter: 'full' }
+    const { kind, items } = messageOfScene(one)
+    const earliest = Math.max(last.end - 0.1, kind === 'claim' || !items.length ? one.start : items[0]!.at - HEADED)
+    const lead = cues.find(({ start }, n) => start >= earliest && cues[n - 1]?.ends)
     return lead && lead.start < one.start ? { ...one, start: Math.max(last.end, lead.start) } : one
   })
 
