@@ -92,13 +92,16 @@ const MOST_APART = 1.6 // times as large as the smallest line
 const DENIED = 9 // what it costs to set what is denied larger than its denial
 const WHOLE = 0.7 // what a text is worth for each point that its breaks cost
 
-/** What lines cost that go on beyond a mark, where a reader pauses, or look forgotten above much longer ones. */
+const WEAK = /^(?:那会儿|的?时候|[以之]后|的话|看看|试试|一下|就行|而已)$/
+
+/** What lines cost that go on beyond a mark, where a reader pauses, look forgotten above longer ones, or end in nothing. */
 function awkward(lines: string[]): number {
   if (lines.length === 1) return 0
   const widths = lines.map(widthOf)
   const least = Math.max(1.5, Math.max(...widths) / 4)
   const isLost = (i: number) => widths[i]! < (i < lines.length - 1 ? least : 1.5)
-  return lines.reduce((sum, line, i) => sum + (/[，；：。！？]./u.test(line) ? 1 : 0) + (isLost(i) ? 1 : 0), 0)
+  const isWeak = WEAK.test(lines.at(-1)!) ? 1 : 0 // and yet the loud one
+  return lines.reduce((sum, line, i) => sum + (/[，；：。！？]./u.test(line) ? 1 : 0) + (isLost(i) ? 1 : 0), isWeak)
 }
 
 /** A text in so many lines, about equally long; it has fewer where that would tear a word. */

@@ -82,12 +82,12 @@ export function drawTalkScene(
   const large = figure ?? claim
   if (!large) return join([...above, ...each([...unsaid, ...items], id, grid.words)])
   const about = [...unsaid, ...items.slice(claim ? 0 : 1)]
-  const share = !claim ? 1.5 : grid.words.height < LOW * grid.unit ? 1.3 : 2.2
+  const share = !claim ? 1.5 : grid.words.height < LOW * grid.unit ? 1.3 : 1.7
   const [upper, lower] = divide(grid.words, about.length ? [share, 1] : [1, 0]).map(box => ({ ...grid.words, ...box }))
   const at = told + 0.3 * pace
   return join([
     ...above,
-    ...each(about, `${id}-about`, lower!, { top: true, quiet: true, most: claim ? 9 : 13 }),
+    ...each(about, `${id}-about`, lower!, { top: true, quiet: true, most: claim ? 11 : 13 }),
     strip(id, large, upper!, { start: told, most: 40 }), // above what comes with it
     { blocks: [], steps: [], counts: counts ? countsOf(message, `#${id}>.line`, at, Math.min(1, end - at)) : [] },
   ])
