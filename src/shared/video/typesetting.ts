@@ -92,7 +92,7 @@ const MOST_APART = 1.6 // times as large as the smallest line
 const DENIED = 9 // what it costs to set what is denied larger than its denial
 const WHOLE = 0.7 // what a text is worth for each point that its breaks cost
 
-const WEAK = /^(?:那会儿|的?时候|[以之]后|的话|看看|试试|一下|就行|而已)$/
+const WEAK = /^(?:那会儿|的?时候|[以之]后|的话|看看|试试|一下|就行|左右|而已)$/
 
 /** What lines cost that go on beyond a mark, where a reader pauses, look forgotten above longer ones, or end in nothing. */
 function awkward(lines: string[]): number {
@@ -114,6 +114,7 @@ const withoutLastMark = (line: string): string => line.trim().replace(/[，、�
 
 const JOINT = '\u2005'
 const JOINED = 6 // characters
+const TIED = 0.75 // 躲在 柱子后面: a gap would only part them
 
 /** The best turn of a line, at which a small gap tells its halves apart: 背面硬 能撑住. A line with marks needs none. */
 function jointOf(parts: Piece[]): number {
@@ -124,7 +125,7 @@ function jointOf(parts: Piece[]): number {
   for (const [joint, { text, turns, cost }] of parts.slice(0, -1).entries()) {
     at += text.length
     const total = cost + Math.abs(at / length - 0.5)
-    if (turns && at > 2 && !text.endsWith('的') && total < best.cost) best = { joint, cost: total }
+    if (turns && at > 1 && cost < TIED && !text.endsWith('的') && total < best.cost) best = { joint, cost: total }
   }
   return best.joint
 }
