@@ -1,7 +1,7 @@
 import { inMilliseconds } from '../../../shared/seconds.ts'
 import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
 import { drawnSubtitles, MOST_SAID, saysNothing } from '../../../shared/video/large-texts.ts'
-import { leadsOn, PAUSE } from '../../../shared/video/line-breaks.ts'
+import { leadsOn, PAUSE, withoutTurns } from '../../../shared/video/line-breaks.ts'
 import { messageOfScene, READ } from '../../../shared/video/message.ts'
 import { type Clause, clausesOf } from '../../../shared/video/pauses.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
@@ -16,7 +16,7 @@ import { sentenceMarks } from './sentence-marks.ts'
 // is made for them.
 
 const TITLE = 3 // seconds, where no sentence begins in time to end it
-const LONGEST_TITLE = 5
+const LONGEST_TITLE = 5.5
 const LONG = 3
 const OPENS = 2 // so long the title stands before a scene that would come at once
 const HEARD = 1.2 // so long a sentence stands at least: whoever hears it reads it sooner
@@ -33,15 +33,15 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
     return says && drawn ? untilSaid(fromSaid(shown), cues) : shown
   })
   const scenes = drawn ? withoutVisits(fitted, cues, fills) : fitted
-  const opening = scene('scene-title', 'statement', title, 0, Math.min(titleEnd(cues), scenes[0]!.start))
+  const fresh = cues.filter(({ text }) => !title || !saysTheSame(text, title)) // nobody reads the same twice
+  const opening = scene('scene-title', 'statement', title, 0, Math.min(titleEnd(fresh), scenes[0]!.start))
   // Beside a presenter who never fills the frame, the composition writes what is said.
   if (!fills) return [...opening.map(one => ({ ...one, presenter: 'circle' as const })), ...scenes]
   const told = [...opening, ...scenes].flatMap((one, i, all) => {
     const next = all[i + 1]?.start
     // A shorter one isn't worth the way back to the window.
     const least = next && one.presenter === 'circle' && all[i + 1]!.presenter === 'circle' ? GAP : READ
-    const fresh = i ? cues : cues.filter(({ text }) => !saysTheSame(text, title)) // nobody reads the same twice
-    return says ? [one, ...sentences(fresh, one.end, next ?? duration, least)] : [one]
+    return says ? [one, ...sentences(i ? cues : afterwards(fresh, one.end), one.end, next ?? duration, least)] : [one]
   })
   // Nobody ends a video alone: where nothing is said at its end, what it is about stands there once more.
   const { end } = told.at(-1)!
@@ -103,8 +103,17 @@ function withEnds(plan: RenderPlan): Cue[] {
   }))
 }
 
-const titleEnd = (cues: Cue[]): number =>
-  cues.find(({ start }) => start >= OPENS && start <= LONGEST_TITLE)?.start ?? TITLE
+function titleEnd(cues: Cue[]): number {
+  const isDue = ({ start }: Clause) => start >= OPENS && start <= LONGEST_TITLE
+  return (cues.find(isDue) ?? cues.flatMap(clausesOf).find(isDue))?.start ?? TITLE
+}
+
+/** What follows the title: of a sentence that has begun below it, the clauses that are left. */
+const afterwards = (cues: Cue[], from: number): Cue[] =>
+  cues.flatMap(cue => {
+    const left = clausesOf(cue).filter(({ start }) => start >= from)
+    return left.length ? [{ ...cue, text: left.map(({ text }) => text).join(PAUSE), start: left[0]!.start }] : []
+  })
 
 /** A video opens with its presenter and its title, also where the storyboard begins with something else. */
 const afterTitle = (first: StoryboardScene): StoryboardScene =>
@@ -156,7 +165,9 @@ function sentences(cues: Cue[], from: number, to: number, least: number): Storyb
  * leads on to the next text.
  */
 function readable(said: Clause[], end: number, isWhole: boolean): Clause[] {
-  const clauses = isWhole || !leadsOn(said.at(-1)!.text) ? said : said.slice(0, -1)
+  const last = withoutTurns(said.at(-1)!.text)
+  const begins = !isWhole && (leadsOn(last) || (said.length > 1 && last.length < 4)) // 后来我才明白，脚凉，
+  const clauses = begins ? said.slice(0, -1) : said
   if (!clauses.length) return []
   const asks = clauses.at(-1)!.text.endsWith('？')
   if (!asks && clauses.every(({ start }, k) => (clauses[k + 1]?.start ?? end) - start >= READ)) return clauses
