@@ -82,9 +82,12 @@ export function inTurn(items: Message['items'], end: number): { text: string; st
 }
 
 export function messageOfScene(scene: StoryboardScene): Message {
-  const { heading } = scene
+  const { heading, itemStarts, start } = scene
   const { drawn, flows, numbered } = kindOf(scene.type)
-  const said = itemsOf(scene)
+  // A claim is read before anything is added to it.
+  const said = itemsOf(
+    drawn === 'claim' ? { ...scene, itemStarts: itemStarts.map(at => Math.max(at, start + READ)) } : scene,
+  )
   const first = said[0]!.text
   const isAll = said.length === 1 && saysTheSame(first, heading)
   if (drawn === 'figure' && widthOf(first) <= LONGEST_FIGURE)

@@ -114,7 +114,7 @@ const withoutLastMark = (line: string): string => line.trim().replace(/[，、�
 
 const JOINT = '\u2005'
 const JOINED = 6 // characters
-const TIED = 0.75 // 躲在 柱子后面: a gap would only part them
+const LEADS = /[的地得在把被给跟和与就都也还又再很太不没从向对]$/ // 躲在 柱子后面: a gap would only part them
 
 /** The best turn of a line, at which a small gap tells its halves apart: 背面硬 能撑住. A line with marks needs none. */
 function jointOf(parts: Piece[]): number {
@@ -125,7 +125,8 @@ function jointOf(parts: Piece[]): number {
   for (const [joint, { text, turns, cost }] of parts.slice(0, -1).entries()) {
     at += text.length
     const total = cost + Math.abs(at / length - 0.5)
-    if (turns && at > 1 && cost < TIED && !text.endsWith('的') && total < best.cost) best = { joint, cost: total }
+    const isTied = at < 2 || LEADS.test(text) || /^[的了]/.test(parts[joint + 1]!.text)
+    if (turns && !isTied && total < best.cost) best = { joint, cost: total }
   }
   return best.joint
 }

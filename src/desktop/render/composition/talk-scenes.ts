@@ -11,9 +11,6 @@ import { drawStrips, type Strips } from './strips.ts'
 
 // What is said while the presenter fills the frame: a heading, and one thing at a time below the face.
 
-/** Hundredths of the shorter side: in a lower place, what adds to a claim needs a larger share to be read. */
-const LOW = 22
-
 /** The same above the large window in which the video of a near head opens. */
 export const drawOpening: typeof drawTalkScene = (message, scene, stage, motion, counts) => {
   const ground = element('div', { class: 'tile whole loud' })
@@ -59,12 +56,9 @@ export function drawTalkScene(
   const items = fromTheStart(message.items, told)
   // A very large face leaves no room for a heading: it is said first, in the place of all that follows.
   const unsaid = heading && told === start && !grid.heading ? [{ text: leadingOn(heading, '：'), at: start }] : []
-  const isAlone = told > start
-  // What adds to a claim that has been read is said as large as that was: it may be the point.
-  const claim = message.kind === 'claim' && grid.heading && !isAlone ? heading : undefined
   const above = [
-    ...(isAlone ? [strip(`${id}-lead`, heading, title, { opens, end: told + meets, stays: false })] : []),
-    ...(heading && grid.heading && !claim
+    ...(told > start ? [strip(`${id}-lead`, heading, title, { opens, end: told + meets, stays: false })] : []),
+    ...(heading && grid.heading
       ? [strip(`${id}-heading`, heading, grid.heading, { start: told, top: true, most: 11 })]
       : []),
   ]
@@ -79,16 +73,14 @@ export function drawTalkScene(
         { ...span, ...more },
       )
     })
-  const large = figure ?? claim
-  if (!large) return join([...above, ...each([...unsaid, ...items], id, grid.words)])
-  const about = [...unsaid, ...items.slice(claim ? 0 : 1)]
-  const share = !claim ? 1.5 : grid.words.height < LOW * grid.unit ? 1.3 : 1.7
-  const [upper, lower] = divide(grid.words, about.length ? [share, 1] : [1, 0]).map(box => ({ ...grid.words, ...box }))
+  if (!figure) return join([...above, ...each([...unsaid, ...items], id, grid.words)])
+  const about = [...unsaid, ...items.slice(1)]
+  const [upper, lower] = divide(grid.words, about.length ? [1.5, 1] : [1, 0]).map(box => ({ ...grid.words, ...box }))
   const at = told + 0.3 * pace
   return join([
     ...above,
-    ...each(about, `${id}-about`, lower!, { top: true, quiet: true, most: claim ? 11 : 13 }),
-    strip(id, large, upper!, { start: told, most: 40 }), // above what comes with it
+    ...each(about, `${id}-about`, lower!, { top: true, quiet: true, most: 13 }),
+    strip(id, figure, upper!, { start: told, most: 40 }), // above what comes with it
     { blocks: [], steps: [], counts: counts ? countsOf(message, `#${id}>.line`, at, Math.min(1, end - at)) : [] },
   ])
 }
