@@ -116,7 +116,7 @@ const JOINT = '\u2005'
 const JOINED = 6 // characters
 const LEADS = /[的地得在把被给跟和与就都也还又再很太不没从向对]$/ // 躲在 柱子后面: a gap would only part them
 
-/** The best turn of a line, at which a small gap tells its halves apart: 背面硬 能撑住. A line with marks needs none. */
+/** The best turn of a text on one line, at which a small gap tells its halves apart: 背面硬 能撑住. With marks it needs none. */
 function jointOf(parts: Piece[]): number {
   const length = parts.reduce((sum, { text }) => sum + text.length, 0)
   if (length < JOINED || parts.slice(0, -1).some(({ text }) => /[\p{P}\s]$/u.test(text))) return -1
@@ -155,7 +155,7 @@ function runsOf(text: string, { torn, ugly }: Care, isLarge: boolean) {
   const widths: number[] = []
   const lineOf = (from: number, to: number) => {
     const parts = pieces.slice(from, to)
-    const joint = isLarge ? jointOf(parts) : -1
+    const joint = isLarge && parts.length === pieces.length ? jointOf(parts) : -1
     return withoutLastMark(parts.map(({ text }, i) => (i === joint ? text + JOINT : text)).join(''))
   }
   const widthBetween = (from: number, to: number) =>
