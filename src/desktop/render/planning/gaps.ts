@@ -33,8 +33,15 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
     return says && drawn ? untilSaid(fromSaid(shown), cues) : shown
   })
   const scenes = drawn ? withoutVisits(fitted, cues, fills) : fitted
-  const fresh = cues.filter(({ text }) => !title || !saysTheSame(text, title)) // nobody reads the same twice
-  const opening = scene('scene-title', 'statement', title, 0, Math.min(titleEnd(fresh), scenes[0]!.start))
+  const isTitle = ({ text }: Cue) => !!title && saysTheSame(text, title)
+  const fresh = cues.filter(cue => !isTitle(cue)) // nobody reads the same twice
+  const opening = scene(
+    'scene-title',
+    'statement',
+    title,
+    0,
+    Math.min(titleEnd(fresh, cues.find(isTitle)), scenes[0]!.start),
+  )
   // Beside a presenter who never fills the frame, the composition writes what is said.
   if (!fills) return [...opening.map(one => ({ ...one, presenter: 'circle' as const })), ...scenes]
   const told = [...opening, ...scenes].flatMap((one, i, all) => {
@@ -103,9 +110,11 @@ function withEnds(plan: RenderPlan): Cue[] {
   }))
 }
 
-function titleEnd(cues: Cue[]): number {
+/** A title stays until something else is said, and as long as its own words are. */
+function titleEnd(cues: Cue[], title?: Cue): number {
   const isDue = ({ start }: Clause) => start >= OPENS && start <= LONGEST_TITLE
-  return (cues.find(isDue) ?? cues.flatMap(clausesOf).find(isDue))?.start ?? TITLE
+  const next = cues.find(isDue) ?? cues.flatMap(clausesOf).find(isDue)
+  return next?.start ?? (title && title.start < LONGEST_TITLE ? Math.max(TITLE, title.end) : TITLE)
 }
 
 /** What follows the title: of a sentence that has begun below it, the clauses that are left. */
