@@ -1,16 +1,15 @@
 import { inMilliseconds } from '../../../shared/seconds.ts'
 import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
-import { drawnSubtitles, MOST_SAID, saysNothing } from '../../../shared/video/large-texts.ts'
+import { MOST_SAID, saysNothing } from '../../../shared/video/large-texts.ts'
 import { leadsOn, PAUSE, withoutTurns } from '../../../shared/video/line-breaks.ts'
 import { messageOfScene, READ } from '../../../shared/video/message.ts'
 import { type Clause, clausesOf } from '../../../shared/video/pauses.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
-import { kindOf } from '../../../shared/video/scene-kinds.ts'
-import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import { saysTheSame } from '../../../shared/video/typesetting.ts'
 import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
 import { CLOSING, PAUSE as GAP, isSentence, lastsUntil } from '../composition/scene-plot.ts'
-import { sentenceMarks } from './sentence-marks.ts'
+import { withFace, withoutVisits } from './presence.ts'
+import { type Cue, withEnds } from './sentence-marks.ts'
 
 // What is large in the picture where the storyboard has no scene: the title, then the sentence that is said. No artwork
 // is made for them.
@@ -60,54 +59,6 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
     const isOver = !i || one.materialId || (next && isSentence(one))
     return isOver ? one : { ...one, end: lastsUntil(one, next, duration) }
   })
-}
-
-const VISIT = 3.2 // seconds: a shorter look at the presenter between two scenes is restless
-const HEADED = 3 // so long a heading may stand alone
-
-/**
- * What is said between two scenes beside the window belongs to the second one: either the presenter says both, or its
- * heading stands there meanwhile, unless that would be for long, or give a claim away.
- */
-const withoutVisits = (scenes: StoryboardScene[], cues: Cue[], fills: boolean): StoryboardScene[] =>
-  scenes.map((one, i) => {
-    const last = scenes[i - 1]
-    const isNear = last?.presenter === 'circle' && one.presenter === 'circle' && one.start - last.end < VISIT
-    if (!isNear || one.materialId) return one
-    if (fills && isShort(one) && one.start - last.end >= READ) return { ...one, presenter: 'full' }
-    const { kind, items } = messageOfScene(one)
-    const earliest = Math.max(last.end - 0.1, kind === 'claim' || !items.length ? one.start : items[0]!.at - HEADED)
-    const lead = cues.find(({ start }, n) => start >= earliest && cues[n - 1]?.ends)
-    return lead && lead.start < one.start ? { ...one, start: Math.max(last.end, lead.start) } : one
-  })
-
-const isShort = (one: StoryboardScene): boolean => one.items.length < 3 && kindOf(one.type).drawn !== 'sides'
-
-const AWAY = 16 // seconds
-const AWAY_FOR_A_LIST = 28
-
-/** Nobody speaks from a small window for long: the next scene, if possible one that lists little, is shown over the talk. */
-function withFace(scenes: StoryboardScene[]): StoryboardScene[] {
-  let seen = 0
-  return scenes.map(one => {
-    const most = one.materialId ? Number.POSITIVE_INFINITY : isShort(one) ? AWAY : AWAY_FOR_A_LIST
-    const presenter = one.end - seen > most ? 'full' : one.presenter
-    if (presenter === 'full') seen = one.end
-    return { ...one, presenter }
-  })
-}
-
-type Cue = SubtitleCue & { ends: boolean } // a sentence, not only a part of one
-
-/** Subtitles have no marks, but a question that stands large wants its own. */
-function withEnds(plan: RenderPlan): Cue[] {
-  const cues = drawnSubtitles(plan)
-  const marks = sentenceMarks(cues, plan.cues.map(({ text }) => text).join(''))
-  return cues.map((cue, i) => ({
-    ...cue,
-    text: /[？?]/.test(marks[i]!) ? `${cue.text}？` : cue.text,
-    ends: !!marks[i],
-  }))
 }
 
 /** A title stays until something else is said, and as long as its own words are. */

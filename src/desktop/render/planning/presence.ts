@@ -1,0 +1,41 @@
+import { messageOfScene, READ } from '../../../shared/video/message.ts'
+import type { StoryboardScene } from '../../../shared/video/render-plan.ts'
+import { kindOf } from '../../../shared/video/scene-kinds.ts'
+import type { Cue } from './sentence-marks.ts'
+
+// When whoever speaks fills the frame again: neither for a moment only, nor after too long.
+
+const VISIT = 3.2 // seconds: a shorter look at the presenter between two scenes is restless
+const HEADED = 3 // so long a heading may stand alone
+
+/**
+ * What is said between two scenes beside the window belongs to the second one: either the presenter says both, or its
+ * heading stands there meanwhile, unless that would be for long, or give a claim away.
+ */
+export const withoutVisits = (scenes: StoryboardScene[], cues: Cue[], fills: boolean): StoryboardScene[] =>
+  scenes.map((one, i) => {
+    const last = scenes[i - 1]
+    const isNear = last?.presenter === 'circle' && one.presenter === 'circle' && one.start - last.end < VISIT
+    if (!isNear || one.materialId) return one
+    if (fills && isShort(one) && one.start - last.end >= READ) return { ...one, presenter: 'full' }
+    const { kind, items } = messageOfScene(one)
+    const earliest = Math.max(last.end - 0.1, kind === 'claim' || !items.length ? one.start : items[0]!.at - HEADED)
+    const lead = cues.find(({ start }, n) => start >= earliest && cues[n - 1]?.ends)
+    return lead && lead.start < one.start ? { ...one, start: Math.max(last.end, lead.start) } : one
+  })
+
+const isShort = (one: StoryboardScene): boolean => one.items.length < 3 && kindOf(one.type).drawn !== 'sides'
+
+const AWAY = 16 // seconds
+const AWAY_FOR_A_LIST = 28
+
+/** Nobody speaks from a small window for long: the next scene, if possible one that lists little, is shown over the talk. */
+export function withFace(scenes: StoryboardScene[]): StoryboardScene[] {
+  let seen = 0
+  return scenes.map(one => {
+    const most = one.materialId ? Number.POSITIVE_INFINITY : isShort(one) ? AWAY : AWAY_FOR_A_LIST
+    const presenter = one.end - seen > most ? 'full' : one.presenter
+    if (presenter === 'full') seen = one.end
+    return { ...one, presenter }
+  })
+}
