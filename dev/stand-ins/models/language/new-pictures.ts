@@ -57,7 +57,7 @@ function core(clause: string): string {
 const NUMBER = String.raw`[-−]?[¥￥$]?\d[\d.,]*万?(?:\s*[-–~—至到]\s*\d[\d.,]*万?)?`
 const SUM = String.raw`[¥￥$]?(?:\d[\d.,]+万?|\d万)`
 const FIGURE = new RegExp(
-  `^(.*?)(?:是|为|到|只要|只需|一共|总共)?(大?约|大概|差不多|将近)?\\s*(${NUMBER}\\s*${UNIT}(?:起|左右|以上|以下|以内)?|${SUM})$`,
+  `^(.*?)(?:就?是|为|到|就|只要|只需|一共|总共)?(大?约|大概|差不多|将近)?\\s*(${NUMBER}\\s*${UNIT}(?:起|左右|以上|以下|以内)?|${SUM})$`,
 )
 
 /** What is counted, and the figure with which a clause ends. */
