@@ -10,7 +10,7 @@ const HEADED = 3 // so long a heading may stand alone
 
 /**
  * What is said between two scenes beside the window belongs to the second one: either the presenter says both, or its
- * heading stands there meanwhile, unless that would be for long, or give a claim away.
+ * heading stands there meanwhile, unless that would be for long, or give a claim or an answer away.
  */
 export const withoutVisits = (scenes: StoryboardScene[], cues: Cue[], fills: boolean): StoryboardScene[] =>
   scenes.map((one, i) => {
@@ -21,7 +21,8 @@ export const withoutVisits = (scenes: StoryboardScene[], cues: Cue[], fills: boo
     const { kind, items } = messageOfScene(one)
     const earliest = Math.max(last.end - 0.1, kind === 'claim' || !items.length ? one.start : items[0]!.at - HEADED)
     const lead = cues.find(({ start }, n) => start >= earliest && cues[n - 1]?.ends)
-    return lead && lead.start < one.start ? { ...one, start: Math.max(last.end, lead.start) } : one
+    const asks = cues.some(({ text, start }) => start >= last.end && start < one.start && text.endsWith('？'))
+    return lead && lead.start < one.start && !asks ? { ...one, start: Math.max(last.end, lead.start) } : one
   })
 
 const isShort = (one: StoryboardScene): boolean => one.items.length < 3 && kindOf(one.type).drawn !== 'sides'
