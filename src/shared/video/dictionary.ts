@@ -51,7 +51,9 @@ function placeOf(rest: string, others: string): number {
   return -1
 }
 
-const isTwice = (word: string) => /^([^你我他她它])[不没一了]?\1$/u.test(word) // 能不能, 量一量, 薄薄
+/** What is said twice: 能不能, 量一量, 薄薄, 了不了解. */
+const twice = (word: string): string | undefined =>
+  /^([^你我他她它])[不没一了]?\1$/u.test(word) ? word[0] : /^(.)[不没]\1.$/u.test(word) ? word.slice(2) : undefined
 
 /** The less common a word is, the more it costs; what is no word has no price. */
 function costOf(word: string): number | undefined {
@@ -59,7 +61,8 @@ function costOf(word: string): number | undefined {
   const place = placeOf(word.slice(1), others)
   if (place >= 0) return RARE - Number(others[place]) * STEP
   if (word.length === 1) return UNKNOWN
-  return isTwice(word) ? COUNTED : undefined
+  const said = twice(word)
+  return said && costOf(said) !== undefined ? COUNTED : undefined
 }
 
 /** v: done, a: a quality, t: a time, m: a quantity, d: promises more, as 怎么, 别 or 把 do. All else names a thing. */
@@ -70,7 +73,8 @@ export function kindOf(word: string): Kind {
   const kind = others[placeOf(word.slice(1), others) + 1] ?? ''
   if (kind !== 'd' && quantityEnd(word, 0) === word.length) return 'm'
   if (/[vatd]/.test(kind)) return kind as Kind
-  return isTwice(word) ? kindOf(word[0]!) : ''
+  const said = twice(word)
+  return said ? kindOf(said) : ''
 }
 
 /** A run of Chinese characters and figures, cut into the words that are most likely. */

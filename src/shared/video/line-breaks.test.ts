@@ -131,6 +131,7 @@ test('a text that says where its lines may end breaks there', () => {
     '后来|我换了个说法',
     '当孩子面|说她',
     '恰恰相反|是你在水里|没把气吐完',
+    '你了不了解|自己',
     '别等房东开口|先把押金条|拍照存好',
   ]
   for (const text of texts) {

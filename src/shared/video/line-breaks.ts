@@ -91,11 +91,16 @@ function costAfter(words: string[], n: number, traits: string[], torn: number): 
 }
 
 /** Whoever wrote a text knows its turns better than any examples: these only tell which of them is the best. */
-function costBesideTurns(words: string[], n: number, traits: string[], turns: Set<number>): number {
+function costBesideTurns(
+  words: string[],
+  n: number,
+  traits: string[],
+  { turns, bound }: ReturnType<typeof read>,
+): number {
   const isTurn = turns.has(n)
   const cost = costAfter(words, n, traits, isTurn ? NEVER : TORN)
   if (isTurn) return cost === NEVER ? NEVER : AT_A_TURN * Math.min(cost, TORN)
-  return MARKS.test(words[n]!) ? cost : cost + BESIDE_A_TURN
+  return MARKS.test(words[n]!) ? cost : bound.has(n) ? NEVER : cost + BESIDE_A_TURN
 }
 
 const DENIAL =
@@ -118,24 +123,30 @@ function isQuoted(before: string, after: string): boolean {
   return !!begun && !!left && begun.length + left.length <= 9
 }
 
-/** The words of a text, and behind which of them it has a turn. */
-function read(text: string): { words: string[]; turns: Set<number> } {
+const A_PHRASE = 6 // characters between two turns: a longer one may be parted, too
+
+/** The words of a text, behind which of them it has a turn, and behind which its phrase goes on. */
+function read(text: string): { words: string[]; turns: Set<number>; bound: Set<number> } {
   const words: string[] = []
   const turns = new Set<number>()
+  const bound = new Set<number>()
   for (const part of text.split(TURN)) {
+    const from = words.length
     for (const word of wordsOf(part))
       if (!word.trim() && words.length) words.push(words.pop() + word)
       else words.push(...(word.length > ENDLESS ? word.match(/.{1,12}/gsu)! : [word]))
+    if (part.length <= A_PHRASE) for (let n = from; n < words.length - 1; n++) bound.add(n)
     turns.add(words.length - 1)
   }
-  return { words, turns }
+  return { words, turns, bound }
 }
 
 const ENDLESS = 28 // characters of one word
 
 /** A text in the pieces that no line may tear, up to the price at which one is torn; only endless ones are cut. */
 export function piecesOf(marked: string, torn = TORN): Piece[] {
-  const { words, turns } = read(marked)
+  const phrased = read(marked)
+  const { words, turns } = phrased
   const text = words.join('')
   const bare = words.map(word => word.trimEnd())
   const traits = traitsOf(bare)
@@ -153,7 +164,7 @@ export function piecesOf(marked: string, torn = TORN): Piece[] {
     const cost = isFree
       ? FREE
       : turns.size > 1
-        ? costBesideTurns(bare, n, traits[n]!, turns)
+        ? costBesideTurns(bare, n, traits[n]!, phrased)
         : costAfter(bare, n, traits[n]!, torn)
     const before = text.slice(0, at)
     const [, part = ''] = AFTER_A_MARK.exec(before) ?? []
