@@ -1,6 +1,7 @@
 import type { Material } from '../../../shared/library/library.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
 import type { EmphasisMark, MaterialInsert, PlanCue, RenderPlan } from '../../../shared/video/render-plan.ts'
+import { shortText } from '../planning/turns.ts'
 import { RENDERER } from '../renderer-version.ts'
 
 // Turns a language model's reply into a plan: whatever doesn't fit the narration or the materials is left out.
@@ -20,6 +21,8 @@ const records = (list: unknown): Record<string, unknown>[] =>
 export const isSwitchedOff = (cues: PlanCue[], disabledEffects: number[], index: number): boolean =>
   disabledEffects.includes(cues[index]?.sentenceIndex ?? index)
 
+const LONGEST_TITLE = 20 // characters
+
 export function validatePlan(raw: Record<string, unknown>, options: PlanOptions): RenderPlan {
   const { cues, duration, style, disabledEffects = [] } = options
   const marks = style === 'highlight' ? emphasisOf(raw.emphasis, cues, disabledEffects) : []
@@ -29,7 +32,7 @@ export function validatePlan(raw: Record<string, unknown>, options: PlanOptions)
     renderer: RENDERER.name,
     rendererVersion: RENDERER.version,
     style,
-    title: disabledEffects.includes(0) ? '' : title.slice(0, 20),
+    title: disabledEffects.includes(0) ? '' : shortText(title, LONGEST_TITLE),
     emphasis: marks,
     inserts: insertsOf(raw.inserts, options),
     cues,

@@ -77,6 +77,8 @@ test('keywords must be said in their sentence', () => {
   )
   assert.deepEqual(planned({ emphasis }, 'title').emphasis, [])
   assert.equal(planned({ title: '标题\n第二行' }).title, '标题第二行')
+  const long = '手机掉水里|千万别放大米里|先关机|再晾干它吧' // 20 characters without its marks
+  assert.equal(planned({ title: long }).title.replaceAll('\u200b', '|'), long)
   assert.equal(planned({ title: '标题' }, 'title', [0]).title, '')
 })
 

@@ -20,7 +20,7 @@ import * as longStoryboard from './long-storyboard.ts'
 import { anchorNamedMaterials } from './material-anchors.ts'
 import { insertsOf, messages, validate } from './storyboard.ts'
 import { askPlanner } from './storyboard-chunks.ts'
-import { phrasesOf, shortText } from './turns.ts'
+import { phrasesOf } from './turns.ts'
 
 // Has the language model plan the pictures of a narration. A question whose answer got lost is asked again at the user's
 // word only: the same one under the same charge.
@@ -123,10 +123,7 @@ export function planOf(
   segments: SubtitleCue[],
 ): RenderPlan {
   const planStyle = selection ? validationStyle(selection) : (style as RenderPlan['style'])
-  let plan = validatePlan(
-    { ...reply, title: shortText(reply.title, 20) },
-    { cues, materials, duration, style: planStyle, disabledEffects },
-  )
+  let plan = validatePlan(reply, { cues, materials, duration, style: planStyle, disabledEffects })
   if (selection) {
     if (selection.theme === 'smart' && !reply.visualTheme) throw new Error('AI 配色方案不完整，请重新生成')
     plan = anchorNamedMaterials(plan, materials, disabledEffects)
