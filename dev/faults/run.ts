@@ -1,6 +1,7 @@
 // Breaks the paid roads at as many points as the time allows, and tells what was paid twice, lost or left behind.
 //   npm run faults -- [--minutes 10] [--workers 3] [--steps write,speech,talk] [--kinds kill,answer,answers,disk,power]
 //     [--local]
+// "answer" loses and breaks answers on their way; "answers" are whole and of no use, on every route that there is.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'

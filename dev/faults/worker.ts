@@ -15,7 +15,6 @@ import {
 import { basename, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { lastingPort } from '../../src/desktop/base/ports.ts'
-import { pathOf } from '../../src/desktop/models/routes.ts'
 import type { AnalysisRecord } from '../../src/desktop/tasks/analysis.ts'
 import type { Delivery } from '../../src/shared/publishing/delivery.ts'
 import type { Task } from '../../src/shared/tasks/task.ts'
@@ -23,6 +22,7 @@ import type { Insight } from '../stand-ins/account/control.ts'
 import { startServices } from '../stand-ins/account/start.ts'
 import { askControl } from '../stand-ins/account/workshop.ts'
 import { startPackStore } from '../stand-ins/local-models/store.ts'
+import { meets } from '../stand-ins/models/faults.ts'
 import { pictures } from '../stand-ins/models/talk.ts'
 import { startPlatforms } from '../stand-ins/platforms/server/start.ts'
 import { Between, FAULTS, type FaultName, MOMENTS, type Target, USELESS } from './proxy.ts'
@@ -145,8 +145,8 @@ async function record(step: Step): Promise<{ points: Point[]; spent: Spent }> {
     if (kinds!.includes('kill'))
       for (const moment of isNoise ? (['unsent'] as const) : MOMENTS)
         points.push({ step, request: { ...target, moment } })
-    if (kinds!.split(',').includes('answers') && key === `POST ${pathOf('chat')}`)
-      for (const words of USELESS) points.push({ step, request: { ...target, words } })
+    if (kinds!.split(',').includes('answers'))
+      for (const useless of USELESS.get(key) ?? []) points.push({ step, request: { ...target, useless } })
     if (kinds!.split(',').includes('answer'))
       for (const fault of Object.keys(FAULTS) as FaultName[]) {
         points.push({ step, request: { ...target, fault } })
@@ -276,12 +276,13 @@ for (const { point, expected } of mine) {
   const broken = await run(step, point)
   const isKill = (!!write && !isDisk(write)) || !!request?.moment
   const isFull = isDisk(write) && /^full 1$/m.test(readFileSync(writes, 'utf8'))
-  const met = isKill ? broken.killed : proxy.met || isFull
+  const isSpent = !request?.useless || !meets(request.useless) // or nothing came of that request at all
+  const met = isKill ? broken.killed : (proxy.met && isSpent) || isFull
   const runs = [broken]
   const ended = () => runs.at(-1)!.events.some(({ finished }) => finished)
   if (isKill || !ended()) runs.push(await run(step))
   const after = await insight()
-  const due = request?.words ? withAnother(expected, spentBetween(before, after)) : expected
+  const due = request?.useless ? withAnother(expected, spentBetween(before, after)) : expected
   const wrong = audit(before, after, due, step)
   const events = runs.flatMap(({ events }) => events).filter(event => !event.done && !event.finished)
   say({ point, met, wrong, events, seconds: Math.round((Date.now() - started) / 1000) })

@@ -4,7 +4,14 @@ import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { hash } from '../../src/desktop/base/digest.ts'
 import type { Gateway } from '../../src/desktop/models/gateway.ts'
-import { type Answer, type Given, type HttpCall, httpCall, type ModelRoute } from '../../src/desktop/models/routes.ts'
+import {
+  type Answer,
+  type Given,
+  type HttpCall,
+  httpCall,
+  type ModelRoute,
+  proven,
+} from '../../src/desktop/models/routes.ts'
 import { narrationKinds } from '../../src/desktop/narration/kinds.ts'
 import { Engine } from '../../src/desktop/tasks/engine.ts'
 
@@ -38,7 +45,8 @@ export function fakeModels(t: TestContext, answers: Record<string, Reply>): Fake
     if (!key) throw Object.assign(new Error(`no answer for ${route}`), { status: 404 })
     const isForm = type !== 'application/json'
     const json = isForm || !body ? {} : JSON.parse(body.toString())
-    return (await answers[key]!({ route, method, json, form: isForm ? body! : Buffer.alloc(0) })) as Answer<R>
+    const answer = await answers[key]!({ route, method, json, form: isForm ? body! : Buffer.alloc(0) })
+    return proven(name, answer as Answer<R>)
   }
   const gateway: Gateway = {
     call: call as Gateway['call'],

@@ -30,8 +30,9 @@ test('a storyboard or graphics whose answer is lost are asked for again, and pai
   await host.resumeTask(lost.id)
   assert.equal(await spent(), paid)
 
-  // What makes no plan would be answered the same.
+  // What makes no plan would be answered the same. No graphics were asked for, and none are paid.
   faults.prose = true
   await assert.rejects(host.preparePackaging({ ...config, volume: 20 }))
-  assert.equal(mayCallAnew(await newest()), true)
+  const useless = await newest()
+  assert.deepEqual([mayCallAnew(useless), useless.billing?.charge], [true, 0])
 })

@@ -7,8 +7,8 @@ import { TaskRecovery } from '../../src/desktop/tasks/task-recovery.ts'
 import { openWithTalk } from '../finished-video/talk.ts'
 import { until } from '../until.ts'
 
-// A language model may answer with words where a plan was asked for, or with half a sentence. On every road the user's
-// next press is a call of its own, paid once; nothing makes it by itself.
+// A language model may answer with half a sentence, any other with a file that nobody can read. On every road the user's next
+// press is a call of its own, paid once; nothing makes it by itself.
 
 test('an answer of no use ends its attempt, never the work', async t => {
   const { host, engine, own, mainId, folder, insight } = await openWithTalk(t, { ask: async () => true } as never)
@@ -31,7 +31,13 @@ test('an answer of no use ends its attempt, never the work', async t => {
   }
 
   type Press = () => Promise<unknown>
-  const roads: Record<string, [press: Press, again: Press]> = {
+  const unplanned = () => host.speech({ ...words, text: '花瓶先洗干净。', retryAnalysis: true })
+  const filmed = () => host.talk({ ...own, speechId: newest('speech').id, characterId: character.id })
+  const timed = () => host.preparePackaging({ ...look, style: 'title' })
+  const roads: Record<string, [press: Press, again: Press, fault?: 'makesJunk']> = {
+    ASR: [timed, timed, 'makesJunk'],
+    'SPEECH that nobody can hear': [unplanned, unplanned, 'makesJunk'],
+    'TALK_720 that nobody can see': [filmed, filmed, 'makesJunk'],
     SCRIPT: [
       () => host.write(request as never),
       () => host.write({ ...request, fresh: true, retryOf: newest('write').id } as never),
@@ -50,14 +56,14 @@ test('an answer of no use ends its attempt, never the work', async t => {
       () => host.analyzeMaterial(material()!.id).then(understood),
     ],
   }
-  for (const [road, [press, again]] of Object.entries(roads)) {
+  for (const [road, [press, again, fault = 'cutShort']] of Object.entries(roads)) {
     const known = new Set(Object.keys((await insight()).operations))
     const made = async () =>
       Object.entries((await insight()).operations).filter(
         ([key, { admission }]) => !known.has(key) && road.startsWith(admission.capability),
       )
     for (const attempt of [press, again]) {
-      faults.cutShort = true
+      faults[fault] = true
       await assert.rejects(attempt(), road)
     }
     assert.equal((await made()).length, 2, `${road}: each press is a call of its own`)

@@ -1,4 +1,5 @@
 import { jsonReply, type ModelFamily, type ModelReply, type ModelRequest } from './family.ts'
+import { meets } from './faults.ts'
 import { languageModel } from './language/chat.ts'
 import { musicModel } from './music.ts'
 import { speechModel } from './speech.ts'
@@ -10,5 +11,7 @@ const families: ModelFamily[] = [languageModel, speechModel, talkModel, musicMod
 
 export async function answerModel(call: ModelRequest): Promise<ModelReply> {
   const family = families.find(({ matches }) => matches(call.path))
-  return family ? family.answer(call) : jsonReply({ message: '演示服务没有这个模型' }, 404)
+  if (!family) return jsonReply({ message: '演示服务没有这个模型' }, 404)
+  const reply = await family.answer(call)
+  return call.method === 'POST' && meets('saysNothing') ? jsonReply({}) : reply
 }

@@ -10,6 +10,10 @@ export const faults = {
   fails: false,
   /** A request is accepted and worked on, but its answer gets lost. */
   lostAnswer: false,
+  /** A job ends well, and what it has made is of no use. */
+  makesJunk: false,
+  /** A request is worked on, and its answer holds nothing. */
+  saysNothing: false,
 
   // How the language model writes its next answer.
   /** In a code fence. */
@@ -20,6 +24,8 @@ export const faults = {
   cutShort: false,
   /** In words instead of JSON. */
   prose: false,
+  /** With JSON of another shape. */
+  apology: false,
   /** With nothing at all. */
   silent: false,
   /** With a title that is longer than was asked for. */

@@ -10,6 +10,8 @@ export interface Product {
   facts?: Record<string, unknown>
 }
 
+const JUNK: Product = { content: Buffer.from('<html>Bad gateway</html>') }
+
 export type Work = (progress: (done: number, total: number) => void) => Promise<Product>
 
 /** What a job's asker is told. */
@@ -64,7 +66,7 @@ export class Jobs<Order> {
     try {
       if (meets('neverEnds')) return
       if (meets('fails')) throw new Error('模型没有完成这项工作')
-      const { content, facts } = await work(progress)
+      const { content, facts } = meets('makesJunk') ? JUNK : await work(progress)
       this.#made.set(id, content)
       keep(`${id}.made`, content)
       const generation_seconds = Math.round(performance.now() - begun) / 1000

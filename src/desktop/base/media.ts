@@ -48,11 +48,14 @@ export const listed = (file: string): string => `file '${file.replaceAll("'", "'
 /** A media program that failed. `localDefinitive`: trying again would end the same way. */
 export class MediaError extends Error {
   readonly localDefinitive: boolean
+  /** It has read what it was given, and could make nothing of it. */
+  readonly isUnreadable: boolean
 
   constructor(cause: unknown) {
     const isFull = cause instanceof ProgramError && isDiskFull(cause.output)
     super(isFull ? DISK_FULL : '本机媒体处理失败，请检查视频或音频文件', { cause })
     this.localDefinitive = cause instanceof ProgramError && cause.definitive
+    this.isUnreadable = this.localDefinitive && (cause as ProgramError).started && !isFull
   }
 }
 

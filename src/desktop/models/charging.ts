@@ -131,12 +131,15 @@ async function admit(
 const hasVersion = (catalog: Account['prices']): catalog is { version: number } =>
   Number.isSafeInteger(catalog?.version) && catalog!.version! >= 1
 
+/** Is a storyboard all that has come, or can come, of a render that was to have graphics of its own? */
+const lacksGraphics = ({ plan, needsNewCall }: ChargedRecord): boolean =>
+  !!plan?.generatedArtworkFallback || (!!needsNewCall && !plan?.generatedArtwork?.validated)
+
 /** Asks the account server to close the operation, and keeps its answer; false leaves the charge pending. */
 async function settle(owner: ChargedOwner, account: Account, task: ChargedRecord, charge: Charge): Promise<boolean> {
-  const fallback = charge.capability === 'MOTION' && !!task.plan?.generatedArtworkFallback
   try {
     charge.assertCurrent()
-    const completion = { request_key: task.id, motion_fallback: fallback }
+    const completion = { request_key: task.id, motion_fallback: charge.capability === 'MOTION' && lacksGraphics(task) }
     const receipt = await account.request<Billing | undefined>('/api/vocaret/operations/complete', completion)
     charge.assertCurrent()
     if (!receipt) throw new Error('账号服务暂不可用，请稍后重试')

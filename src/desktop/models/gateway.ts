@@ -3,7 +3,7 @@ import { BINARY_TRANSPORT, TRANSPORT } from '../account/wire.ts'
 import { type ChargedOwner, cancelUnsubmitted, runTask } from './charging.ts'
 import { developerTransport } from './developer-transport.ts'
 import { requestKey } from './request-key.ts'
-import { type Answer, type Given, type HttpCall, httpCall, type ModelRoute, routes } from './routes.ts'
+import { type Answer, type Given, type HttpCall, httpCall, type ModelRoute, proven, routes } from './routes.ts'
 import { type ChargedRecord, current, currentCharge, mode, requestHere, runCharged } from './scope.ts'
 
 /** The one door to the model services, with the charge of the task that is running. */
@@ -23,10 +23,10 @@ export interface Gateway {
 
 export function createGateway(owner: ChargedOwner): Gateway {
   async function call<R extends ModelRoute>(route: R, given: Given<R>): Promise<Answer<R>> {
-    if (mode() === 'local') return requestHere(route, given)
+    if (mode() === 'local') return proven(route, await requestHere(route, given))
     const question = httpCall(route, given)
     const answer = await (owner.account ? relay(owner.account, question) : developerTransport(question))
-    return 'bytes' in routes[route] ? (answer as Answer<R>) : JSON.parse(answer.toString())
+    return proven(route, 'bytes' in routes[route] ? answer : JSON.parse(answer.toString()))
   }
   const metering = () => current()?.manager?.metering
 

@@ -74,25 +74,6 @@ export function momentsOf(duration: number, wanted = Math.min(8, Math.max(3, Mat
 export const askLanguageModel = (gateway: Gateway, question: Question): Promise<ModelAnswer> =>
   gateway.call('chat', chatRequest(question))
 
-/** The model has answered, and what it said is of no use. The same call would only bring the same answer again. */
-export class UnusableAnswer extends Error {}
-
-/** Takes what is wanted out of an answer that has arrived. */
-export function readAnswer<T>(read: () => T): T {
-  try {
-    return read()
-  } catch (cause) {
-    throw new UnusableAnswer((cause as Error).message, { cause })
-  }
-}
-
-/** Has a call come to an end without a result? Then only a new one can bring it, with a key and a price of its own. */
-export const endsAttempt = (error: Error): boolean => error instanceof UnusableAnswer || isRefused(error)
-
-/** Would the same call be refused again? Credits and prices are for the user to settle first. */
-export const isRefused = ({ status = 0, code }: Error & { status?: number; code?: string }): boolean =>
-  code !== 'VOCARET_PRICE_CONFLICT' && [400, 404, 409, 410, 422].includes(status)
-
 /** The text of an answer that came to its own end, trimmed; nothing when it was cut off or holds none. */
 export function answerText(answer: ModelAnswer): string | undefined {
   const choice = answer.choices?.[0]

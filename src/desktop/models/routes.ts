@@ -1,6 +1,7 @@
 import type { ServerResult } from '../../shared/tasks/task.ts'
 import type { ChatQuestion, ModelAnswer } from './language-model.ts'
 import { type Form, multipart } from './multipart.ts'
+import { UnusableAnswer } from './proof.ts'
 
 // Every route of the model services: what it is given, and what it answers. The cloud is asked over HTTP; where the models
 // run on this machine, the same routes are answered here.
@@ -11,8 +12,18 @@ interface Route<Given, Answer> {
   path: string
   bytes?: true // answers with a file, not with JSON
   timeout?: number // milliseconds; the account server has a limit of its own
+  proof?: Proof<Answer>
   readonly types?: (given: Given) => Answer // only told to the compiler
 }
+
+/** Does an answer hold what was asked for? One that doesn't is of no use. */
+interface Proof<Answer> {
+  holds(answer: Answer): boolean
+  otherwise: string
+}
+
+/** Only who asks knows what the answer has to hold, and takes it with `readAnswer`. Files are proven when they are kept. */
+const READ_LATER = undefined
 
 const get = <Answer, Given = string>(path: string, more = {}): Route<Given, Answer> => ({
   method: 'GET',
@@ -20,26 +31,41 @@ const get = <Answer, Given = string>(path: string, more = {}): Route<Given, Answ
   ...more,
 })
 const file = (path: string): Route<string, Buffer> => ({ method: 'GET', path, bytes: true })
-const post = <Given, Answer>(path: string): Route<Given, Answer> => ({ method: 'POST', path })
+const post = <Given, Answer>(path: string, proof: Proof<Answer> | typeof READ_LATER): Route<Given, Answer> => ({
+  method: 'POST',
+  path,
+  proof,
+})
+
+const isKey = (id: unknown) => typeof id === 'string' && /^[0-9a-f]{32}$/.test(id)
 
 export const routes = {
-  chat: post<ChatQuestion, ModelAnswer>('/v1/chat/completions'),
+  chat: post<ChatQuestion, ModelAnswer>('/v1/chat/completions', READ_LATER),
 
   audioHealth: get<{ ready?: boolean }, void>('/v1/audio/tasks/health'),
-  audioOrder: post<SpeechOrder | Form, { task_id?: string }>('/v1/audio/tasks'),
+  audioOrder: post<SpeechOrder | Form, { task_id?: string }>('/v1/audio/tasks', READ_LATER), // known by our own id
   audioJob: get<JobAnswer>('/v1/audio/tasks/:id'),
   audioResult: file('/v1/audio/tasks/:id/result'),
-  voiceReference: post<Form, { voice_id?: string; expires_at_epoch?: number }>('/tts/voices'),
-  speech: { ...post<SpokenWords, Buffer>('/tts/audio/speech'), bytes: true },
+  voiceReference: post<Form, { voice_id: string; expires_at_epoch: number }>('/tts/voices', {
+    holds: ({ voice_id, expires_at_epoch }) => isKey(voice_id) && Number.isFinite(expires_at_epoch),
+    otherwise: '音色服务未返回有效参考编号',
+  }),
+  speech: { ...post<SpokenWords, Buffer>('/tts/audio/speech', READ_LATER), bytes: true },
 
   talkHealth: get<{ ready?: boolean; supported_resolutions?: string[] }, void>('/musetalk/health', {
     timeout: 15_000,
   }),
-  talkOrder: post<Form, { task_id?: string }>('/musetalk/tasks'),
+  talkOrder: post<Form, { task_id: string }>('/musetalk/tasks', {
+    holds: ({ task_id }) => isKey(task_id),
+    otherwise: '口播服务未返回有效编号，请重新生成',
+  }),
   talkJob: get<JobAnswer>('/musetalk/tasks/:id'),
   talkResult: file('/musetalk/tasks/:id/download'),
 
-  musicOrder: post<MusicOrder, { id?: unknown }>('/music/tasks'),
+  musicOrder: post<MusicOrder, { id: string }>('/music/tasks', {
+    holds: ({ id }) => typeof id === 'string' && /^[\w-]{1,80}$/.test(id),
+    otherwise: '音乐服务未返回有效任务编号，请重新生成',
+  }),
   musicJob: get<JobAnswer>('/music/tasks/:id'),
   musicResult: file('/music/tasks/:id/audio'),
 } satisfies Record<string, Route<never, unknown>>
@@ -96,6 +122,13 @@ export interface HttpCall {
   type: string
   body?: Buffer
   timeout?: number
+}
+
+/** What a service has answered, if it is of use. */
+export function proven<R extends ModelRoute>(route: R, answer: Answer<R>): Answer<R> {
+  const { proof }: Route<never, unknown> = routes[route]
+  if (proof && !proof.holds(answer)) throw new UnusableAnswer(proof.otherwise)
+  return answer
 }
 
 export const pathOf = (route: ModelRoute, id = ''): string => routes[route].path.replace(':id', id)

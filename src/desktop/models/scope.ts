@@ -23,11 +23,11 @@ export interface ChargedPayload extends Partial<ExecutionRoute> {
 /** Anything that is run and charged like a task: tasks, analyses of works, batches of materials. */
 export type ChargedRecord = Pick<
   Task,
-  'id' | 'billingOwner' | 'billing' | 'billingContext' | 'callContext' | 'submitted' | 'remoteId'
+  'id' | 'billingOwner' | 'billing' | 'billingContext' | 'callContext' | 'submitted' | 'remoteId' | 'needsNewCall'
 > & {
   operation: string
   payload: ChargedPayload
-  plan?: { generatedArtworkFallback?: unknown }
+  plan?: { generatedArtworkFallback?: unknown; generatedArtwork?: { validated?: unknown } }
   /** How long what it is made from lasts: the account server may know that only in parts. */
   sourceSeconds?: number
 }

@@ -6,14 +6,9 @@ import { hash } from '../base/digest.ts'
 import { rename } from '../base/files.ts'
 import { probe } from '../base/media.ts'
 import type { Engine } from '../tasks/engine.ts'
-import { acceptOutput } from '../tasks/execution.ts'
+import { acceptOutput, type Check, provenMedia } from '../tasks/execution.ts'
 
 // Media are written beside their final name and take it only when they have passed their check.
-
-export interface Check {
-  accepts(media: MediaInfo): boolean
-  otherwise: string
-}
 
 /** What a service tells of an output that it made. */
 export interface Told {
@@ -27,33 +22,38 @@ export async function keepDownload(
   target: string,
   { told, damaged, ...check }: Check & { told: Told; damaged: string },
 ): Promise<MediaInfo> {
-  if (told.bytes !== undefined && bytes.length !== told.bytes) throw new Error(damaged)
-  if (told.sha256 !== undefined && hash(bytes) !== told.sha256) throw new Error(damaged)
-  const part = `${target}.part`
-  await mkdir(dirname(target), { recursive: true })
-  await writePart(part, bytes)
-  return checkPart(part, target, check)
-}
-
-export const writePart = (part: string, bytes: Uint8Array): Promise<void> =>
-  writeFile(part, bytes, { mode: 0o600, flush: true })
-
-async function checkPart(part: string, target: string, { accepts, otherwise }: Check): Promise<MediaInfo> {
-  const media = await probe(part)
-  if (!accepts(media)) throw new Error(otherwise)
+  const part = await writeDownload(bytes, target, told, damaged)
+  const media = await provenMedia(part, check)
   await rename(part, target)
   return media
 }
 
-/** Makes a finished part the output of its task. */
+/** Writes an output that has arrived whole beside its final name. */
+export async function writeDownload(
+  bytes: Buffer,
+  target: string,
+  { bytes: size = bytes.length, sha256 }: Told = {},
+  damaged = '',
+): Promise<string> {
+  if (bytes.length !== size || (sha256 !== undefined && hash(bytes) !== sha256)) throw new Error(damaged)
+  const part = `${target}.part`
+  await mkdir(dirname(target), { recursive: true })
+  await writeFile(part, bytes, { mode: 0o600, flush: true })
+  return part
+}
+
+/** Makes a part that was finished here the output of its task. */
 export async function acceptPart(
   engine: Engine,
   task: Task,
   [part, target]: [part: string, target: string],
-  check: Check,
+  { accepts, otherwise }: Check,
   extra?: Partial<Task>,
 ): Promise<TaskResult> {
-  return acceptOutput(engine, task, target, await checkPart(part, target, check), extra)
+  const media = await probe(part)
+  if (!accepts(media)) throw new Error(otherwise)
+  await rename(part, target)
+  return acceptOutput(engine, task, target, media, extra)
 }
 
 export const sounds = ({ audio, duration }: MediaInfo): boolean => audio && duration > 0 && Number.isFinite(duration)

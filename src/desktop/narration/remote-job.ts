@@ -1,13 +1,14 @@
 import { DISK_FULL, isDiskFull } from '../../shared/errors/disk-full.ts'
+import { wasUseless } from '../../shared/tasks/links.ts'
 import type { ServerResult, Task, TaskStatus } from '../../shared/tasks/task.ts'
-import { hash } from '../base/digest.ts'
-import { rename } from '../base/files.ts'
+import { UnusableAnswer } from '../models/proof.ts'
 import type { Given, JobAnswer } from '../models/routes.ts'
+import { isUnasked } from '../models/scope.ts'
 import type { Engine } from '../tasks/engine.ts'
-import { makeOutputFolder, outputFile, validDownload } from '../tasks/execution.ts'
+import { outputFile, takeDownload } from '../tasks/execution.ts'
 import { kindOf } from '../tasks/kinds.ts'
 import { succeeded } from '../tasks/service-job.ts'
-import { acceptPart, writePart } from './outputs.ts'
+import { writeDownload } from './outputs.ts'
 import { tellWhole } from './part-progress.ts'
 import { progressSnapshot } from './task-progress.ts'
 
@@ -17,7 +18,7 @@ const ASK_EVERY = 2_500
 const ASK_FOR = 15 * 60_000
 
 /** The service made a result and no longer has it: only new work brings another one. */
-export class ResultGone extends Error {
+export class ResultGone extends UnusableAnswer {
   constructor(cause?: unknown) {
     super('服务端成品已不可下载，请重新生成', { cause })
   }
@@ -93,16 +94,18 @@ async function ask(engine: Engine, task: Task): Promise<JobAnswer> {
 /** Does the service not know the job that it was asked for? */
 export const isUnheardOf = (error: unknown): boolean => (error as { status?: number }).status === 404
 
-/** Has its service said that nothing will come of it? */
-export const hasFailed = (task: Task | undefined) => task?.status === 'failed' && !!task.submitted
+/** Has its service said that nothing will come of it, or sent what is of no use? */
+export const hasFailed = (task: Task | undefined) => task?.status === 'failed' && (!!task.submitted || wasUseless(task))
 
 /**
  * For work that nobody can ask to have made anew, because it is a part of something else. What failed at its service can
- * only fail again, and what the service never heard of got lost on its way: both are made anew at once.
+ * only fail again, and what the service never heard of got lost on its way: both are made anew at once. What came and was
+ * of no use is paid for: it is made anew when the user asks for the whole again.
  */
 export async function orAnew<T>(known: () => Task | undefined, work: (fresh: boolean) => Promise<T>): Promise<T> {
+  const last = known()
   try {
-    return await work(hasFailed(known()))
+    return await work(hasFailed(last) && !(isUnasked() && wasUseless(last!)))
   } catch (error) {
     if (!isUnheardOf(error) || !hasFailed(known())) throw error
     return work(true)
@@ -111,17 +114,14 @@ export async function orAnew<T>(known: () => Task | undefined, work: (fresh: boo
 
 async function fetchOutput(engine: Engine, task: Task, answer: JobAnswer): Promise<void> {
   const { download_available, result = {} } = answer
-  const giveUp = async (gone: ResultGone) => {
-    await engine.notify(task, 'failed', { message: gone.message })
-    throw gone
-  }
-  if (!download_available) return giveUp(new ResultGone())
+  if (!download_available) throw new ResultGone()
   const progress = { stage: 'downloading', progress: null, generationStartedAt: task.createdAt }
   await engine.notify(task, 'downloading', { serverResult: result, ...progress })
   try {
     await takeOutput(engine, task, result)
   } catch (error) {
-    if (isGone(error)) return giveUp(new ResultGone(error))
+    if (isGone(error)) throw new ResultGone(error)
+    if (error instanceof UnusableAnswer) throw error
     const { message, status, code } = error as Error & { status?: number; code?: string }
     await engine.notify(task, 'download-lost', { message })
     const why = isDiskFull(message) ? DISK_FULL : '成品下载或校验失败，已保留任务记录和本地片段；没有重复生成'
@@ -130,24 +130,12 @@ async function fetchOutput(engine: Engine, task: Task, answer: JobAnswer): Promi
   }
 }
 
-async function takeOutput(engine: Engine, task: Task, told: ServerResult): Promise<void> {
+async function takeOutput(engine: Engine, task: Task, { bytes: size, sha256 }: ServerResult): Promise<void> {
   const kind = kindOf(engine.kinds, task)
   const bytes = await engine.gateway.call(`${kind.service!}Result`, task.remoteId!)
-  await makeOutputFolder(engine)
-  const target = outputFile(engine, task)
-  const part = `${target}.part`
-  await writePart(part, bytes)
-  if (told.bytes !== undefined && bytes.length !== told.bytes) throw new Error('下载大小校验不一致')
   // What has a check of its own is judged by that instead.
-  if (!kind.accepts && told.sha256 && hash(bytes) !== told.sha256) throw new Error('配音校验失败')
-  if (kind.adopt) {
-    const result = kind.adopt(engine, task, bytes.toString())
-    await rename(part, target)
-    return engine.notify(task, 'succeeded', result)
-  }
+  const told = { bytes: size, ...(!kind.accepts && sha256 && { sha256 }) }
+  const part = await writeDownload(bytes, outputFile(engine, task), told, '下载校验不一致')
   await engine.notify(task, 'downloading', { stage: 'checking' })
-  await acceptPart(engine, task, [part, target], {
-    accepts: media => validDownload(kind, media, told),
-    otherwise: '生成结果音视频或口播时长与服务端不一致',
-  })
+  await takeDownload(engine, task, part)
 }

@@ -2,13 +2,14 @@ import { existsSync, statSync } from 'node:fs'
 import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { MediaInfo } from '../../shared/library/media.ts'
-import { wholeOf } from '../../shared/tasks/links.ts'
+import { wasUseless, wholeOf } from '../../shared/tasks/links.ts'
 import { cameToNothing } from '../../shared/tasks/local-billing.ts'
 import { taskRule } from '../../shared/tasks/status.ts'
 import type { ServerResult, Task, TaskResult, TaskStatus } from '../../shared/tasks/task.ts'
 import { hashFile } from '../base/digest.ts'
-import { rename } from '../base/files.ts'
-import { probe } from '../base/media.ts'
+import { rename, rm } from '../base/files.ts'
+import { MediaError, probe } from '../base/media.ts'
+import { readAnswer, UnusableAnswer } from '../models/proof.ts'
 import { current, frozen, inScope } from '../models/scope.ts'
 import type { Engine } from './engine.ts'
 import { kindOf, type ResumeOptions, type TaskKind } from './kinds.ts'
@@ -43,12 +44,21 @@ export function once<T>(engine: Engine, task: Task, work: () => Promise<T>): Pro
 }
 
 /** What a failed run leaves: "failed" when nothing can have reached a service, else "unknown". */
-function failure(task: Task, { status, message }: Error & { status?: number }): [TaskStatus, Partial<Task>?] {
+function failure(task: Task, error: Error & { status?: number }): [TaskStatus, Partial<Task>?] {
+  const { status, message } = error
   if (cameToNothing(task)) return ['failed', { message }]
+  if (isAnswerOf(task, error) && !wasUseless(task)) return ['failed', { message, needsNewCall: true }]
   if (taskRule(task).ended || task.status === 'unknown') return [task.status]
   const refused = status === 400 || status === 422
   const unsent = !task.submitted && !task.remoteId
   return [unsent || refused ? 'failed' : 'unknown', { message }]
+}
+
+/** Was it this task that an answer of no use came for? Others that wait for it can ask again. */
+function isAnswerOf({ id }: Task, error: Error): boolean {
+  if (!(error instanceof UnusableAnswer)) return false
+  error.taskId ||= id
+  return error.taskId === id
 }
 
 /** Goes on with a stored task. What may have been sent is asked for, never sent again by itself. */
@@ -135,17 +145,54 @@ export async function restoreDownload(engine: Engine, task: Task): Promise<unkno
   const target = outputFile(engine, task)
   const found = bytes > 0 && [target, `${target}.part`].find(file => existsSync(file) && statSync(file).size === bytes)
   if (!found || (sha256 && (await hashFile(found)) !== sha256)) return undefined
+  return takeDownload(engine, task, found).catch(error => {
+    if (!(error instanceof UnusableAnswer)) throw error
+    return undefined // the disk may have spoilt it: it is fetched again
+  })
+}
+
+/** Makes a download that has arrived whole the result of its task, if it is what was asked for. */
+export async function takeDownload(engine: Engine, task: Task, found: string): Promise<unknown> {
   const kind = kindOf(engine.kinds, task)
+  const target = outputFile(engine, task)
   if (kind.adopt) {
-    const result = kind.adopt(engine, task, await readFile(found, 'utf8'))
+    const content = await readFile(found, 'utf8')
+    const result = await proven(found, async () => readAnswer(() => kind.adopt!(engine, task, content)))
     if (found !== target) await rename(found, target)
     await engine.notify(task, 'succeeded', result)
     return kind.answer?.(task)
   }
-  const media = await probe(found).catch(() => undefined)
-  if (!media || !validDownload(kind, media, task.serverResult)) return undefined
+  const media = await provenMedia(found, {
+    accepts: media => validDownload(kind, media, task.serverResult),
+    otherwise: '生成的音视频无法使用，请重新生成',
+  })
   if (found !== target) await rename(found, target)
   return acceptOutput(engine, task, target, media)
+}
+
+export interface Check {
+  accepts(media: MediaInfo): boolean
+  otherwise: string
+}
+
+/** What a sound, picture or video of a service is, when it is what was asked for. */
+export const provenMedia = (file: string, { accepts, otherwise }: Check): Promise<MediaInfo> =>
+  proven(file, async () => {
+    const media = await probe(file).catch(cause => {
+      throw cause instanceof MediaError && cause.isUnreadable ? new UnusableAnswer(otherwise, { cause }) : cause
+    })
+    if (!accepts(media)) throw new UnusableAnswer(otherwise)
+    return media
+  })
+
+/** A file of no use is kept for nobody. */
+async function proven<T>(file: string, proof: () => Promise<T>): Promise<T> {
+  try {
+    return await proof()
+  } catch (error) {
+    if (error instanceof UnusableAnswer) await rm(file, { force: true })
+    throw error
+  }
 }
 
 /** Makes a checked file the task's output. */

@@ -6,6 +6,10 @@ export interface AlignmentUnit {
   end: number
 }
 
+/** Has it words, and a time of its own? */
+export const isTimed = ({ text, start, end }: AlignmentUnit, earliest: number): boolean =>
+  !!text && Number.isFinite(start) && Number.isFinite(end) && start >= earliest && end > start
+
 export interface AlignmentResult {
   timestamp_unit: 'ms'
   units: AlignmentUnit[]

@@ -53,6 +53,7 @@ export function talkInput(request: TalkRequest): TalkInput {
 /** What the task of a talking video keeps. */
 export interface TalkRecord {
   talkSegments?: TalkRange[]
+  sourceSeconds?: number // of the narration, by which it is charged
   referenceCycleVersion?: 1 // the presenter's movement goes on from part to part
   segmentIndex?: number
   segmentCount?: number

@@ -69,6 +69,7 @@ function parsed(text: string): Record<string, unknown> {
 function written(answer: string): { content: string; finish_reason: 'stop' | 'length' } {
   if (meets('cutShort')) return { content: answer.slice(0, answer.length / 2), finish_reason: 'length' }
   if (meets('prose')) return { content: '好的，这条作品很适合发布，祝你大卖！', finish_reason: 'stop' }
+  if (meets('apology')) return { content: '{"error":"抱歉，我无法处理这个请求"}', finish_reason: 'stop' }
   if (meets('silent')) return { content: '', finish_reason: 'stop' }
   const fenced = meets('fenced') ? `\`\`\`json\n${answer}\n\`\`\`` : answer
   const thoughts = meets('thinking') ? '<think>\n先想一个标题：{"title":"还没想好"}……\n</think>\n' : ''

@@ -1,5 +1,7 @@
 import { join } from 'node:path'
+import { UnusableAnswer } from '../../models/proof.ts'
 import { keepDownload } from '../../narration/outputs.ts'
+import { isGone, ResultGone } from '../../narration/remote-job.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { acceptOutput } from '../../tasks/execution.ts'
 import { type AvatarTask, owned } from './ownership.ts'
@@ -17,8 +19,10 @@ export async function takeResult(
   await engine.notify(task, 'downloading', { stage: 'downloading' })
   const { bytes: size = 0, sha256 = '', content_type = '' } = result
   if (!Number.isSafeInteger(size) || size < 1 || size > LARGEST || !/^[0-9a-f]{64}$/.test(sha256))
-    throw new Error('形象结果信息尚未确认，请继续查询原任务')
-  const bytes = await engine.account!.request<Buffer>(`/api/vocaret/avatar/tasks/${task.id}/result`)
+    throw new UnusableAnswer('形象结果信息不完整，请重新生成')
+  const bytes = await engine.account!.request<Buffer>(`/api/vocaret/avatar/tasks/${task.id}/result`).catch(error => {
+    throw isGone(error) ? new ResultGone(error) : error
+  })
   owned(engine, task.id)
   const isVideo = task.operation === 'avatar-video'
   const file = join(engine.root, 'outputs', task.id + (isVideo ? '.mp4' : (PICTURES[content_type] ?? '.png')))
@@ -32,7 +36,7 @@ export async function takeResult(
       width === (result.width ?? width) &&
       height === (result.height ?? height) &&
       (!isVideo || (duration >= 1 && duration <= 30)),
-    otherwise: '形象媒体无法读取，请保留原任务',
+    otherwise: '生成的形象无法使用，请重新生成',
   })
   owned(engine, task.id)
   await acceptOutput(engine, task, file, media, { serverResult: result, billing, stage: 'complete' })

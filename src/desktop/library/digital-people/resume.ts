@@ -1,5 +1,7 @@
 import { normalizePerson, type PersonProfile } from '../../../shared/library/avatar-profile.ts'
+import { LONGEST_NAME } from '../../../shared/library/library.ts'
 import type { Billing, ServerResult, Task, TaskResult } from '../../../shared/tasks/task.ts'
+import { readAnswer } from '../../models/proof.ts'
 import { mode } from '../../models/scope.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { once } from '../../tasks/execution.ts'
@@ -160,12 +162,15 @@ async function waitFor(engine: Engine, task: AvatarTask): Promise<void> {
 }
 
 async function takePerson(engine: Engine, task: AvatarTask, { person, name, billing }: AvatarStatus): Promise<void> {
-  const suggested = normalizePerson(person)
-  const called = typeof name === 'string' ? name.trim() : name
-  const length = typeof called === 'string' ? [...called].length : Number.NaN
-  if (called !== undefined && !(length >= 2 && length <= 40)) throw new Error('人物方案名称无效，请查看原任务')
-  const named = typeof called === 'string' && { name: called }
-  await engine.notify(task, 'succeeded', { person: suggested, ...named, billing, stage: 'complete' })
+  const suggested = readAnswer(() => ({ person: normalizePerson(person), ...(name !== undefined && named(name)) }))
+  await engine.notify(task, 'succeeded', { ...suggested, billing, stage: 'complete' })
+}
+
+function named(name: unknown): { name: string } {
+  const called = typeof name === 'string' ? name.trim() : ''
+  const { length } = [...called]
+  if (length < 2 || length > LONGEST_NAME) throw new Error('人物方案名称无效，请重新填写')
+  return { name: called }
 }
 
 /** The result is there already: a balance that can't be read now is read later. */

@@ -1,6 +1,7 @@
 import { normalizePerson, profileFields } from '../../../shared/library/avatar-profile.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
-import { answerText, type ChatQuestion, parseJSON } from '../../models/language-model.ts'
+import { answerText, type ChatQuestion, type ModelAnswer, parseJSON } from '../../models/language-model.ts'
+import { readAnswer } from '../../models/proof.ts'
 import { avatarCapabilities } from '../../narration/talk/talk-capabilities.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { owned } from './ownership.ts'
@@ -34,13 +35,17 @@ export async function suggestHere(engine: Engine, task: Task<'avatar-profile'>):
   await engine.notify(task, 'running', { stage: 'creating-profile' })
   const answer = await engine.gateway.call('chat', asked)
   owned(engine, task.id)
+  await engine.notify(task, 'succeeded', { ...readAnswer(() => read(answer)), stage: 'complete' })
+}
+
+function read(answer: ModelAnswer) {
   const text = answerText(answer)
-  if (text === undefined) throw new Error('人物设定未完整返回，请查看原任务')
+  if (text === undefined) throw new Error('人物设定未完整返回，请重新填写')
   const suggested = parseJSON(text) as { name?: unknown; person?: unknown } | undefined
-  if (!suggested) throw new Error('人物设定返回格式无效，请查看原任务')
+  if (!suggested) throw new Error('人物设定返回格式无效，请重新填写')
   const name = typeof suggested.name === 'string' ? suggested.name.trim() : ''
-  if (!/^[^<>\p{Cc}\p{Cf}]{2,40}$/u.test(name)) throw new Error('人物方案名称无效，请查看原任务')
-  await engine.notify(task, 'succeeded', { person: normalizePerson(suggested.person), name, stage: 'complete' })
+  if (!/^[^<>\p{Cc}\p{Cf}]{2,40}$/u.test(name)) throw new Error('人物方案名称无效，请重新填写')
+  return { person: normalizePerson(suggested.person), name }
 }
 
 /** The user has agreed to one price. */

@@ -5,14 +5,8 @@ import type { Material, MaterialAnalysis, MaterialView } from '../../../shared/l
 import { rm } from '../../base/files.ts'
 import { command, ffmpeg } from '../../base/media.ts'
 import { turns } from '../../base/turns.ts'
-import {
-  endsAttempt,
-  momentsOf,
-  parseModelJSON,
-  pictureQuestion,
-  readAnswer,
-  VISION_MODEL,
-} from '../../models/language-model.ts'
+import { momentsOf, parseModelJSON, pictureQuestion, VISION_MODEL } from '../../models/language-model.ts'
+import { endsAttempt, readAnswer } from '../../models/proof.ts'
 import { inScope, mode } from '../../models/scope.ts'
 import type { AnalysisRecord } from '../../tasks/analysis.ts'
 import type { Engine } from '../../tasks/engine.ts'

@@ -64,7 +64,6 @@ async function order(engine: Engine, task: Task<'music'>): Promise<void> {
     duration,
     instrumental_output: 'no_vocals',
   })
-  if (typeof id !== 'string' || !/^[\w-]{1,80}$/.test(id)) throw new Error('音乐服务未返回有效任务编号，请保留原任务')
   task.remoteId = id
   await engine.save()
 }
@@ -87,15 +86,12 @@ async function fetchWhenMade(engine: Engine, task: Task<'music'>): Promise<TaskR
 async function take(engine: Engine, task: Task<'music'>, sha256?: string): Promise<TaskResult> {
   await engine.notify(task, 'downloading', { stage: 'downloading' })
   const bytes = await engine.gateway.call('musicResult', task.remoteId!)
-  const damaged = '音乐校验不一致，请保留原任务'
-  if (!sha256) throw new Error(damaged)
-  if (bytes.toString('latin1', 0, 4) !== 'RIFF' || bytes.toString('latin1', 8, 12) !== 'WAVE')
-    throw new Error('音乐文件校验失败，请保留原任务')
+  const isWave = bytes.toString('latin1', 0, 4) === 'RIFF' && bytes.toString('latin1', 8, 12) === 'WAVE'
   const file = outputFile(engine, task)
   const media = await keepDownload(bytes, file, {
-    ...{ told: { sha256 }, damaged },
-    accepts: ({ audio, duration }) => audio && duration > 0 && duration <= 120.01,
-    otherwise: '音乐时长校验失败，请保留原任务',
+    ...{ told: { sha256 }, damaged: '音乐校验不一致，请保留原任务' },
+    accepts: ({ audio, duration }) => !!sha256 && isWave && audio && duration > 0 && duration <= 120.01,
+    otherwise: '生成的音乐无法使用，请重新生成',
   })
   const { projectId, name } = task.payload
   const { assetId } = await importMusic(engine, file, projectId!, name)

@@ -41,7 +41,7 @@ test('music is never ordered twice, and only taken whole', async t => {
   assert.deepEqual([task.status, asked.length], ['unknown', 1])
 
   answers['/music/tasks'] = () => ({ id: 'm-1' })
-  await assert.rejects(resumeMusic(engine, id, { retryUnsubmitted: true }), { message: /^音乐时长校验失败/ })
+  await assert.rejects(resumeMusic(engine, id, { retryUnsubmitted: true }), { message: /^生成的音乐无法使用/ })
   answers['/music/tasks/m-1/audio'] = () => tone(20)
   await assert.rejects(resumeMusic(engine, id), { message: '音乐校验不一致，请保留原任务' })
   assert.deepEqual(engine.state.materials, [])

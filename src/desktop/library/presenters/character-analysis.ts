@@ -10,13 +10,12 @@ import { command, ffmpeg } from '../../base/media.ts'
 import { callContext } from '../../models/call-context.ts'
 import {
   type ChatQuestion,
-  endsAttempt,
   type ModelAnswer,
   momentsOf,
   parseModelJSON,
   pictureQuestion,
-  UnusableAnswer,
 } from '../../models/language-model.ts'
+import { endsAttempt, UnusableAnswer } from '../../models/proof.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { once } from '../../tasks/execution.ts'
 import type { ResumeOptions, TaskKind } from '../../tasks/kinds.ts'

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import type { AlignmentInput, AlignmentResult } from '../../../shared/narration/alignment.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
+import { parseJSON } from '../../models/language-model.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { once, resumeRemote } from '../../tasks/execution.ts'
 import type { TaskKind } from '../../tasks/kinds.ts'
@@ -71,5 +72,5 @@ export const alignKind: TaskKind<'align'> = {
   complete: (_engine, { status, alignment }) => status === 'succeeded' && !!alignment,
   service: 'audio',
   output: '.json',
-  adopt: (_engine, task, content) => ({ alignment: normalize(JSON.parse(content), task.payload) }),
+  adopt: (_engine, task, content) => ({ alignment: normalize(Object(parseJSON(content)), task.payload) }),
 }

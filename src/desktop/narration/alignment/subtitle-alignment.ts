@@ -1,4 +1,4 @@
-import type { AlignmentResult, AlignmentUnit } from '../../../shared/narration/alignment.ts'
+import { type AlignmentResult, type AlignmentUnit, isTimed } from '../../../shared/narration/alignment.ts'
 import { projectScript } from './script-timing.ts'
 
 // The service can time a script that is purely Chinese. Anything else it can only hear, and what it heard is laid on
@@ -13,6 +13,7 @@ export interface AlignmentQuestion {
   text: string
   method?: 'recognize'
   rawRecognition?: boolean
+  duration?: number
 }
 
 interface AlignmentReply {
@@ -22,10 +23,20 @@ interface AlignmentReply {
   results?: { sentence_info?: AlignmentUnit[] }[]
 }
 
-export function normalize(reply: AlignmentReply, { text, method, rawRecognition }: AlignmentQuestion): AlignmentResult {
+export function normalize(reply: AlignmentReply, question: AlignmentQuestion): AlignmentResult {
+  const aligned = read(reply, question)
+  const { duration = Number.POSITIVE_INFINITY } = question
+  if (!aligned.units.some(({ start }) => start < duration * 1000)) throw new Error('字幕对齐没有返回有效分句')
+  return aligned
+}
+
+function read(reply: AlignmentReply, { text, method, rawRecognition }: AlignmentQuestion): AlignmentResult {
   if (reply.timestamp_unit !== 'ms') throw new Error('字幕时间单位无效')
   if (method !== 'recognize') {
-    if (!Array.isArray(reply.units) || reply.text !== text) throw new Error('字幕对齐结果无效')
+    const { units } = reply
+    const isWhole = Array.isArray(units) && reply.text === text
+    if (!isWhole || !units.every((unit, i) => isTimed(unit, (units[i - 1]?.end ?? 0) - 0.1)))
+      throw new Error('字幕对齐结果无效')
     return reply as AlignmentResult
   }
   const heard = sentences(reply)
@@ -39,8 +50,7 @@ function sentences({ results = [] }: AlignmentReply): AlignmentUnit[] {
   if (!heard.length) throw new Error('语音识别没有返回带时间的字幕')
   let previous = 0
   return heard.map(({ start, end, text }) => {
-    const timed = Number.isFinite(start) && Number.isFinite(end) && start >= previous && end > start
-    if (typeof text !== 'string' || !text.trim() || !timed) throw new Error('识别字幕时间无效')
+    if (!isTimed({ start, end, text }, previous) || !text.trim()) throw new Error('识别字幕时间无效')
     previous = end
     return { start, end, text }
   })

@@ -1,14 +1,8 @@
 import type { SpeechRequest } from '../../../shared/narration/speech-request.ts'
 import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
 import { command, ffmpeg } from '../../base/media.ts'
-import {
-  answerText,
-  askLanguageModel,
-  endsAttempt,
-  parseModelJSON,
-  readAnswer,
-  UnusableAnswer,
-} from '../../models/language-model.ts'
+import { answerText, askLanguageModel, parseModelJSON } from '../../models/language-model.ts'
+import { endsAttempt, readAnswer, UnusableAnswer } from '../../models/proof.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { makeOutputFolder, outputFile } from '../../tasks/execution.ts'
 import { acceptPart, sounds } from '../outputs.ts'

@@ -120,7 +120,7 @@ test('a damaged download is fetched again without a question to the service', as
   const service = answers['/v1/audio/tasks']!
   answers['/v1/audio/tasks'] = call => (call.route.endsWith('/result') ? Buffer.alloc(wav.length) : service(call))
   await assert.rejects(speech(engine, request), /成品下载或校验失败/)
-  assert.deepEqual([engine.state.tasks[0]!.status, engine.state.tasks[0]!.message], ['download-lost', '配音校验失败'])
+  assert.deepEqual([engine.state.tasks[0]!.status, engine.state.tasks[0]!.message], ['download-lost', '下载校验不一致'])
   answers['/v1/audio/tasks'] = service
   asked.length = 0
   await speech(engine, request)
@@ -148,11 +148,14 @@ test('what the service says of a job decides whether it can still come', async t
 test('a result that the service no longer has can be made anew', async t => {
   const { engine, answers } = speaking(t)
   const service = answers['/v1/audio/tasks']!
+  answers['/v1/audio/tasks/'] = () => Promise.reject(new Error('connection lost'))
+  await assert.rejects(speech(engine, request), { message: 'connection lost' }) // so that how it ended is unknown
   answers['/v1/audio/tasks/'] = call => {
     if (!call.route.endsWith('/result')) return service(call)
     throw Object.assign(new Error('no such result'), { status: 404 })
   }
   await assert.rejects(speech(engine, request), /服务端成品已不可下载/)
+  assert.equal(engine.state.tasks[0]!.status, 'failed')
   answers['/v1/audio/tasks/'] = service
   assert.notEqual((await speech(engine, { ...request, fresh: true })).id, engine.state.tasks.at(-1)!.id)
 })
@@ -175,9 +178,15 @@ test('a recording is uploaded once for all speech of its voice, until the servic
   assert.equal(asked.filter(call => call === 'POST /tts/voices').length, 2)
   assert.deepEqual([bodies[2]!.voice_id, bodies[2]!.emotion_strength], ['a'.repeat(32), 0.55])
 
+  answers['/v1/audio/tasks/'] = () => ({ status: 'failed' }) // the service has forgotten it already
+  await assert.rejects(say('四。'))
+  answers['/v1/audio/tasks/'] = service
+  await say('五。')
+  assert.equal(asked.filter(call => call === 'POST /tts/voices').length, 3)
+
   answers['/tts/voices'] = () => ({ voice_id: 'A'.repeat(32), expires_at_epoch: 1 })
   engine.state.referenceVoices = {}
-  await assert.rejects(say('四。'), { message: '音色服务未返回有效参考编号' })
+  await assert.rejects(say('六。'), { message: '音色服务未返回有效参考编号' })
   assert.equal(engine.state.tasks[0]!.status, 'failed')
 })
 

@@ -6,6 +6,7 @@ import type { MediaInfo } from '../../../shared/library/media.ts'
 import { ratioValue } from '../../../shared/narration/talk-format.ts'
 import type { Billing, ServerResult } from '../../../shared/tasks/task.ts'
 import { digest } from '../../base/digest.ts'
+import { UnusableAnswer } from '../../models/proof.ts'
 import type { RemoteRequest } from '../../tasks/kinds.ts'
 import { succeeded } from '../../tasks/service-job.ts'
 import { keepDownload } from '../outputs.ts'
@@ -19,6 +20,7 @@ import { avatarCapabilities, tierFor } from './talk-capabilities.ts'
 
 const ASK_FOR = 60 * 60_000
 const TASKS = '/api/vocaret/avatar/tasks/'
+const USELESS = '生成的高质量口播片段无法使用，请重新生成'
 
 export const segmentRequest = ({ requestId, submitted, status }: HighTalkSegment): RemoteRequest => ({
   route: TASKS,
@@ -82,7 +84,11 @@ export async function runSegment(run: HighRun, segment: HighTalkSegment, media: 
     },
     ...{ every: run.askEvery, limit: ASK_FOR, late: '查询超时，口播任务编号已保留，请继续查询原任务' },
   })
-  await complete(run, segment, answer)
+  await complete(run, segment, answer).catch(cause => {
+    if (!(cause instanceof UnusableAnswer)) throw cause
+    segment.status = 'failed' // it alone is made anew
+    return fail(run, new Error(cause.message, { cause }))
+  })
   await account.refresh().then(account.onChanged, () => {}) // the charge shows; the segment doesn't depend on it
 }
 
@@ -202,24 +208,21 @@ async function complete(run: HighRun, segment: HighTalkSegment, { result, billin
   const { bytes = 0, sha256 = '', duration = Number.NaN, width = 0, height = 0 } = result ?? {}
   const isLong = (seconds: number) => Math.abs(seconds - generationDuration) <= 0.25
   const isKnown = Number.isInteger(bytes) && bytes >= 1 && bytes <= 100 << 20 && /^[0-9a-f]{64}$/.test(sha256)
-  if (!isKnown || !isLong(duration)) throw new Error('口播结果信息尚未确认，请继续原任务')
+  const isSharp = Math.min(width, height) >= (task.payload.resolution === '2k' ? 1440 : 768)
+  const isShaped = Math.abs(width / height - ratioValue(task.highQualityRatio!)) <= 0.015
+  if (!isKnown || !isLong(duration) || !isSharp || !isShaped) throw new UnusableAnswer(USELESS)
   const segmentCount = task.talkSegments!.length
   await engine.notify(task, 'downloading', { stage: 'downloading', segmentIndex: index, segmentCount })
   const video = await still(account.request<Buffer>(`${TASKS}${requestId}/result`)).catch(error => {
-    if (!isGone(error)) throw error
-    segment.status = 'failed'
-    return fail(run, new ResultGone(error))
+    throw isGone(error) ? new ResultGone(error) : error
   })
   const file = join(folder, `generated-${index}.mp4`)
   const damaged = '口播下载校验未通过，请继续获取原结果'
-  const shape = ratioValue(task.highQualityRatio!)
   const check = {
-    ...{ told: { bytes, sha256 }, damaged, otherwise: '高质量口播音视频校验未通过' },
+    ...{ told: { bytes, sha256 }, damaged, otherwise: USELESS },
     accepts: (video: MediaInfo) =>
       video.video && video.audio && video.width === width && video.height === height && isLong(video.duration),
   }
-  const isSharp = Math.min(width, height) >= (task.payload.resolution === '2k' ? 1440 : 768)
-  if (!isSharp || Math.abs(width / height - shape) > 0.015) throw new Error('高质量口播清晰度或比例未通过核对')
   await still(keepDownload(video, file, check))
   const outputId = `hq-segment-${requestId}`
   engine.register(outputId, file)

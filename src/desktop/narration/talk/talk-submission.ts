@@ -38,8 +38,7 @@ export async function submitTalk(
   ]
   const fields = { mode: 'video', ...(resolution && { resolution }) }
   await engine.notify(task, 'queued', { submitted: true })
-  const { task_id = '' } = await engine.gateway.call('talkOrder', { fields, files })
-  if (!/^[0-9a-f]{32}$/.test(task_id)) throw new Error('口播提交未返回有效编号；结果待核对')
+  const { task_id } = await engine.gateway.call('talkOrder', { fields, files })
   task.remoteId = task_id
   await engine.save()
   await forgetUpload(engine, task)

@@ -95,9 +95,9 @@ test('a submission whose answer got lost goes on at the user’s word, and is ne
   const content = ({ form }: Asked) => form.toString('latin1').replaceAll(/vocaret-[0-9a-f-]{36}/g, '')
   answers['/musetalk/tasks'] = call => {
     forms.push(content(call))
-    return { task_id: 'A'.repeat(32) }
+    throw new Error('连接中断')
   }
-  await assert.rejects(talk(engine, request), { message: '口播提交未返回有效编号；结果待核对' })
+  await assert.rejects(talk(engine, request), { message: '连接中断' })
   const [lost] = engine.state.tasks
   assert.equal(lost!.status, 'unknown')
   await assert.rejects(talk(engine, request), /原任务提交结果需核对/)
@@ -109,7 +109,7 @@ test('a submission whose answer got lost goes on at the user’s word, and is ne
 
   // The server has received it: the same upload asks for its id.
   engine.gateway.cancelUnsubmitted = () => Promise.reject(new StillOpen())
-  await assert.rejects(talk(engine, request, { retryUnsubmitted: true }), { message: /未返回有效编号/ })
+  await assert.rejects(talk(engine, request, { retryUnsubmitted: true }), { message: '连接中断' })
   assert.deepEqual([forms.length, forms[0] === forms[1], engine.state.tasks[0]], [2, true, lost])
 
   // Nothing was received: a new task takes its place, once.

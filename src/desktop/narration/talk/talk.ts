@@ -35,6 +35,7 @@ export async function talk(engine: Engine, request: TalkRequest, options: Resume
   if (!known?.submitted && !known?.remoteId) assertSettled(speech)
   if (!known?.remoteId) await restoreOutputs(engine, speech)
   const task = await confirmedTalk(engine, await engine.task('talk', input, { fresh }), options)
+  task.sourceSeconds = duration
   return once(engine, task, async () => {
     if (task.status === 'succeeded') return engine.result(task)
     const isLong = duration > CHUNK_DURATION || !!task.talkSegments

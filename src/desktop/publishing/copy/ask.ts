@@ -1,4 +1,5 @@
-import { type ChatMessage, readAnswer } from '../../models/language-model.ts'
+import type { ChatMessage } from '../../models/language-model.ts'
+import { readAnswer, UnusableAnswer } from '../../models/proof.ts'
 import type { CopySuggestion, GenerationRequest, PublicationContext } from '../records/generation-request.ts'
 import { firstFormCopy } from './first-form.ts'
 import { normalizePublishCopy } from './normalise.ts'
@@ -27,7 +28,10 @@ export async function generatePublishDraft(
     return readAnswer(() => firstFormCopy(answer, context))
   }
   try {
-    return normalizePublishCopy(await ask(messages), context)
+    const copy = normalizePublishCopy(await ask(messages), context)
+    if (!copy.title && !copy.description && !copy.tags.length)
+      throw new UnusableAnswer('AI 没有写出发布信息，请重新生成')
+    return copy
   } catch (error) {
     if (context.sharedCopySchemaVersion === 1 || NEEDS_USER.test((error as Error).message)) throw error
     const generationNotice = '模型暂不可用，已根据现有视频资料整理内容；未自动重试调用'

@@ -1,6 +1,7 @@
 import type { ExecutionRoute, Task } from '../../../shared/tasks/task.ts'
 import { hash } from '../../base/digest.ts'
-import { answerText, askLanguageModel, parseJSON, UnusableAnswer } from '../../models/language-model.ts'
+import { answerText, askLanguageModel, parseJSON } from '../../models/language-model.ts'
+import { UnusableAnswer } from '../../models/proof.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { once } from '../../tasks/execution.ts'
 import type { TaskKind } from '../../tasks/kinds.ts'

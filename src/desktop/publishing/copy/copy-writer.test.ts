@@ -102,7 +102,11 @@ test('an answer is read in every form in which models write; one of no use ends 
   addWork('one', coffee)
   await fault({ endpoint: TRANSPORT, how: { status: 422 } }) // the same question would be refused again
   await assert.rejects(writer.generateDraft('one'))
-  const unusable = { cutShort: '发布文案返回不完整，请查看原任务', prose: '模型未返回有效 JSON' } as const
+  const unusable = {
+    cutShort: '发布文案返回不完整，请查看原任务',
+    prose: '模型未返回有效 JSON',
+    apology: 'AI 没有写出发布信息，请重新生成',
+  } as const
   for (const [fault, message] of Object.entries(unusable)) {
     faults[fault as keyof typeof unusable] = true
     await assert.rejects(writer.generateDraft('one'), { message })
@@ -111,8 +115,8 @@ test('an answer is read in every form in which models write; one of no use ends 
   const copy = await writer.generateDraft('one')
   assert.match(copy.title, /记得收藏起来慢慢看$/)
   assert.deepEqual(copy.copyFieldErrors, { title: '主标题最多 20 字' })
-  assert.deepEqual([copy.titleWarning, publishing.state.generationRequests.length], ['主标题最多 20 字', 4])
-  assert.equal(await charges(), 3)
+  assert.deepEqual([copy.titleWarning, publishing.state.generationRequests.length], ['主标题最多 20 字', 5])
+  assert.equal(await charges(), 4)
 })
 
 test('a video of which nothing is known is watched once, and known again under its new name', async t => {

@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { CoverAspect, GeneratedDraft } from '../../../shared/publishing/draft.ts'
 import { isRequestId } from '../../../shared/publishing/draft-fields.ts'
 import { isRecord, publicationPreferences } from '../../../shared/publishing/platform-settings.ts'
-import { endsAttempt, UnusableAnswer } from '../../models/language-model.ts'
+import { endsAttempt, UnusableAnswer } from '../../models/proof.ts'
 import type {
   CopySuggestion,
   GenerationRequest,

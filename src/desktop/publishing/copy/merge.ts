@@ -24,6 +24,7 @@ export function mergeCopy({ request, copy, saved, baseline, untouched }: Sources
   const stays = (key: CopyField): boolean => {
     if (!saved || !(key in saved)) return false
     const now = saved[key] ?? (key === 'tags' ? [] : '')
+    if (!untouched && now.length && !copy[key]?.length) return true // nothing is no better
     const asAtStart = key in starting && isDeepStrictEqual(starting[key], now)
     if (overwriteManual && (startingContent || asAtStart)) return !asAtStart
     return !untouched && !isDeepStrictEqual(baseline?.[key], now)

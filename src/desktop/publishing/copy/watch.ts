@@ -4,14 +4,8 @@ import { hash } from '../../base/digest.ts'
 import { fileStamp } from '../../base/file-stamp.ts'
 import { rm } from '../../base/files.ts'
 import { command, ffmpeg, probe } from '../../base/media.ts'
-import {
-  answerText,
-  type ModelAnswer,
-  momentsOf,
-  parseJSON,
-  pictureQuestion,
-  UnusableAnswer,
-} from '../../models/language-model.ts'
+import { answerText, type ModelAnswer, momentsOf, parseJSON, pictureQuestion } from '../../models/language-model.ts'
+import { UnusableAnswer } from '../../models/proof.ts'
 import { inScope } from '../../models/scope.ts'
 import type { AnalysisRecord, WorkAnalysis } from '../../tasks/analysis.ts'
 import type { Engine } from '../../tasks/engine.ts'

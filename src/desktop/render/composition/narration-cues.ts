@@ -1,4 +1,4 @@
-import type { AlignmentResult, AlignmentUnit } from '../../../shared/narration/alignment.ts'
+import { type AlignmentResult, type AlignmentUnit, isTimed } from '../../../shared/narration/alignment.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
 import type { PlanCue } from '../../../shared/video/render-plan.ts'
 
@@ -19,12 +19,9 @@ export function cuesFromAlignment(aligned: AlignmentResult, duration: number): P
     .filter(({ start, end }) => end > start)
 }
 
-const isSound = ({ text, start, end }: AlignmentUnit, earliest: number) =>
-  !!text && Number.isFinite(start) && Number.isFinite(end) && start >= earliest && end > start
-
 const unitCues = (units: AlignmentUnit[]): PlanCue[] =>
   units.map((unit, i) => {
-    if (!isSound(unit, units[i - 1]?.end ?? 0)) throw new Error('识别字幕时间无效')
+    if (!isTimed(unit, units[i - 1]?.end ?? 0)) throw new Error('识别字幕时间无效')
     return { start: unit.start / 1000, end: unit.end / 1000, text: unit.text, sentenceIndex: i }
   })
 
@@ -47,7 +44,7 @@ function groupedCues(units: AlignmentUnit[], marks: Map<number, string>): PlanCu
   let sentenceIndex = 0
   let spoken = 0
   for (const unit of units) {
-    if (!isSound(unit, previousEnd - 0.1)) throw new Error('字幕对齐时间区间无效')
+    if (!isTimed(unit, previousEnd - 0.1)) throw new Error('字幕对齐时间区间无效')
     previousEnd = unit.end
     if (!open) cues.push((open = { start: unit.start / 1000, end: 0, text: '', sentenceIndex }))
     const text = unit.text.replace(SILENT, '')

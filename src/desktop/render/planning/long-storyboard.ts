@@ -7,9 +7,10 @@ import type {
   StoryboardChunk,
 } from '../../../shared/video/storyboard-chunks.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
+import { parseModelJSON } from '../../models/language-model.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { spanRule } from './prompts/storyboard-span.ts'
-import { askPlanner, asReply, cut, dataOf, emptyPlan, merge, spanData, withoutFence } from './storyboard-chunks.ts'
+import { askPlanner, asReply, cut, dataOf, emptyPlan, merge, spanData } from './storyboard-chunks.ts'
 
 // Planning in the cloud for more than a minute: one paid request a span, each on record before it leaves.
 
@@ -65,7 +66,7 @@ async function ask(
   try {
     chunk.response = await askPlanner(engine, request)
     await engine.save()
-    chunk.plan = read(chunk.response)
+    chunk.plan = parseModelJSON<PlanReply>(chunk.response)
     chunk.state = 'succeeded'
   } catch (error) {
     chunk.state = chunk.response ? 'invalid' : 'unknown'
@@ -73,12 +74,4 @@ async function ask(
   } finally {
     await engine.save()
   }
-}
-
-function read({ choices }: ChatReply): PlanReply {
-  const choice = choices?.[0]
-  if (choice?.finish_reason === 'length') throw new Error('分镜片段返回不完整')
-  const plan: unknown = JSON.parse(withoutFence(choice?.message?.content ?? ''))
-  if (!plan || typeof plan !== 'object' || Array.isArray(plan)) throw new Error('分镜必须为JSON对象')
-  return plan
 }

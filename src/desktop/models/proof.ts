@@ -1,0 +1,24 @@
+// Whatever a service sends is proven before it is taken. What didn't arrive whole is fetched again. What did, and isn't what
+// was asked for, ends its attempt: asked again, the service would only send the same.
+
+/** A service has answered, and what it sent is of no use. */
+export class UnusableAnswer extends Error {
+  /** The task whose attempt it has ended. */
+  taskId = ''
+}
+
+/** Takes what is wanted out of an answer that has arrived. */
+export function readAnswer<T>(read: () => T): T {
+  try {
+    return read()
+  } catch (cause) {
+    throw new UnusableAnswer((cause as Error).message, { cause })
+  }
+}
+
+/** Has a call come to an end without a result? Then only a new one can bring it, with a key and a price of its own. */
+export const endsAttempt = (error: Error): boolean => error instanceof UnusableAnswer || isRefused(error)
+
+/** Would the same call be refused again? Credits and prices are for the user to settle first. */
+export const isRefused = ({ status = 0, code }: Error & { status?: number; code?: string }): boolean =>
+  code !== 'VOCARET_PRICE_CONFLICT' && [400, 404, 409, 410, 422].includes(status)
