@@ -44,11 +44,14 @@ export interface ArtworkSample {
   overflow: string[]
   smallText: string[]
   collisions: { kind: 'text' | 'icon'; text: string; other: string }[]
+  largest?: number // pixels: the size of the largest words that can be read
+  filled?: number // how much of its room words, pictures and blocks of colour take
 }
 
 export interface PreflightReport {
   passed: boolean
   problems?: string[]
+  left?: string[] // scenes that the storyboard's own components show better
   samples: ArtworkSample[]
 }
 

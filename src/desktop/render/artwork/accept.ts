@@ -17,13 +17,14 @@ export interface Trial extends Omit<Narration, 'script'> {
   /** The task, and the scene when it is for one only. */
   path: [taskId: string, sceneId?: string]
   range?: Span
+  isLast?: boolean
 }
 
 /** Takes a candidate through every check; what comes back may be played in a video. */
 export async function acceptCandidate(
   engine: Engine,
   content: string,
-  { plan, path: [taskId, sceneId], range, width, height, materials }: Trial,
+  { plan, path: [taskId, sceneId], range, isLast, width, height, materials }: Trial,
 ): Promise<{ artwork: Artwork; report: PreflightReport }> {
   if ([taskId, sceneId ?? taskId].some(name => !/^[\w-]{1,120}$/.test(name))) throw new Error('场景路径无效')
   const folder = join(engine.root, 'artwork', taskId, ...(sceneId ? ['scenes', sceneId] : []))
@@ -35,6 +36,6 @@ export async function acceptCandidate(
   for (const { file, name } of [animationLibrary, posterFont]) await stageFile(file, join(folder, name))
   await writeFile(file, compositionHTML({ plan: tried, width, height }))
   const { duration, scenes } = plan
-  const report = await preflight({ file, width, height, duration, windows: windowsOf(scenes), range })
+  const report = await preflight({ file, width, height, duration, windows: windowsOf(scenes), range, isLast })
   return { artwork: { ...artwork, validated: true }, report }
 }

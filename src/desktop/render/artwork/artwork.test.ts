@@ -180,7 +180,7 @@ async function openRender(t: TestContext, answers: Answer[]) {
 const design = (js = '', html = '') =>
   JSON.stringify({
     html: `<div id="a"><p>水温</p>${html}</div>`,
-    css: '#a{position:absolute;opacity:0}p{position:absolute;margin:0;left:20px;top:100px;font-size:40px}',
+    css: '#a{position:absolute;opacity:0}p{position:absolute;margin:0;left:20px;top:100px;font-size:90px;padding:120px 60px;background:#246}',
     js: `tl.to('#a',{opacity:1,duration:.2},1)${js}`,
   })
 const repair = (find: string, replace: string) => JSON.stringify({ edits: [{ field: 'html', find, replace }] })
@@ -226,11 +226,48 @@ test('a design is checked, repaired once, and otherwise the storyboard takes its
   })
 })
 
+test('a scene that says too little is left to the storyboard, the others keep their artwork', async t => {
+  const small = '</div><div id="b" style="position:absolute"><span style="font-size:40px">研磨</span>'
+  const { task, asked, run } = await openRender(t, [design('', small)])
+  task.plan!.scenes = [scene('a', 1, 4), scene('b', 4, 8, { heading: '磨得粗一点' })]
+  task.plan!.duration = 8
+  await run()
+  const { plan, warnings } = task
+  assert.deepEqual([asked.length, plan!.generatedArtworkFallback!.sceneIds, warnings!.length], [1, ['b'], 1])
+  assert.deepEqual(
+    windowsOf(plan!.scenes).map(({ id }) => id),
+    ['a'],
+  )
+  assert.match(compositionHTML({ plan: plan as CompositionPlan, width: 540, height: 960 }), /磨得/)
+})
+
+test('the example in the question is what is wanted', async t => {
+  const { task, asked, run } = await openRender(t, ['', ''])
+  task.plan!.scenes = [scene('a', 4.2, 9.5), scene('b', 9.5, 12, { presenter: 'full' })]
+  task.plan!.duration = 12
+  await run()
+  const words = {
+    甲: 'a',
+    乙: 'b',
+    '乙，人物全屏': 'b',
+    五字标题: '先看这两处',
+    四字一项: '螺丝松了',
+    四字二项: '垫圈老化',
+  }
+  const [example] = /{"html".*/.exec(String(asked[0]!.messages[0]!.content))!
+  const answer = Object.entries(words).reduce((text, [name, word]) => text.replaceAll(`〈${name}〉`, word), example)
+  const filled = answer.replace(/〈(?:background|text)〉/g, '#123').replace(/〈\w+〉/g, '#fc3')
+  const again = await openRender(t, [filled])
+  Object.assign(again.task.plan!, { scenes: task.plan!.scenes, duration: 12 })
+  await again.run()
+  assert.deepEqual([again.asked.length, again.task.plan!.generatedArtworkFallback], [1, undefined])
+})
+
 test('on this machine every scene has its own design, and only what failed is made anew', async t => {
   const answers: Answer[] = [{ cut: design() }, design(), 'no JSON', 'no JSON']
   const { task, asked, run } = await openRender(t, answers)
   task.payload.executionMode = 'local'
-  task.plan!.scenes = [scene('a', 0, 2), scene('b', 2, 4)]
+  task.plan!.scenes = [scene('a', 1, 3), scene('b', 3, 4)]
   await run()
   assert.match(String(asked[1]!.messages[2]!.content), /^上一轮校验错误：场景代码响应超出输出预算。/)
   const { generatedArtwork, generatedArtworkFallback } = task.plan!

@@ -13,3 +13,11 @@ export async function useStoryboardFallback(engine: Engine, task: Task<'render'>
   warn(task, WARNING)
   await engine.notify(task, 'running', { stage: 'artwork-fallback', message: '' })
 }
+
+/** Some scenes are better off with the storyboard's components; the others keep their artwork. */
+export function leaveScenes(task: Task<'render'>, sceneIds: string[]): void {
+  if (!sceneIds.length) return
+  const reason = '部分场景使用已验证分镜组件'
+  task.plan!.generatedArtworkFallback = { partial: true, sceneIds, reason, at: Date.now() }
+  warn(task, `${sceneIds.length}个场景使用分镜组件，其余场景保留专属动效`)
+}

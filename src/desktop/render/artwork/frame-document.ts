@@ -18,20 +18,21 @@ const PROGRESS = ['progress', '[role=progressbar]', '.reading-progress', '.story
 
 /**
  * The page of an artwork's frame. Its script passes two policies at once: by the nonce no text becomes a script, and by
- * the other no script comes from elsewhere, whatever it is given.
+ * the other no script comes from elsewhere, whatever it is given. Scenes that are `left` to the storyboard never show.
  */
-export function childHTML({ html, css, js }: Artwork, settings: FrameSettings): string {
+export function childHTML({ html, css, js }: Artwork, settings: FrameSettings, left: string[] = []): string {
   const { width, height } = settings
   const nonce = randomBytes(16).toString('hex')
   const policy = `default-src 'none';script-src 'nonce-${nonce}';style-src 'unsafe-inline';img-src data:;${nothing('media-src connect-src font-src frame-src object-src base-uri form-action')}`
   const size = `width:${width}px;height:${height}px;overflow:hidden`
-  const hidden = [...PROGRESS, '[data-role=progress]'].map(name => `#stage ${name}`).join()
+  const scenes = left.map(id => `[id=${JSON.stringify(id)}]`)
+  const hidden = [...PROGRESS, '[data-role=progress]', ...scenes].map(name => `#stage ${name}`).join()
   const script = `${CHECKS}{const __name=named=>named;(${openFrame})(${JSON.stringify(settings)},function(stage,W,H,tl){(function(){${js}
 })()})}`
   return `<!doctype html><html><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${policy}">
 <meta http-equiv="Content-Security-Policy" content="script-src 'unsafe-inline'"><style>
 *{box-sizing:border-box}html,body{margin:0;${size};background:transparent;font-family:"PingFang SC","Microsoft YaHei",sans-serif}
-#stage{position:relative;${size}}
+#stage{position:relative;${size};word-break:keep-all;overflow-wrap:anywhere;text-wrap:balance}
 ${css}
 ${hidden}{display:none!important}</style><script nonce="${nonce}">${inScript(readFileSync(animationLibrary.file, 'utf8'))}</script></head>
 <body><div id="stage">${html}</div><script nonce="${nonce}">${inScript(script)}</script></body></html>`

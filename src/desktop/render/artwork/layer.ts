@@ -7,6 +7,7 @@ import type { Size } from '../composition/geometry.ts'
 import { element } from '../composition/markup.ts'
 import { childHTML } from './frame-document.ts'
 import { type ArtworkFrame, playArtwork } from './in-page/play-artwork.ts'
+import { linesOf } from './line-marks.ts'
 import { inPercent, type SceneWindow, windowsOf } from './zones.ts'
 
 export interface ArtworkRequest {
@@ -66,12 +67,14 @@ const STYLE = 'position:absolute;inset:0;width:100%;height:100%;border:0;pointer
 
 /** The frames that artworks play in, out of reach of the composition, and what keeps them on its time. */
 export function artworkLayer(request: ArtworkRequest): Layer & { steps: Step[] } {
-  const { frame, images, duration } = request
+  const { frame, images, duration, scenes } = request
   const cast = castOf(request)
+  const left = scenes.flatMap(({ id, plain }) => (plain ? [id] : []))
   const frames = cast.map(({ id, art, windows }): ArtworkFrame => {
     const token = randomBytes(16).toString('hex')
     const own = Object.fromEntries(art.assetIds.map(asset => [asset, images[asset]!]))
-    return { id, token, windows, source: childHTML(art, { token, ...frame, duration, windows, images: own }) }
+    const settings = { token, ...frame, duration, windows, images: own, lines: linesOf(art, scenes) }
+    return { id, token, windows, source: childHTML(art, settings, left) }
   })
   return {
     elements: cast.map(({ id }) =>

@@ -10,7 +10,7 @@ import { insertsOf } from '../planning/storyboard.ts'
 import { askPlanner } from '../planning/storyboard-chunks.ts'
 import { acceptCandidate } from './accept.ts'
 import { applyRepair, parseContent } from './candidate.ts'
-import { useStoryboardFallback } from './fallback.ts'
+import { leaveScenes, useStoryboardFallback } from './fallback.ts'
 import { Refused } from './preflight.ts'
 import { messages, type Narration } from './prompts/design.ts'
 import { repairMessages } from './prompts/repair.ts'
@@ -18,8 +18,9 @@ import { scenesForArtwork } from './room.ts'
 import { makeSceneBySceneArtwork } from './scene-by-scene.ts'
 import { drawnOf } from './zones.ts'
 
-// Has the language model design the graphics of one narration: a design, then at most one repair, then the storyboard's
-// own components. Each step is on disk before the next, so that a run goes on where the last one stood.
+// Has the language model design the graphics of one narration: a design, then at most one repair. The storyboard's own
+// components show each scene that is still wrong or poor then. Each step is on disk before the next, so that a run goes on
+// where the last one stood.
 
 type Render = Task<'render'>
 
@@ -51,7 +52,7 @@ export async function ensureArtwork(
   if (attempt?.state === 'submitted' || attempt?.state === 'unknown') {
     if (!retryUnsubmitted) throw new Error('专属动效的响应待确认，请在任务详情中明确重新制作')
   } else if (attempt?.content) {
-    const error = await examine(engine, task, narration)
+    const error = await examine(engine, task, narration, isCheckedAsNow(attempt))
     if (!error) return
     if (isCheckedAsNow(attempt)) return useStoryboardFallback(engine, task, error)
     task.artworkFeedback = { content: attempt.content, error: error.message }
@@ -70,7 +71,7 @@ async function design(engine: Engine, task: Render, narration: Narration): Promi
       return useStoryboardFallback(engine, task, error as Error) // what isn't JSON can't be repaired
     }
     await ask(engine, task, { request, attempt: turn, content: flawed?.content })
-    const error = await examine(engine, task, narration)
+    const error = await examine(engine, task, narration, turn === 2)
     if (!error) return
     if (turn === 2) return useStoryboardFallback(engine, task, error)
     const { content } = task.artworkAttempt!
@@ -117,21 +118,42 @@ async function ask(
   }
 }
 
-/** Brings an answer into the plan, or says what is wrong with it. */
-async function examine(engine: Engine, task: Render, narration: Narration): Promise<Error | undefined> {
-  const attempt = task.artworkAttempt!
-  const plan = task.plan!
+/** Puts a repair into its design, or says why it can't. */
+function mend(attempt: ArtworkAttempt): Error | undefined {
+  if (attempt.patchResponse === undefined || attempt.patchApplied) return
   try {
     if (attempt.state === 'responded' && attempt.error) throw new Error(attempt.error)
-    if (attempt.patchResponse !== undefined && !attempt.patchApplied) {
-      attempt.content = applyRepair(attempt.content!, parseContent(attempt.patchResponse))
-      attempt.patchApplied = true
-      await engine.save()
-    }
+    attempt.content = applyRepair(attempt.content!, parseContent(attempt.patchResponse))
+    attempt.patchApplied = true
+  } catch (error) {
+    return error as Error
+  }
+}
+
+/**
+ * Brings an answer into the plan, or says what is wrong with it. The last time every sound scene counts, also of a design
+ * that couldn't be mended.
+ */
+async function examine(
+  engine: Engine,
+  task: Render,
+  narration: Narration,
+  isLast: boolean,
+): Promise<Error | undefined> {
+  const attempt = task.artworkAttempt!
+  const plan = task.plan!
+  const unmended = mend(attempt)
+  await engine.save()
+  try {
+    if (unmended && !isLast) throw unmended
+    if (attempt.patchResponse === undefined && attempt.state === 'responded' && attempt.error)
+      throw new Error(attempt.error)
     await engine.notify(task, 'running', { stage: 'artwork-check' })
-    const trial = { ...narration, plan, path: [task.id] as [string] }
+    const trial = { ...narration, plan, path: [task.id] as [string], isLast }
     const { artwork, report } = await acceptCandidate(engine, attempt.content!, trial)
     plan.generatedArtwork = artwork
+    leaveScenes(task, report.left!)
+    for (const scene of plan.scenes!) if (report.left!.includes(scene.id)) scene.plain = true
     Object.assign(attempt, { state: 'succeeded', ...VERSIONS, report })
     delete attempt.error
     await engine.save()
@@ -140,6 +162,6 @@ async function examine(engine: Engine, task: Render, narration: Narration): Prom
     Object.assign(attempt, { state: 'invalid', error: message })
     if (error instanceof Refused) attempt.report = error.report
     await engine.save()
-    return error as Error
+    return unmended ?? (error as Error)
   }
 }

@@ -3,7 +3,8 @@ import { within } from '../../base/within.ts'
 import { RenderHost, type RenderPage } from '../render-host.ts'
 import { CHECKS } from './in-frame/checks.ts'
 import { type Bounds, measureArtwork } from './in-frame/measure.ts'
-import { END, FACE, inPercent, type SceneWindow, WINDOW, windowAt } from './zones.ts'
+import { judge } from './judge.ts'
+import { END, FACE, type SceneWindow, WINDOW, windowAt } from './zones.ts'
 
 // Plays a candidate where nobody sees it, and judges what it shows.
 
@@ -35,42 +36,6 @@ export function sampleTimes(duration: number, scenes: Span[], range?: Span): num
   return [...new Set([...marks, ...inScenes, ...spread(0, duration, 600), Math.max(0, duration - 0.1)])]
 }
 
-const distinct = (texts: string[], most: number): string => [...new Set(texts)].slice(0, most).join(' / ')
-
-/** What is wrong in what was seen, in the words that the model gets to mend it. */
-function problemsOf(samples: ArtworkSample[]): string[] {
-  const collisions = new Map<string, string>()
-  for (const { time, collisions: found } of samples)
-    for (const { kind, text, other } of found)
-      collisions.set(JSON.stringify([kind, text, other]), `${time.toFixed(2)}秒 ${text} 与 ${other}`)
-  const { top, bottom, end } = inPercent
-  const lists: [problem: string, found: string][] = [
-    [
-      `文字进入人物保护区，全屏时限顶部0至${top}%或下部${bottom}至${end}%，圆形小窗须避开右下角`,
-      distinct(
-        samples.flatMap(({ unsafeText }) => unsafeText),
-        6,
-      ),
-    ],
-    [
-      '辅助文字太小，字号至少为画布宽度的3.5%',
-      distinct(
-        samples.flatMap(({ smallText }) => smallText),
-        8,
-      ),
-    ],
-    [
-      '文字越出画面边界',
-      distinct(
-        samples.flatMap(({ overflow }) => overflow),
-        3,
-      ),
-    ],
-    ['文字或图标遮挡', [...collisions.values()].slice(0, 8).join(' / ')],
-  ]
-  return lists.flatMap(([problem, found]) => (found ? [`${problem} ${found}`] : []))
-}
-
 /** A candidate that was played and refused. */
 export class Refused extends Error {
   readonly report: PreflightReport
@@ -88,6 +53,7 @@ export interface Candidate {
   duration: number
   windows: SceneWindow[]
   range?: Span
+  isLast?: boolean // it won't be mended any more
 }
 
 export async function preflight(candidate: Candidate): Promise<PreflightReport> {
@@ -97,9 +63,9 @@ export async function preflight(candidate: Candidate): Promise<PreflightReport> 
     await page.resize(64, 64) // nobody looks: only what the artwork says of itself counts
     const samples = await look(page, candidate)
     if (!samples.some(({ visible }) => visible)) throw new Error('专属画面没有可见内容')
-    const problems = problemsOf(samples)
+    const { problems, left } = judge(samples, candidate.windows, candidate, candidate.isLast)
     if (problems.length) throw new Refused({ passed: false, problems, samples })
-    return { passed: true, samples }
+    return { passed: true, left, samples }
   } finally {
     await host.end()
   }

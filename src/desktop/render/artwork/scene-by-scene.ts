@@ -7,9 +7,8 @@ import { chatRequest } from '../../models/language-model.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { insertsOf } from '../planning/storyboard.ts'
 import { askPlanner } from '../planning/storyboard-chunks.ts'
-import { warn } from '../warn.ts'
 import { acceptCandidate } from './accept.ts'
-import { useStoryboardFallback } from './fallback.ts'
+import { leaveScenes, useStoryboardFallback } from './fallback.ts'
 import type { Narration } from './prompts/design.ts'
 import { sceneMessages } from './prompts/one-scene.ts'
 import { dataOf, splitScenes } from './scene-parts.ts'
@@ -157,11 +156,7 @@ async function gather(engine: Engine, task: Render, rows: SceneRow[], { width, h
     ...{ parts, assetIds },
   }
   const left = rows.filter(({ state }) => state !== 'succeeded').map(({ scene }) => scene.id)
-  if (left.length) {
-    const reason = '部分场景使用已验证分镜组件'
-    plan.generatedArtworkFallback = { partial: true, sceneIds: left, reason, at: Date.now() }
-    warn(task, `${left.length}个场景使用分镜组件，其余场景保留专属动效`)
-  }
+  leaveScenes(task, left)
   const state = left.length ? 'partial' : 'succeeded'
   task.artworkAttempt = { state, version: 1, completed: parts.length, total: rows.length }
   await engine.save()

@@ -25,6 +25,13 @@ export const floorOf = ({ width, height }: { width: number; height: number }): n
 /** Smaller texts can't be read on a phone, in pixels. */
 export const smallestText = (width: number): number => Math.ceil(0.035 * width)
 
+/** What is said at a moment is read at a glance from this size on, in pixels. */
+export const leadingText = ({ width, height }: { width: number; height: number }): number =>
+  Math.ceil(0.1 * Math.min(width, height))
+
+/** So much of the picture above the subtitles is used at least: beside a presenter who fills the frame, and in the window. */
+export const FILLED = { full: 0.115, circle: 0.2 }
+
 /** Beside artwork a film has a low place: one that is so much higher than wide would lose what it shows. */
 export const isTall = ({ width = 0, height = 0 }: { width?: number; height?: number } = {}): boolean =>
   height > 1.2 * width

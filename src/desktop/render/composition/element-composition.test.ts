@@ -415,14 +415,17 @@ test('while a scene waits for long, the talk fills the frame from the beginning 
     text: '一句话。',
     sentenceIndex,
   }))
-  const { blocks, steps } = compose({ cues, scenes: [waiting, scene(14.5)], duration: 24 })
-  const cuts = steps
-    .filter(({ target, to, duration }) => target === '#main-video' && 'clipPath' in to && !duration)
-    .map(({ at, to }) => [at, to.scale === 1])
-  assert.deepEqual(cuts, [
-    [4.7, true],
-    [8, false],
-  ])
+  const plan = { cues, scenes: [waiting, scene(14.5)], duration: 24 }
+  const { blocks, steps } = compose(plan)
+  for (const shown of [steps, compose({ ...plan, artworkLayer: true }).steps]) {
+    const cuts = shown
+      .filter(({ target, to, duration }) => target === '#main-video' && 'clipPath' in to && !duration)
+      .map(({ at, to }) => [at, to.scale === 1])
+    assert.deepEqual(cuts, [
+      [4.7, true],
+      [8, false],
+    ])
+  }
   assert.ok(!blocks.some(({ kind }) => kind.startsWith('strips')), 'without what was said before')
   const comes = steps.findLast(({ target, from }) => from && /^#graphic-0>.*loud$/.test(target))!
   assert.ok(comes.at + comes.duration! < 8, 'what is said then is there when the scene comes back')

@@ -162,14 +162,23 @@ export function plotScenes(stage: Stage): PlottedScene[] {
     const next = scenes.slice(position + 1).find(({ moves }) => moves)
     const last = scenes.slice(0, position).findLast(({ moves }) => moves)
     const stood = last && !timingOf(last, scene, stage).returns ? last.standing : usual
-    const waits = isWindow(standing) && entry.kind === 'message' && entry.scene
     return {
       ...scene,
       comes: scene.moves && entry.start > 0 && stood !== standing && !comesAtOnce(entry),
-      asides: waits ? (usual === 'full' ? asidesOf : postersOf)(entry, stage) : [],
+      asides: asidesIn(entry, standing, stage),
       ...timingOf(scene, next, stage),
     }
   })
+}
+
+/** What is seen while a scene beside the window waits for its next item. An artwork makes room for the talk alone. */
+function asidesIn(entry: Entry, standing: Standing, stage: Stage): Aside[] {
+  if (!isWindow(standing) || entry.kind === 'material' || !entry.scene) return []
+  const fills = usualPresenter(stage.selection) === 'full'
+  if (entry.kind === 'message') return (fills ? asidesOf : postersOf)(entry, stage)
+  if (!fills || entry.scene.materialId) return []
+  const telling: Telling = { ...entry, kind: 'message', message: messageOfScene(entry.scene) }
+  return asidesOf(telling, stage).filter(({ says }) => !says)
 }
 
 /** Scenes that would stand still for long go on over the talk. */

@@ -1,5 +1,4 @@
 import { inMilliseconds } from '../../../shared/seconds.ts'
-import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
 import { MOST_SAID, saysNothing } from '../../../shared/video/large-texts.ts'
 import { leadsOn, PAUSE, withoutTurns } from '../../../shared/video/line-breaks.ts'
 import { messageOfScene, READ } from '../../../shared/video/message.ts'
@@ -26,12 +25,11 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   if (!fills && saysTheSame(planned[0]!.heading, title)) return planned
   const cues = withEnds(plan)
   const says = visualElements!.information.includes('subtitles')
-  const drawn = !motionIsGenerated(visualElements)
   const fitted = planned.map((one, i) => {
     const shown = i || !title ? one : afterTitle(one)
-    return says && drawn ? untilSaid(fromSaid(shown), cues) : shown
+    return says ? untilSaid(fromSaid(shown), cues) : shown
   })
-  const scenes = drawn ? withoutVisits(fitted, cues, fills) : fitted
+  const scenes = withoutVisits(fitted, cues, fills)
   const isTitle = ({ text }: Cue) => !!title && saysTheSame(text, title)
   const fresh = cues.filter(cue => !isTitle(cue)) // nobody reads the same twice
   const opening = scene(
@@ -53,7 +51,7 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const { end } = told.at(-1)!
   const ending = duration - end < CLOSING ? duration : inMilliseconds(Math.max(end + 0.5, duration - CLOSING))
   const all = [...told, ...scene('scene-ending', 'statement', title, ending, duration)]
-  return (drawn ? withFace(all) : all).map((one, i, all) => {
+  return withFace(all).map((one, i, all) => {
     const next = all[i + 1]?.start
     // The opening ends with its title, a picture when it has been seen, a sentence with the next one.
     const isOver = !i || one.materialId || (next && isSentence(one))

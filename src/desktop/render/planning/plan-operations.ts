@@ -71,7 +71,8 @@ export async function retryPlanning(engine: Engine, id: string, planOnly?: boole
   const task = await derive(engine, source, { revision: `retry-${id}`, planningRetryOf: id })
   source.retryTaskId = task.id
   if (source.plan) {
-    const { generatedArtwork, generatedArtworkFallback, ...plan } = structuredClone(source.plan)
+    const { generatedArtwork, generatedArtworkFallback: fallback, ...plan } = structuredClone(source.plan)
+    for (const scene of plan.scenes ?? []) if (fallback?.sceneIds?.includes(scene.id)) delete scene.plain
     task.plan = plan
     if (source.localArtworkScenes)
       task.localArtworkScenes = { ...structuredClone(source.localArtworkScenes), anew: true }

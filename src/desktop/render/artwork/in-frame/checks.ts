@@ -1,11 +1,16 @@
 import { inspectLayout } from './inspect-layout.ts'
 import { artworkTypography } from './typography.ts'
+import { weighPicture } from './weigh.ts'
 
 declare global {
   interface Window {
-    checks: { inspectLayout: typeof inspectLayout; artworkTypography: typeof artworkTypography }
+    checks: {
+      inspectLayout: typeof inspectLayout
+      artworkTypography: typeof artworkTypography
+      weighPicture: typeof weighPicture
+    }
   }
 }
 
 /** The checks as a frame gets them. Loaders that keep function names wrap inner functions in `__name`. */
-export const CHECKS = `{const __name=named=>named;window.checks={inspectLayout:${inspectLayout},artworkTypography:${artworkTypography}}}`
+export const CHECKS = `{const __name=named=>named;window.checks={inspectLayout:${inspectLayout},artworkTypography:${artworkTypography},weighPicture:${weighPicture}}}`

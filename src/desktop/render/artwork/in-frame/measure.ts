@@ -27,8 +27,9 @@ export function measureArtwork(width: number, height: number, presenter: string,
       return '专属画面包含无法合成的属性或字符'
   }
   const shown = [...stage.querySelectorAll('*')].filter(element => {
-    const { width: across, height: down } = element.getBoundingClientRect()
-    if (!across || !down) return false
+    const { width: across, height: down, left, right, top, bottom } = element.getBoundingClientRect()
+    const isOutside = right < 1 || left > width - 1 || bottom < 1 || top > height - 1 // it waits there for its entry
+    if (!across || !down || isOutside) return false
     for (let up: Element | null = element; up && up !== stage.parentElement; up = up.parentElement) {
       const { display, visibility, opacity } = getComputedStyle(up)
       if (display === 'none' || visibility === 'hidden' || Number(opacity) < 0.1) return false
@@ -56,5 +57,6 @@ export function measureArtwork(width: number, height: number, presenter: string,
     }),
     smallText: window.checks.artworkTypography(stage, width).small,
     collisions: window.checks.inspectLayout(stage, width),
+    ...window.checks.weighPicture(shown, new DOMRect(0, 0, width, end * height), presenter === 'full'),
   }
 }

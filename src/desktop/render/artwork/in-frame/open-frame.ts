@@ -22,10 +22,11 @@ export interface FrameSettings {
   duration: number
   windows: SceneWindow[]
   images: Record<string, string> // data addresses by material
+  lines: Record<string, string> // its texts, with the places where their lines may end
 }
 
 export function openFrame(
-  { token, width, height, duration, windows, images }: FrameSettings,
+  { token, width, height, duration, windows, images, lines }: FrameSettings,
   draw: (stage: HTMLElement, width: number, height: number, timeline: Timeline) => void,
 ): void {
   const { gsap } = window as unknown as { gsap: Library }
@@ -56,10 +57,21 @@ export function openFrame(
       } catch {}
   }
 
+  function markLines(): void {
+    const marks = new Map(Object.entries(lines))
+    const texts = document.createTreeWalker(stage, NodeFilter.SHOW_TEXT)
+    while (texts.nextNode()) {
+      const { currentNode: node } = texts
+      const marked = marks.get(node.textContent!.trim())
+      if (marked) node.textContent = marked
+    }
+  }
+
   function prepare(): void {
     isolate()
     window.checks.artworkTypography(stage, width, true)
     draw(stage, width, height, timeline)
+    markLines()
     if (!timeline.getChildren().length) throw new Error('时间轴为空')
     for (const { id, start, end } of windows) {
       const scene = id && stage.querySelector(`#${CSS.escape(id)}`)
