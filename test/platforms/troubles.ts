@@ -179,6 +179,32 @@ export async function withstandsPeople(t: TestContext, rig: Rig, { usual, draft,
       world.posts.length = 0
     })
 
+    // The services of two platforms leave nothing on their pages that could be put right there.
+    if (way === 'form')
+      await t.test(
+        'the user puts right what the platform refuses, and posts it there once, whatever its page says',
+        async () => {
+          const looked = await rig.publish(await rig.addWork(video), draft, { look: true })
+          const window = rig.windows.findLast(one => one.purpose === 'publishing')!
+          const press = async (change: Partial<Scenario>) => {
+            rig.set(change)
+            await rig.followed()
+            world.press(platform, BUTTONS[platform])
+          }
+          const before = world.attempts.length
+          rig.set({ refusal: { code: 21, message: '标题含敏感词' } })
+          await call('approvePublish', looked.id, { confirm: true, platformReviewed: true })
+          await until('the refusal', () => window.posted === 'refused')
+          await press({ answer: 'cut' })
+          await until('the post', () => world.posts.length === 1)
+          await press({})
+          await rig.followed()
+          const delivery = await rig.rest(looked.id, 'submitting')
+          assert.deepEqual([world.attempts.length - before, world.posts.length], [2, 1], delivery.message)
+          await rig.settle(delivery)
+        },
+      )
+
     await t.test(`the user looks around, and presses the platform's own button, by the page's ${way}`, async () => {
       // Where posts go then is known to nobody but the page.
       rig.set({ moved: way === 'form' })

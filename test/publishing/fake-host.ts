@@ -14,6 +14,7 @@ export class FakeWindow extends EventEmitter {
   url = ''
   closed = false
   shown = false
+  posted?: PlatformWindow['posted']
   guard?: PlatformWindow['guard']
   readonly family: PlatformWindow[] = [this as unknown as PlatformWindow]
   /** Stays open whatever is asked. */

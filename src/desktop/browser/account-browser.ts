@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises'
 import { turns } from '../base/turns.ts'
 import { Browser, type BrowserOptions } from './browser.ts'
 import type { Session } from './connection.ts'
-import { type Mirrors, PlatformWindow, type WindowOptions } from './platform-window.ts'
+import { type Mirrors, PlatformWindow, type Posting, type WindowOptions } from './platform-window.ts'
 import { prepareProfile } from './profile.ts'
 import { type RequestOptions, type SessionResponse, sessionRequest } from './session-request.ts'
 import { SOUND_FLAG, silence } from './window-sound.ts'
@@ -12,7 +12,7 @@ export interface AccountBrowserOptions extends Pick<BrowserOptions, 'profile' | 
   /** An expression whose value holds the scripts for pages by name. */
   scripts(): string
   mirrors?: Mirrors
-  posting?: string[]
+  posting?: Posting
 }
 
 export interface OpenOptions extends Pick<WindowOptions, 'trusts'> {

@@ -34,8 +34,15 @@ export interface WindowOptions {
   trusts(url: string): boolean
   setSound(page: Session, on: boolean): Promise<unknown>
   mirrors?: Mirrors
-  /** Where the site takes posts: how the paths begin. */
-  posting?: string[]
+  posting?: Posting
+}
+
+/** How a site takes posts. */
+export interface Posting {
+  /** How the paths begin to which they are sent. */
+  paths: string[]
+  /** Whether an answer, if there was one, says that the site hasn't taken the post. */
+  refuses(answer: { status: number; body: string }): boolean
 }
 
 /** Other hosts that have the static files of one of a site's hosts. They are asked in its place, and no page notices. */
@@ -79,6 +86,8 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
   closing = false
   /** A script of this document failed. */
   broken = false
+  /** What came of the last post that left it, as far as its site has said: "sent" until that has refused it. */
+  posted?: 'sent' | 'refused'
   readonly #browser: Browser
   readonly #page: Session
   readonly options: WindowOptions
@@ -127,12 +136,14 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
   }
 
   #paused(): Protocol.Fetch.RequestPattern[] {
-    const { mirrors, posting = [] } = this.options
-    const addresses = [
-      ...(mirrors ? [`https://${mirrors.host}/*`] : []),
-      ...[...posting, this.#withheld].filter(path => path).map(path => `*${path}*`),
+    const { mirrors, posting } = this.options
+    const posts = (posting?.paths ?? []).map(path => ({ urlPattern: `*${path}*` }))
+    return [
+      { resourceType: 'Document' },
+      ...(mirrors ? [{ urlPattern: `https://${mirrors.host}/*` }] : []),
+      ...(this.#withheld ? [{ urlPattern: `*${this.#withheld}*` }] : []),
+      ...posts.flatMap(post => [post, { ...post, requestStage: 'Response' as const }]),
     ]
-    return [{ resourceType: 'Document' }, ...addresses.map(urlPattern => ({ urlPattern }))]
   }
 
   /** Until the answer is called no request to this path leaves the document, whichever host it is for. */
@@ -206,13 +217,20 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
     const { requestId, frameId, request, redirectedRequestId, resourceType } = paused
     const page = this.#page
     const { pathname } = new URL(request.url)
+    const isPost = request.method === 'POST' && this.options.posting?.paths.some(path => pathname.startsWith(path))
+    if (paused.responseStatusCode || paused.responseErrorReason) {
+      // Heard before the page hears it, which may send the same once more.
+      if (isPost && (await this.#isRefused(paused))) this.root.posted = 'refused'
+      return void page.send('Fetch.continueRequest', { requestId })
+    }
     let held = !!this.#withheld && pathname.startsWith(this.#withheld)
-    const isPost = request.method === 'POST' && this.options.posting?.some(path => pathname.startsWith(path))
     // A redirected one is the same once more.
-    if (isPost && !held && !redirectedRequestId)
+    if (isPost && !held && !redirectedRequestId) {
       this.root.emit('posting', () => {
         held = true
       })
+      if (!held) this.root.posted = 'sent'
+    }
     if (held) return void page.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
     if (resourceType !== 'Document') {
       const url = this.options.mirrors?.addressOf(request.url)
@@ -224,6 +242,12 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
     await page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(() => {})
     // A popup that is closed before this, while it still waits, stops its opener for good.
     if (this.opener && this.url === 'about:blank') this.close()
+  }
+
+  async #isRefused({ requestId, responseStatusCode: status = 0 }: Protocol.Fetch.RequestPausedEvent): Promise<boolean> {
+    const answer = await this.#page.send('Fetch.getResponseBody', { requestId }).catch(() => undefined)
+    const body = Buffer.from(answer?.body ?? '', answer?.base64Encoded ? 'base64' : 'utf8').toString()
+    return this.options.posting!.refuses({ status, body })
   }
 
   /**

@@ -5,6 +5,7 @@ import { AccountBrowser } from '../../browser/account-browser.ts'
 import type { PlatformWindow } from '../../browser/platform-window.ts'
 import type { RequestOptions, SessionResponse } from '../../browser/session-request.ts'
 import { pageScripts } from '../engine/page-scripts.ts'
+import { isRefusal } from '../engine/refusal.ts'
 import type { PlatformSettings } from '../engine/settings.ts'
 import { isTrusted, platforms } from '../platforms.ts'
 import type { PlatformAccounts } from './store.ts'
@@ -52,7 +53,10 @@ export class AccountWindows {
       args: settings.browserArguments,
       scripts: () => pageScripts(settings, platform),
       mirrors: platforms[platform].mirrors?.(settings),
-      posting: settings[platform].posting,
+      posting: {
+        paths: settings[platform].posting,
+        refuses: answer => isRefusal(platforms[platform].failureCode, answer),
+      },
     })
     this.#browsers.set(partition, browser)
     return browser

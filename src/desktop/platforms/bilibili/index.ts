@@ -45,6 +45,7 @@ export const bilibili: Platform = {
   identity: { loggedOutBy: 'any', atHome: true },
   totals: { fans: bilibiliFans, works: bilibiliWorks },
   catalog: bilibiliCatalog,
+  failureCode: ({ code }) => code,
   services: bilibiliServices,
   form: bilibiliForm,
 }

@@ -22,6 +22,7 @@ export const channels: Platform = {
     },
   },
   identity: { atHome: true },
+  failureCode: ({ errCode, data }) => errCode || data?.baseResp?.errcode,
   services: channelsServices,
   form: channelsForm,
 }

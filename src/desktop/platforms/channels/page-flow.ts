@@ -41,9 +41,10 @@ export const channelsForm: PageFlow<ChannelsPageState> = {
   steps: [fillText, setCover],
   hasText: (state, { draft }) => showsText(state, draft),
   issues: coverIssues,
-  click: (run, page) => {
-    const { draft } = run.delivery
-    return call(page, 'clickPublish', { video: expectedVideo(run), draft, cover: savedCover(run) })
-  },
+  click: (run, page, { title, description, cover }) =>
+    call(page, 'clickPublish', {
+      ...{ video: expectedVideo(run), title, description },
+      cover: savedCover(run) && cover.preview,
+    }),
   list: ownList,
 }

@@ -7,6 +7,7 @@ export const douyin: Platform = {
   trusts: (hostname, { douyin }) => `.${hostname}`.endsWith(`.${douyin.domain}`),
   login: { bound: false, looks: 1 },
   identity: { loggedOutBy: 'home' },
+  failureCode: ({ status_code }) => status_code,
   services: douyinServices,
   form: douyinForm,
 }

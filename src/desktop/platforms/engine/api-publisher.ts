@@ -183,8 +183,10 @@ async function isLookedAt<Media>(api: ApiPage, route: ApiRoute<Media>, approved:
   }
   if (!shown) return prepareAnew(messages.review)
   const look = await bindLook(run, shown, expectedToken => ask<PageReview>('review', { expectedToken }), approved)
-  if ('missing' in look)
-    return prepareAnew(`${label}发布页面尚未通过检查：${look.missing}；尚未发送投稿，请继续准备后检查`)
+  if ('missing' in look) {
+    const asChanged = approved && '。要按页面上现在的内容发布，请直接点平台页面上的发布按钮'
+    return prepareAnew(`${label}发布页面尚未通过检查：${look.missing}；尚未发送投稿，请继续准备后检查${asChanged}`)
+  }
   if (!approved)
     run.update({ status: 'review', ...mountedApiReviewReady(run.delivery, look.token), message: messages.ready })
   return approved !== ''

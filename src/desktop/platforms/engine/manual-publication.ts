@@ -14,7 +14,9 @@ export type HandSign = 'request' | 'aftermath'
 /** What a delivery becomes whose window shows a post that isn't ours; nothing when it is, or says nothing of this one. */
 export function postedByHand(delivery: Delivery, sign: HandSign, windowId: string): Partial<Delivery> | undefined {
   const { status, platform, uploadSession } = delivery
-  if (hasSentPublication(delivery) || isFinished(delivery)) return
+  // What nobody has confirmed was refused if another one leaves: then that one counts.
+  const isAnother = status === 'unknown' && sign === 'request'
+  if ((hasSentPublication(delivery) && !isAnother) || isFinished(delivery)) return
   // Whoever only looks around in the platform's pages comes to its list, too.
   if (sign === 'aftermath' && (status !== 'review' || uploadSession !== windowId)) return
   const { name } = platformMetadata[platform]

@@ -17,7 +17,7 @@ function openForm(values: Parameters<typeof aDelivery>[0] = {}) {
   const happens = { paused: () => {}, filledIn: () => {} } // what a test lets happen then
   const seen = {
     ...{ videos: 0, clicks: 0, receipts: {} as FileReceipts, fails: undefined as unknown, ...happens },
-    ...{ says: '', person: { loggedIn: true, loggedOut: false, name: '小岚' } as SeenIdentity },
+    ...{ isChanged: false, says: '', person: { loggedIn: true, loggedOut: false, name: '小岚' } as SeenIdentity },
   }
   const delivery = aDelivery({ source: stampOf(file), ...values })
   const page = {
@@ -73,7 +73,7 @@ function openForm(values: Parameters<typeof aDelivery>[0] = {}) {
     },
     videoInput: (state: UploadPageState) => (state.publishReady ? undefined : 'input'),
     isForm: (state: UploadPageState) => state.publishReady,
-    hasText: () => true,
+    hasText: () => !seen.isChanged,
     issues: () => [],
     click: async () => void seen.clicks++,
   } as unknown as PageFlow<UploadPageState>
@@ -106,6 +106,20 @@ test('a page that was loaded anew gets the video again, and the user looks befor
     await publish()
     assert.deepEqual([delivery.status, seen.videos, seen.clicks], ['published', 2, 1], delivery.message)
   }
+})
+
+test('what the user changed on the page is not put back, and sent only if they say that they looked at it', async () => {
+  const { delivery, seen, publish } = openForm({ reviewBeforePublish: true })
+  await publish()
+  seen.isChanged = true
+  seen.filledIn = () => assert.fail('it is put back')
+  for (const platformReviewed of [false, true]) {
+    assert.equal(delivery.preparedForReview, true, delivery.message)
+    Object.assign(delivery, approvePublishReview(delivery, { confirm: true, platformReviewed }))
+    await publish()
+    assert.equal(seen.clicks, Number(platformReviewed), delivery.message)
+  }
+  assert.equal(delivery.status, 'published')
 })
 
 test('a cover that is refused costs no second upload', async () => {

@@ -10,7 +10,15 @@ import { askServices, isAt, isLoggedOut, loadFromMirror, type MirrorMessages, un
 import { PATIENCE, type PersonStop, strangerStop, waitForLogin, whoIsThere } from './person.ts'
 import type { PublishPage, PublishRun, SeenIdentity } from './publish-run.ts'
 import type { VerificationState } from './publish-verification.ts'
-import { lookFirst, nativeReviewReady, needsPublishReview, reviewReadiness, tooLate } from './review.ts'
+import {
+  isPageConfirmed,
+  isRightAsItStands,
+  lookFirst,
+  nativeReviewReady,
+  needsPublishReview,
+  reviewReadiness,
+  tooLate,
+} from './review.ts'
 import { confirmPublication, isRefused, isSettled, submitOnce, unconfirmed } from './send-once.ts'
 import { unread } from './transient-failure.ts'
 import { pause, waitFor } from './waiting.ts'
@@ -56,8 +64,11 @@ export interface PageFlow<State extends UploadPageState> {
   hasText(state: State, delivery: Delivery): boolean
   /** What else on the form is not as the draft has it. */
   issues(run: PublishRun, state: State): string[]
-  /** Makes sure of the video, watches for the outcome and clicks, in one go. What it throws says that nothing was clicked. */
-  click(run: PublishRun, page: PublishPage): Promise<unknown>
+  /**
+   * Makes sure of the video, watches for the outcome and clicks, in one go. What it throws says that nothing was clicked.
+   * `seen` is the form as it was looked at last.
+   */
+  click(run: PublishRun, page: PublishPage, seen: State): Promise<unknown>
   /** Another sign that the post is there. `before` is how the page looked before the click. */
   showsSuccess?(state: State, before: State): boolean
   /** Where the platform's own list tells of a post that its page has said nothing of. */
@@ -125,8 +136,6 @@ async function publish<State extends UploadPageState>(
   { anew }: { anew: boolean },
 ): Promise<void> {
   const { messages } = flow
-  const late = tooLate(run.delivery)
-  if (late) return run.update(late)
   const known = run.page
   const url = new URL(flow.uploadPage, run.site.origin).href
   const page = await run.openPage(url)
@@ -135,7 +144,7 @@ async function publish<State extends UploadPageState>(
   // Whoever had the page before them may have sent what stood there.
   if (held === 'gone') run.update(lookFirst(run.delivery))
   sourceFile(run, messages.sourceChanged)
-  const fresh = !uploaded && { uploadSession: undefined }
+  const fresh = !uploaded && { uploadSession: undefined, reviewApprovedSession: '' }
   run.update({ status: 'preparing', verificationInterrupted: false, ...fresh, message: messages.preparing })
   if (!uploaded) {
     page.resetMirrors()
@@ -240,7 +249,7 @@ async function fillForm<State extends UploadPageState>(
   const { form, messages, uploadPage } = flow
   const filling: Filling<State> = {
     ...{ run, flow, services, page, uploaded: held, closed: new Map() },
-    end: run.now() + form.limit,
+    end: run.now() + (isPageConfirmed(run.delivery) ? FORM : form).limit,
     latest: run.now() + UPLOAD_LIMIT,
     isLoginOver: loginWatch(run, services),
   }
@@ -348,25 +357,33 @@ async function fillIn<State extends UploadPageState>({
   page,
 }: Filling<State>): Promise<'ready' | Halt | undefined> {
   const issues: string[] = []
-  for (const step of flow.steps) issues.push(...(await step(run, page)))
+  const isConfirmed = isPageConfirmed(run.delivery)
+  if (!isConfirmed) for (const step of flow.steps) issues.push(...(await step(run, page)))
   const filled = await flow.probe(run)
-  issues.push(...(await videoIssue(run, page, flow.label)), ...flow.issues(run, filled))
+  issues.push(...(await videoIssue(run, page, flow.label)), ...(isConfirmed ? [] : flow.issues(run, filled)))
   // A page that loads anew while it is filled in holds nothing of what was asked for.
   if (issues.length) return { review: (await hasLostVideo(run, page)) ? RELOADED : [...new Set(issues)].join('；') }
   return filled.publishReady ? 'ready' : undefined
 }
 
-/** The form as it stands, if it says what the draft says and could be sent. */
+/** What on the form isn't as it is to be sent. */
+function differences<State extends UploadPageState>(run: PublishRun, flow: PageFlow<State>, state: State): string[] {
+  if (isRightAsItStands(run.delivery)) return []
+  return [...(flow.hasText(state, run.delivery) ? [] : [flow.messages.notReady]), ...flow.issues(run, state)]
+}
+
+/** The form, if it says what it should and could be sent. */
 async function readyForm<State extends UploadPageState>(run: PublishRun, flow: PageFlow<State>, page: PublishPage) {
   const state = await flow.probe(run)
-  const { delivery } = run
-  const { ready } = reviewReadiness({ ...state, content: flow.hasText(state, delivery), media: true })
-  if (!ready) throw new Error(flow.messages.notReady)
-  const issues = [...(await videoIssue(run, page, flow.label)), ...flow.issues(run, state)]
+  if (!reviewReadiness({ ...state, content: true, media: true }).ready) throw new Error(flow.messages.notReady)
+  const issues = [...(await videoIssue(run, page, flow.label)), ...differences(run, flow, state)]
   if (issues.length) throw new Error(issues.join('；'))
   sourceFile(run, flow.messages.sourceChanged)
   return state
 }
+
+const CHANGED =
+  '平台页面上的内容和这里的不一样，还没有发布。要按页面上的内容发布，请再次确认，并勾选“我已检查平台页面的封面、话题和发布设置”'
 
 /** The only place that clicks. */
 async function submit<State extends UploadPageState>(
@@ -380,9 +397,10 @@ async function submit<State extends UploadPageState>(
   await run.guard()
   run.update({ preparedForReview: false, reviewSurfaceSession: '' })
   if (!holdsUpload(run, page)) throw new Error(messages.otherUpload)
+  const look = (message: string) => run.update({ status: 'review', ...nativeReviewReady(run.delivery), message })
+  if (isPageConfirmed(run.delivery) && differences(run, flow, await flow.probe(run)).length) return look(CHANGED)
   await readyForm(run, flow, page)
-  if (needsPublishReview(run.delivery))
-    return run.update({ status: 'review', ...nativeReviewReady(run.delivery), message: messages.ready })
+  if (needsPublishReview(run.delivery)) return look(messages.ready)
 
   const stranger = await personStop(run, services, messages.login)
   if (stranger) return run.update(waitForLogin(stranger))
@@ -392,10 +410,10 @@ async function submit<State extends UploadPageState>(
   const late = tooLate(run.delivery)
   if (late) return run.update(late)
   run.assertCanSubmit()
-  const click = { attemptId: randomUUID(), startedAt: Date.now(), ...noted }
+  const click = { attemptId: randomUUID(), startedAt: Date.now() }
   // Without this on disk nothing is clicked.
-  run.update({ status: 'submitting', ...clickValues(platform, click), message: messages.sending })
-  const clicked = await submitOnce(run, page, async () => void (await flow.click(run, page)))
+  run.update({ status: 'submitting', ...clickValues(platform, { ...click, ...noted }), message: messages.sending })
+  const clicked = await submitOnce(run, page, async () => void (await flow.click(run, page, before)))
   if (isRefused(clicked)) {
     const message = clicked.message ?? messages.notReady
     return run.update({ ...unsent(run.delivery, 'guard-rejected-before-send'), message })
@@ -410,6 +428,8 @@ async function submit<State extends UploadPageState>(
       return { answer: isThere ? {} : refused ? { refused } : undefined, page: state }
     },
   })
+  // In the list, another work with the same words would prove it.
+  if (page.refused && !isSettled(run)) run.update(clickValues(platform, click))
   const published = outcome !== undefined && !outcome.refused
   if (published || (!isSettled(run) && (await flow.list?.holds(run)))) {
     run.update({ status: 'published', message: messages.published })

@@ -4,6 +4,7 @@ import type { SessionResponse } from '../../browser/session-request.ts'
 import type { ApiRoute } from './api-publisher.ts'
 import type { AccountProbeState } from './in-page/account-state.ts'
 import type { PageFlow, UploadPageState } from './page-publisher.ts'
+import type { FailureCode } from './refusal.ts'
 import type { PlatformSettings } from './settings.ts'
 
 // All that is a platform's own, in one record.
@@ -92,6 +93,7 @@ export interface Platform {
   totals?: PlatformTotals
   /** What an account may choose from for its posts. */
   catalog?(settings: PlatformSettings, ask: AskService): Promise<BilibiliCatalog>
+  failureCode: FailureCode
   /** Publishes through its page's own services, and through its form. */
   services: ApiRoute<unknown>
   form: PageFlow<UploadPageState>

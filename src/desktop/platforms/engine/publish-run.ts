@@ -15,6 +15,8 @@ export interface PublishPage {
   readonly id: string
   readonly url: string
   readonly open: boolean
+  /** The platform has refused the last post that left it, or wants to see its user first. */
+  readonly refused: boolean
   navigate(url: string, options?: { force?: boolean }): Promise<void>
   /**
    * Calls a script that is installed in the page, by name, with JSON. Refused once the window, the account, the draft or

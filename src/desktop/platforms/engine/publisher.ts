@@ -1,11 +1,10 @@
 import { usesApi } from '../../../shared/publishing/prepared-page.ts'
-import * as schedule from '../../../shared/publishing/schedule.ts'
 import { checkByApi, publishByApi } from './api-publisher.ts'
 import { hasSentPublication } from './evidence.ts'
 import { checkByPage, publishByPage } from './page-publisher.ts'
 import type { Platform } from './platform.ts'
 import type { Publisher } from './publish-run.ts'
-import { canUseApiPublication, prepareNativeReview } from './review.ts'
+import { canUseApiPublication, prepareNativeReview, tooLate } from './review.ts'
 
 /**
  * Publishes both ways: by the services of the platform's page, or by its form when the user wants to look at that, or
@@ -16,12 +15,11 @@ export const publisher = ({ services, form }: Pick<Platform, 'services' | 'form'
     const { delivery, site } = run
     const { draft } = delivery
     if (hasSentPublication(delivery)) throw new Error('请先核对发布结果，不能重复发送')
+    const late = tooLate(delivery)
+    if (late) return run.update(late)
     const byServices = site.apiEnabled && canUseApiPublication(delivery) && !services.needsForm?.(draft)
-    const issues = [
-      ...(byServices ? services.draftIssues(draft) : (form.draftIssues?.(draft) ?? [])),
-      ...schedule.issues(delivery.platform, draft.settings.scheduleAt),
-    ]
-    if (issues.length) return run.update({ status: 'review', message: [...new Set(issues)].join('；') })
+    const issues = byServices ? services.draftIssues(draft) : (form.draftIssues?.(draft) ?? [])
+    if (issues.length) return run.update({ status: 'review', message: issues.join('；') })
     if (byServices) return publishByApi(run, services)
     const anew = usesApi(delivery)
     const native = prepareNativeReview(delivery)

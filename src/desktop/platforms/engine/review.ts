@@ -87,6 +87,14 @@ export function needsPublishReview(delivery: Delivery): boolean {
   )
 }
 
+/** The user has confirmed the page as they saw it: nobody but them changes anything there any more. */
+export const isPageConfirmed = (delivery: Delivery): boolean =>
+  delivery.reviewBeforePublish && !needsPublishReview(delivery)
+
+/** They have also looked at the platform's page, so what stands there is right, whatever the draft says. */
+export const isRightAsItStands = (delivery: Delivery): boolean =>
+  isPageConfirmed(delivery) && delivery.platformReviewedSession === delivery.uploadSession
+
 /** A page prepared by an earlier run can't be approved any more; the wish to look at it stays. */
 export function invalidatePublishReview(delivery: Delivery): Partial<Delivery> | undefined {
   if (delivery.status === 'canceled' || hasSentPublication(delivery)) return

@@ -47,6 +47,7 @@ export const kuaishou: Platform = {
   },
   identity: { totalsAnywhere: true },
   mirrors: staticMirrors,
+  failureCode: ({ result }) => result - 1,
   services: kuaishouServices,
   form: kuaishouForm,
 }

@@ -8,6 +8,7 @@ export const xiaohongshu: Platform = {
     usualAddresses(xiaohongshu.hosts.creator, '/new/home', ['/publish/success', '/new/note-manager'], '/login'),
   login: { bound: false, looks: 2, scanned: true, prepare: 'enterScanMode' satisfies keyof typeof scripts },
   identity: {},
+  failureCode: ({ code }) => code,
   services: xiaohongshuServices,
   form: xiaohongshuForm,
 }

@@ -131,10 +131,7 @@ export class DeliveryWindows {
     window.guard = this.#guard(delivery.id, window)
     window.once('closed', () => this.#leave(delivery.id, window))
     const { posted } = accounts.addresses(delivery.accountId)
-    watchForPosts(window, posted, {
-      delivery: () => records.deliveries().find(({ id }) => id === delivery.id),
-      seen: sign => this.#posted(delivery.id, sign, window.id),
-    })
+    watchForPosts(window, posted, sign => this.#posted(delivery.id, sign, window.id))
     records.update(delivery.id, { publishLease: place.lease })
     // Unheard until the user wants to hear it, and a window that is closed by hand works on unseen.
     await Promise.all([window.sound(false), window.hold(true)])

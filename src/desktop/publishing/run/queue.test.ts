@@ -218,31 +218,29 @@ test('what somebody posts in a window of ours is never posted again, whatever th
   }
 })
 
-test('once a post has left, no other follows from a page that still shows its form', async () => {
-  const douyinApiSubmission = { attemptId: 'ours', uid: '1001', startedAt: 1 }
-  const cases: [what: string, values: Partial<Delivery>, isHeld: boolean][] = [
-    ['services send it', { douyinApiSubmission }, true],
-    ['a form that was clicked may try again', {}, false],
-    ['nobody knows its end', { status: 'unknown' }, true],
-    ['its user has shown themselves', { douyinApiSubmission, status: 'verification_required' }, false],
-  ]
-  for (const [what, values, isHeld] of cases) {
-    const publish = async (run: PublishRun) => {
-      await run.openPage('https://creator.douyin.com/upload')
-      run.update({ status: 'submitting' })
-      await run.wait(FOREVER)
-    }
-    const { host, deliveries, windows } = fakeHost([{}], { publish, check })
-    const queue = new PublishQueue(host)
-    queue.open()
-    await until(what, () => deliveries[0]!.status === 'submitting')
-    const held: string[] = []
-    windows[0]!.emit('posting', () => held.push('ours'))
-    host.records.update('1', values)
-    windows[0]!.emit('posting', () => held.push('another'))
-    assert.deepEqual(held, isHeld ? ['another'] : [], what)
-    await queue.close()
+test('once a post has left, another follows only where the platform has refused it', async () => {
+  const publish = async (run: PublishRun) => {
+    await run.openPage('https://creator.douyin.com/upload')
+    run.update({ status: 'unknown', message: '标题含敏感词' })
   }
+  const { host, deliveries, windows } = fakeHost([{}], { publish, check })
+  const queue = new PublishQueue(host)
+  queue.open()
+  await until('the end of our own', () => deliveries[0]!.status === 'unknown' && !queue.active.size)
+  const [window] = windows
+  const isHeld = (posted: FakeWindow['posted']) => {
+    let held = false
+    window!.posted = posted
+    window!.emit('posting', () => {
+      held = true
+    })
+    return held
+  }
+  assert.equal(isHeld('sent'), true)
+  assert.equal(deliveries[0]!.message, '标题含敏感词')
+  assert.equal(isHeld('refused'), false)
+  await until('the user is told', () => /可能已经在抖音页面上发布/.test(deliveries[0]!.message))
+  await queue.close()
 })
 
 test('a post of which the user told the end keeps no place in its account', async () => {

@@ -102,6 +102,9 @@ export class Run implements PublishRun {
       get open() {
         return !window.closed
       },
+      get refused() {
+        return window.posted === 'refused'
+      },
       navigate: (url, options) => window.navigate(url, options),
       call: (script, argument, options) => window.call(script, argument, options),
       setFile: async (selector, file, options) => {
