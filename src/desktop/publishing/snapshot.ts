@@ -88,6 +88,12 @@ async function worksOf({ engine, store }: SnapshotSources, owner: string, key: s
   })
 }
 
+const UNREAD = /^(publishAttempt|publishLease|source|\w+Api(Media|Receipt|Submission|Uid|CreationId))$/
+
+/** Without what only the next run of a delivery needs. */
+const forPage = <Row extends object>(row: Row): Row =>
+  Object.fromEntries(Object.entries(row).filter(([key]) => !UNREAD.test(key))) as Row
+
 /** With the page's own names of its projects, which the store knows by a key for each person. */
 function asPageKnows(
   { drafts, deliveries, generations }: PublishingRecords,
@@ -103,7 +109,8 @@ function asPageKnows(
     return known.get(workId)!
   }
   const named = <Row extends { workId: string; projectId?: string; message?: string }>(rows: Row[]): Row[] =>
-    rows.map(row => {
+    rows.map(whole => {
+      const row = forPage(whole)
       const key = row.projectId || projectOf(row.workId)
       return { ...row, projectId: projects[key] ?? key, ...(row.message && { message: withOurName(row.message) }) }
     })

@@ -66,7 +66,7 @@ export class TaskRecovery {
 
     const waits = (task: Task) => unsettled.some(record => record === task || dependsOn(engine, task, record))
     for (const task of tasks)
-      if (this.#hasRoom && !waits(task) && this.#owns(task) && !isDriven(engine, task) && canRecover(engine, task))
+      if (this.#hasRoom && this.#owns(task) && canRecover(engine, task) && !waits(task) && !isDriven(engine, task))
         started.push(this.#recover(task))
 
     for (const record of records)
