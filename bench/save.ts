@@ -7,7 +7,7 @@ import { Engine } from '../src/desktop/tasks/engine.ts'
 
 const TASKS = 6500 // alignments of some 40 characters each: 30 MB
 
-/** How long it takes until a change is on disk, and how long anything else has to wait meanwhile. */
+/** How long it takes until a change in a large state is on disk, and how long anything else has to wait meanwhile. */
 export default async function save(): Promise<string> {
   const folder = mkdtempSync(join(tmpdir(), 'save-'))
   try {
@@ -19,17 +19,22 @@ export default async function save(): Promise<string> {
       id: String(at).padStart(32, '0'),
       alignment: { timestamp_unit: 'ms', units: structuredClone(units) } as never,
     }))
+    await engine.save()
+    const change = () => {
+      engine.state.tasks[TASKS >> 1]!.updatedAt = performance.now()
+      return engine.save()
+    }
     const plain = () => replaceFile(join(folder, 'plain.json'), JSON.stringify(engine.state, null, 2))
     const runs = { save: [] as Run[], plain: [] as Run[] }
     for (let round = 0; round < 5; round++) {
       runs.plain.push(await timed(plain))
-      runs.save.push(await timed(engine.save))
+      runs.save.push(await timed(change))
     }
     const [ours, reference] = [middle(runs.save), middle(runs.plain)]
     const megabytes = Buffer.byteLength(JSON.stringify(engine.state, null, 2)) / 1e6
     return [
-      `a ${megabytes.toFixed(0)} MB state is on disk after ${(ours.total / reference.total).toFixed(2)} times`,
-      `the time of writing it in one go (${ours.total.toFixed(0)} ms); other work waits ${ours.pause.toFixed(0)} ms`,
+      `a change in a ${megabytes.toFixed(0)} MB state is on disk after ${(ours.total / reference.total).toFixed(2)} times`,
+      `the time of writing all of it in one go (${ours.total.toFixed(0)} ms); other work waits ${ours.pause.toFixed(0)} ms`,
       `at most instead of ${reference.pause.toFixed(0)} ms`,
     ].join(' ')
   } finally {

@@ -2,7 +2,7 @@
 // while the user goes on, without what the system hadn't written yet. Then the user goes on from each copy, and from one
 // whose finished files are all empty. Linux, as root.
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
-import { appendFileSync, copyFileSync, existsSync, mkdirSync, readFileSync, statSync, truncateSync } from 'node:fs'
+import { appendFileSync, copyFileSync, existsSync, mkdirSync, statSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -11,6 +11,7 @@ import { startServices } from '../stand-ins/account/start.ts'
 import { askControl } from '../stand-ins/account/workshop.ts'
 import { pictures } from '../stand-ins/models/talk.ts'
 import { startPlatforms } from '../stand-ins/platforms/server/start.ts'
+import { storedState } from '../stored-state.ts'
 import { spentBetween, wronglyPaid } from './spent.ts'
 import type { Step } from './steps.ts'
 
@@ -80,8 +81,8 @@ async function walk(afterStep: (step: Step, user: ChildProcess) => Promise<void>
 
 /** The files that the library's records name, with their sizes. */
 function recorded(): Map<string, number | undefined> {
-  const { files } = JSON.parse(readFileSync(join(profile, 'Library', 'media-tasks.json'), 'utf8'))
-  const own = Object.values(files as Record<string, string>).filter(file => file.startsWith(profile))
+  const { files } = storedState(join(profile, 'Library'))
+  const own = Object.values(files).filter(file => file.startsWith(profile))
   return new Map(own.map(file => [file, statSync(file, { throwIfNoEntry: false })?.size]))
 }
 

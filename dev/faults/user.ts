@@ -73,9 +73,7 @@ const needsUser = ({ executing, recoveryPaused, status }: TaskView) =>
   status === 'download-lost' ||
   (!executing && (!!recoveryPaused || status === 'unknown' || status === 'interrupted'))
 const tasksOf = async (operation: Operation): Promise<TaskView[]> =>
-  ((await host.taskSnapshot()) as TaskView[]).filter(
-    task => task.operation === operation && !task.internal && !task.detached,
-  )
+  (await host.taskSnapshot()).tasks.filter(task => task.operation === operation && !task.internal && !task.detached)
 const ENDED = ['succeeded', 'failed', 'cancelled', 'planned', 'paused']
 
 /** Background recovery may bring open work to its end. */

@@ -25,6 +25,7 @@ import { startPackStore } from '../stand-ins/local-models/store.ts'
 import { meets } from '../stand-ins/models/faults.ts'
 import { pictures } from '../stand-ins/models/talk.ts'
 import { startPlatforms } from '../stand-ins/platforms/server/start.ts'
+import { storedState } from '../stored-state.ts'
 import { Between, FAULTS, type FaultName, MOMENTS, type Target, USELESS } from './proxy.ts'
 import { type Spent, spentBetween, wronglyPaid } from './spent.ts'
 import { STEPS, type Step } from './steps.ts'
@@ -184,11 +185,10 @@ function audit(before: Insight, after: Insight, expected: Spent, until: Step): s
   let tasks: Task[] = []
   let others: AnalysisRecord[] = []
   try {
-    const state = JSON.parse(readFileSync(join(library, 'media-tasks.json'), 'utf8'))
+    const state = storedState(library)
     tasks = state.tasks
-    others = [...Object.values(state.materialBillings ?? {}), ...Object.values(state.workAnalyses ?? {})] as never
-    for (const [id, file] of Object.entries(state.files as Record<string, string>))
-      if (!existsSync(file)) wrong.push(`FILE GONE ${id}`)
+    others = [...Object.values(state.materialBillings ?? {}), ...Object.values(state.workAnalyses ?? {})]
+    for (const [id, file] of Object.entries(state.files)) if (!existsSync(file)) wrong.push(`FILE GONE ${id}`)
     if (existsSync(join(library, 'frontend-state.json')))
       JSON.parse(readFileSync(join(library, 'frontend-state.json'), 'utf8'))
     JSON.parse(readFileSync(join(profile, 'account.json'), 'utf8'))

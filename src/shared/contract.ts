@@ -22,7 +22,7 @@ import type { ProductSettings } from './product-settings.ts'
 import type { PublishingOperation } from './publishing/operations.ts'
 import type { PublishingSnapshot } from './publishing/snapshot.ts'
 import type { LocalSnapshot } from './tasks/routing.ts'
-import type { TaskResult, TaskView } from './tasks/task.ts'
+import type { TaskList, TaskResult, TaskView } from './tasks/task.ts'
 import type { PackagingEdit } from './video/packaging-edit.ts'
 import type { OptionPreviewRequest, PlanRequest, RenderConfig, StylePreview } from './video/render-config.ts'
 
@@ -84,7 +84,10 @@ export interface Contract<Picked> {
   previewOption(request: OptionPreviewRequest): { html: string }
   /** What the task answers when it ends; each operation has an answer of its own. */
   resumeTask(taskId: string): unknown
-  taskSnapshot(): TaskView[]
+  /** What has become of the tasks since an earlier list, by its `at`; all of them without one. */
+  taskSnapshot(since?: number): TaskList
+  /** The tasks of a creation, with all that they hold. */
+  creationTasks(creationId: string): TaskView[]
   /** Under the name that the user gave it, if there is one. */
   exportMedia(mediaId: string, name?: string): { saved: boolean }
   exportBundle(request: { taskId: string; title?: string }): { saved: boolean; files?: string[] }

@@ -7,7 +7,6 @@ import type { MediaInfo } from './library/media.ts'
 import type { LibrarySettings, Preferences } from './library/preferences.ts'
 import type { RoutingSnapshot } from './tasks/routing.ts'
 import type { TaskView } from './tasks/task.ts'
-import type { QualityReport } from './video/render-plan.ts'
 import type { SubtitleFont, SubtitlePreset, SubtitleStyle } from './video/subtitle-types.ts'
 import type { VisualElementSelection } from './video/visual-elements.ts'
 
@@ -158,7 +157,7 @@ export interface CreationJob {
   creationId?: string
   title: string
   createdAt: number
-  snapshot: CreationSnapshot
+  snapshot: Pick<CreationSnapshot, 'outputFrame' | 'projectId'>
   status: 'success' | 'failed' | 'queued' | 'running'
   stage: string
   error: string
@@ -187,7 +186,6 @@ export interface Work {
   url?: string
   outputId?: string
   artifacts?: Record<string, string>
-  quality?: QualityReport
   extension?: string
   output_path?: string
   outputBytes?: number | null
@@ -320,6 +318,7 @@ export type SoundEffect = Pick<SoundEffectEntry, 'id' | 'name' | 'category' | 's
 export interface HostResources {
   frontendState: StoredState | null
   tasks: TaskView[]
+  tasksAt?: number // names that list
   voices: Voice[]
   captions: Caption[]
   fonts: readonly SubtitleFont[]

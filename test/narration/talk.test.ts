@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once as event } from 'node:events'
-import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { openWorkshop, type Workshop } from '../../dev/stand-ins/account/workshop.ts'
 import { writeScript } from '../../dev/stand-ins/models/language/script.ts'
 import { pictures } from '../../dev/stand-ins/models/talk.ts'
+import { storedState } from '../../dev/stored-state.ts'
 import { command, ffmpeg } from '../../src/desktop/base/media.ts'
 import { narrationKinds } from '../../src/desktop/narration/kinds.ts'
 import type { HighTalk } from '../../src/desktop/narration/talk/high-talk.ts'
@@ -134,10 +135,9 @@ async function killWhen(
   const args = [...program('test/narration/back-end.ts'), folder, origin, JSON.stringify(wish)]
   const child = spawn(process.execPath, args, { stdio: 'inherit' })
   const ended = event(child, 'exit')
-  const stored = () => JSON.parse(readFileSync(`${folder}/Library/media-tasks.json`, 'utf8')).tasks as Task[]
   await until(`${reached}`, async () => {
     assert.equal(child.exitCode, null, 'the back end ended by itself')
-    return reached(stored())
+    return reached(storedState(join(folder, 'Library')).tasks)
   })
   child.kill('SIGKILL')
   await ended

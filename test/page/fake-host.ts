@@ -353,7 +353,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
       work.progressAttempt = (work.progressAttempt ?? 0) + 1
       return run(work, turn)
     },
-    taskSnapshot: () => resources.tasks,
+    taskSnapshot: () => ({ at: 0, tasks: resources.tasks }),
     exportMedia: () => ({ saved: true }),
     exportBundle: () => ({ saved: true, files: ['郁金香.mp4', '郁金香.jpg'] }),
 

@@ -13,7 +13,7 @@ test('a storyboard or graphics whose answer is lost are asked for again, and pai
   const call = { endpoint: '/api/vocaret/transport', model, done: true }
   const spent = async () => (await insight()).ledger.reduce((sum, { delta }) => sum - Math.min(0, delta), 0)
   const newest = async () =>
-    (await host.taskSnapshot()).find(({ operation }) => operation === 'render') as TaskView<'render'>
+    (await host.creationTasks(own.creationId)).find(({ operation }) => operation === 'render') as TaskView<'render'>
 
   await fault({ ...call, how: 'drop' })
   await assert.rejects(host.preparePackaging(config))

@@ -24,7 +24,7 @@ const [TRIES, TRIES_AT_ONCE] = [50, 10] // nothing else runs while the second ki
 
 const isHeld = ({ code = '' }: NodeJS.ErrnoException) => process.platform === 'win32' && HELD.has(code)
 
-async function patiently(work: () => Promise<void>): Promise<void> {
+async function patiently<T>(work: () => Promise<T>): Promise<T> {
   for (let tries = 1; ; tries++)
     try {
       return await work()
@@ -128,13 +128,40 @@ export async function replaceFile(file: string, content: string | Uint8Array | U
   const part = `${file}.tmp`
   const handle = await open(part, 'w', 0o600)
   try {
-    for (const piece of Array.isArray(content) ? content : [content]) await handle.writeFile(piece)
+    try {
+      for (const piece of Array.isArray(content) ? content : [content]) await handle.writeFile(piece)
+      await handle.sync()
+    } finally {
+      await handle.close()
+    }
+    await rename(part, file)
+  } catch (error) {
+    await rm(part, { force: true }) // on a full disk it would take the room of what comes next
+    throw error
+  }
+  await flushFolder(dirname(file))
+}
+
+/**
+ * Lets a file go on from a place with this text, and answers where it ends then. The text is on the disk afterwards; if it
+ * can't be, the file ends at that place.
+ */
+export async function writeEnd(file: string, place: number, text: string): Promise<number> {
+  const bytes = Buffer.from(text)
+  const handle = await patiently(() => open(file, constants.O_RDWR | constants.O_CREAT, 0o600))
+  try {
+    await handle.truncate(place)
+    for (let done = 0; done < bytes.length; )
+      done += (await handle.write(bytes, done, bytes.length - done, place + done)).bytesWritten
     await handle.sync()
+  } catch (error) {
+    await handle.truncate(place).catch(() => {}) // the next text does it
+    throw error
   } finally {
     await handle.close()
   }
-  await rename(part, file)
-  await flushFolder(dirname(file))
+  if (!place) await flushFolder(dirname(file))
+  return place + bytes.length
 }
 
 /** The same for what has to be there before anything else happens. */

@@ -3,7 +3,7 @@ import { start } from '../autopilot/autopilot.ts'
 import { control, submit } from '../autopilot/batch.ts'
 import { copyFile } from '../base/files.ts'
 import { safeName } from '../base/safe-name.ts'
-import { taskViews } from '../library/resources.ts'
+import { creationTasks, taskList } from '../library/task-lists.ts'
 import { speech } from '../narration/speech/speech.ts'
 import { talk, talkPlan } from '../narration/talk/talk.ts'
 import { write } from '../narration/write.ts'
@@ -41,7 +41,8 @@ export const creationOperations = ({ engine, dialogs }: Services) =>
     autopilotBatch: { gated: true, run: input => submit(engine, input) },
     autopilotBatchControl: { run: request => control(engine, request) },
     resumeTask: { run: id => resume(engine, id, { retryUnsubmitted: true }) },
-    taskSnapshot: { run: async () => taskViews(engine) },
+    taskSnapshot: { run: async since => taskList(engine, since) },
+    creationTasks: { run: async id => creationTasks(engine, id) },
     exportMedia: {
       async run(id, name) {
         const file = engine.file(id)

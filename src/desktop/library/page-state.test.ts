@@ -27,7 +27,7 @@ test("the page's state is checked, reconciled and kept", async t => {
   for (const [bad, message] of [
     ['null', '工程状态无效'],
     ['{"projects":[]}', '工程状态无效'],
-    [' '.repeat((10 << 20) + 1), '工程草稿超出大小限制'],
+    [' '.repeat((64 << 20) + 1), '工程草稿超出大小限制'],
     [undefined, '工程草稿超出大小限制'],
   ] as const)
     await assert.rejects(saveFrontendState(engine, bad), { message })

@@ -11,7 +11,7 @@ import { reconcile } from './reconcile.ts'
 
 type Library = Pick<Engine, 'root' | 'state' | 'save'>
 
-const LIMIT = 10 << 20
+const LIMIT = 64 << 20 // ten thousand works take as much
 
 /** Saves and deletions follow each other, so that the last save stays and nothing deleted comes back. */
 export const pageStateTurn = turns<Library>()

@@ -1,12 +1,11 @@
 import type { CatalogVoice, ShippedFile } from '../../shared/library/catalog.ts'
-import type { TaskView } from '../../shared/tasks/task.ts'
 import { fonts, presets } from '../../shared/video/subtitle-styles.ts'
 import { catalog, isIntact, shipped, soundEffects, voiceReferences } from '../base/resources.ts'
 import { resource } from '../narration/speech/voices.ts'
 import type { Engine } from '../tasks/engine.ts'
-import { kindOf } from '../tasks/kinds.ts'
 import { materials } from './materials/material-analysis.ts'
 import { characters } from './presenters/presenter-import.ts'
+import { taskList } from './task-lists.ts'
 import { voices } from './voices/own-voices.ts'
 
 // All that the page's library shows: what ships with the application, then what the user has. Shipped files get their
@@ -15,6 +14,7 @@ import { voices } from './voices/own-voices.ts'
 export async function libraryResources(engine: Engine) {
   const own = materials(engine)
   const { library } = engine.libraryPreferences!.get()
+  const { tasks, at: tasksAt } = taskList(engine)
   return {
     soundEffects: await shippedSounds(engine),
     materials: own,
@@ -24,17 +24,10 @@ export async function libraryResources(engine: Engine) {
     library,
     captions: [...presets, ...library.captionTemplates],
     fonts,
-    tasks: taskViews(engine),
+    tasks,
+    tasksAt,
   }
 }
-
-/** Every task but those of other accounts that only their owner may see. */
-export const taskViews = (engine: Engine): TaskView[] =>
-  engine.state.tasks
-    .filter(
-      task => !kindOf(engine.kinds, task).refusal || !engine.account || task.billingOwner === engine.account.user?.id,
-    )
-    .map(task => engine.taskView(task))
 
 async function shippedVoices(engine: Engine): Promise<(CatalogVoice & { url: string })[]> {
   const recordings = voiceReferences().voices

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, rmSync } from 'node:fs'
+import { rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import test from 'node:test'
 import { openWorkshop } from '../../../dev/stand-ins/account/workshop.ts'
@@ -88,15 +88,16 @@ test('the user may repeat an open request, once, as a task of its own', async t 
 
 test('a script that came while the disk was full is there when it has room again', async t => {
   const { engine, modelCalls } = await open(t)
-  const full = join(engine.root, 'media-tasks.json.tmp')
+  const full = join(engine.root, 'full')
   const { call } = engine.gateway
   engine.gateway.call = async (...question) => {
     const answer = await call(...question)
-    mkdirSync(full) // nothing can be written there
+    symlinkSync(full, full)
+    engine.keep(full) // what leads to itself can't be flushed
     return answer
   }
   await assert.rejects(write(engine, request))
-  rmSync(full, { recursive: true })
+  rmSync(full)
   assert.ok((await write(engine, request)).text)
   assert.equal(await modelCalls(), 1)
 })

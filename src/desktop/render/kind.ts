@@ -5,8 +5,11 @@ import { renderDerived, retryPlanning } from './planning/plan-operations.ts'
 
 const STALLED_AFTER = 120_000
 const CAPTURING = ['capture', 'encoding', 'assemble', 'checking']
+/** What the models were asked for its plan, and answered. */
+const PLANNED = ['modelRequest', 'modelResponse', 'storyboardChunks', 'localStoryboardChunks'] as const
 
 export const renderKind: TaskKind<'render'> = {
+  large: ['plan', 'quality', 'artworkAttempt', 'localArtworkScenes', ...PLANNED],
   capability: ({ generatedMotion }) => (generatedMotion ? 'MOTION' : 'STORYBOARD'),
   resume: (engine, task, options) =>
     cameToNothing(task) && !task.plan ? retryPlanning(engine, task.id) : renderDerived(engine, task, options),

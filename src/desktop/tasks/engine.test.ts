@@ -3,6 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import test from 'node:test'
+import { storedState } from '../../../dev/stored-state.ts'
 import type { ProgressEvent } from '../../shared/contract.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { stable } from '../base/digest.ts'
@@ -18,7 +19,7 @@ function folder(t: test.TestContext, content?: object | string) {
   t.after(() => rmSync(root, { recursive: true, force: true }))
   const file = join(root, 'media-tasks.json')
   if (content) writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content))
-  return { root, file, stored: () => JSON.parse(readFileSync(file, 'utf8')) }
+  return { root, file, stored: () => storedState(root) }
 }
 
 test('a new library is on disk at once; a damaged one stops the start and stays as it is', t => {
@@ -109,7 +110,7 @@ test('a task that only its owner may go on with is theirs from its first save', 
   const engine = new Engine(root)
   const saved: unknown[] = []
   const { save } = engine
-  Object.assign(engine, { save: () => save().then(() => void saved.push(stored().tasks[0].billingOwner)) })
+  Object.assign(engine, { save: () => save().then(() => void saved.push(stored().tasks[0]?.billingOwner)) })
   await engine.task('music', MUSIC, { billingOwner: 'me' })
   assert.deepEqual(saved, ['me'])
 })
@@ -150,7 +151,8 @@ test('what is saved is whole, whatever is added while it is being written', asyn
   const added = await engine.task('music', { ...MUSIC, projectId: '1' })
   await saving
   assert.deepEqual(stored(), JSON.parse(JSON.stringify(engine.state)))
-  assert.equal(stored().tasks[0].id, added.id)
+  assert.equal(stored().tasks[0]?.id, added.id)
+  await engine.close()
   const { tasks, ...rest } = engine.state
   assert.equal(readFileSync(file, 'utf8'), JSON.stringify({ ...rest, tasks }, null, 2))
 })
@@ -163,7 +165,7 @@ test('what still runs when the library is closed changes nothing any more', asyn
   engine.notify(music as Task, 'succeeded').then(() => assert.fail('went on'))
   const other = new Engine(folder(t).root)
   for (let saves = 0; saves < 3; saves++) await other.save()
-  assert.equal(stored().tasks[0].status, 'new')
+  assert.equal(stored().tasks[0]?.status, 'new')
   await engine.close()
 })
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import type { ProgressEvent } from '../../shared/contract.ts'
 import { latest } from '../../shared/latest.ts'
@@ -19,16 +19,16 @@ import type {
 } from '../../shared/tasks/task.ts'
 import type { Account } from '../account/account.ts'
 import { hash, stable } from '../base/digest.ts'
-import { flushFiles, isThere, replaceFile, replaceFileSync } from '../base/files.ts'
+import { flushFiles, isThere, replaceFileSync } from '../base/files.ts'
 import { followed } from '../base/moved-folder.ts'
 import { cloudDevice } from '../models/cloud-device.ts'
 import { createGateway, type Gateway } from '../models/gateway.ts'
 import type { LocalExecution } from '../models/local-execution.ts'
 import { analysisKinds } from './analysis.ts'
-import { kindOf, type ResumeOptions, type TaskKinds } from './kinds.ts'
+import { kindOf, largeOf, type ResumeOptions, type TaskKinds } from './kinds.ts'
 import { createPayload, fingerprint, leaveStranded, reusableTask } from './local-routing.ts'
+import { RecordStore } from './records.ts'
 import { bytesOf, type EngineState, freshState, repair } from './state.ts'
-import { stateText } from './state-text.ts'
 
 export interface EngineOptions {
   kinds?: TaskKinds
@@ -68,6 +68,7 @@ export class Engine {
   pageState?(): Promise<StoredState | null>
   /** Asks the user before materials are imported and analysed for credits. */
   confirmMaterialImport?(files: string[], projectId: string): Promise<boolean>
+  readonly #records: RecordStore
   /** Files that records name since the last save. */
   readonly #made = new Set<string>()
   readonly #leaving = new AbortController()
@@ -84,32 +85,43 @@ export class Engine {
     this.gateway = createGateway(this)
     this.emit = emit
     this.url = url
+    this.#records = new RecordStore(this.storeFile, this.kinds)
     this.state = this.#read()
     const { files } = this.state
     for (const [id, file] of Object.entries(files)) files[id] = followed(root, file)
   }
 
   #read(): EngineState {
-    if (this.isNew) {
-      const state = freshState()
-      replaceFileSync(this.storeFile, JSON.stringify(state, null, 2)) // a folder that can't be written stops the start
-      return state
-    }
+    // A folder that can't be written stops the start.
+    if (this.isNew) replaceFileSync(this.storeFile, JSON.stringify(freshState(), null, 2))
     try {
-      const state: unknown = JSON.parse(readFileSync(this.storeFile, 'utf8'))
-      if (Array.isArray(Object(state).tasks)) return repair(state as EngineState, this.kinds)
-    } catch {}
-    throw new Error('本机任务记录无法读取，请保留原文件后修复')
+      return repair(this.#records.read(), this.kinds)
+    } catch (cause) {
+      throw new Error('本机任务记录无法读取，请保留原文件后修复', { cause })
+    }
   }
 
   /** Resolves when everything changed so far is on disk; await it before anything is sent. */
   readonly save = latest(async () => {
     if (this.#ended) await new Promise(() => {})
     this.#ended = !!this.#closing
-    const text = await stateText(this.state)
-    await this.#flushMade()
-    await replaceFile(this.storeFile, text)
+    await this.#records.write(this.state, () => this.#flushMade(), this.#ended)
   })
+
+  /** How many saves there have been. */
+  get saves(): number {
+    return this.#records.saves
+  }
+
+  /** Has a task changed, or come, after so many saves? */
+  changedAfter(saves: number, { id }: Task): boolean {
+    return this.#records.changedAfter(saves, id)
+  }
+
+  /** The tasks that have been deleted since. */
+  goneAfter(saves: number): string[] {
+    return this.#records.gone.flatMap(({ id, round }) => (round > saves ? id : []))
+  }
 
   async #flushMade(): Promise<void> {
     const files = [...this.#made]
@@ -236,13 +248,23 @@ export class Engine {
   }
 
   taskView<O extends Operation>(task: Task<O>): TaskView<O> {
+    return { ...task, ...this.#shown(task) } as unknown as TaskView<O>
+  }
+
+  /** The same for lists: what is done comes without its large members. */
+  listed(task: Task): TaskView {
+    const large = largeOf(this.kinds, task)
+    const members = Object.entries(task).filter(([name]) => !large.includes(name))
+    return { ...Object.fromEntries(members), ...this.#shown(task) } as unknown as TaskView
+  }
+
+  #shown<O extends Operation>(task: Task<O>) {
     const { payload } = task
     const kind = kindOf(this.kinds, task)
     const executing = this.inflight.has(task.id)
     const creationId = creationOf(payload) || undefined
     const artifacts = task.artifacts ?? {}
     return {
-      ...task,
       executing,
       attentionRequired:
         !executing && (!!task.recoveryPaused || task.status === 'unknown' || task.status === 'interrupted'),
@@ -254,7 +276,7 @@ export class Engine {
       url: task.outputId && this.url(task.outputId),
       artifacts,
       artifactURLs: Object.fromEntries(Object.entries(artifacts).map(([name, id]) => [name, this.url(id)])),
-    } as unknown as TaskView<O>
+    }
   }
 
   result<O extends Operation>(task: Task<O>): TaskResult {

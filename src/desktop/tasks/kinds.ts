@@ -17,6 +17,8 @@ export interface ResumeOptions {
 }
 
 export interface TaskKind<O extends Operation = Operation> {
+  /** Members that only work on this very task needs, and changes while it isn't done. */
+  large?: (keyof Task<O> & string)[]
   /** What the operation is charged as; nothing when it is not charged by itself. */
   capability?(payload: Task<O>['payload']): BillingCapability | undefined
   /** It only drives other tasks, and so runs wherever they can. */
@@ -89,3 +91,8 @@ export const chargedKindOf = (kinds: TaskKinds, { operation }: { operation: keyo
 /** The row of a task, for those who don't look into it. */
 export const kindOf = <O extends Operation>(kinds: TaskKinds, { operation }: { operation: O }): TaskKind<O> =>
   (kinds[operation] ?? {}) as TaskKind<O>
+
+/** The large members of a task that is done. Lists come without them, and nothing is changed in them: new ones take their place. */
+export const largeOf = (kinds: TaskKinds, task: Task): readonly string[] =>
+  ((task.status === 'succeeded' || task.status === 'planned') && kindOf(kinds, task).large) || NONE
+const NONE: readonly string[] = []

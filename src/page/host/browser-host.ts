@@ -104,7 +104,7 @@ const operations: Partial<CreatorHost> = {
   }),
   activateRecovery: async () => true,
   resources: async () => resources(),
-  taskSnapshot: async () => [],
+  taskSnapshot: async () => ({ at: 0, tasks: [] }),
   importMaterials,
   analyzeMaterial: refuse('请在素材详情中补充内容描述，视频理解服务尚未连接'),
   deleteLocal: refuse('请在最新版客户端中清理本地文件'),

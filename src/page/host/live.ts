@@ -59,6 +59,7 @@ export const vocaretLive = {
     vocaretLive.resources = resources
     if (resources.frontendState) Object.assign(state, { creatorDrafts: {} }, resources.frontendState)
     else draftFromLastTalk(resources.tasks)
+    dropCopies()
     if (state.exampleProjectSelectPending) {
       shell.projectId = state.exampleProjectId
       delete state.exampleProjectSelectPending
@@ -82,12 +83,21 @@ export const vocaretLive = {
 
   async refreshTasks(): Promise<TaskView[]> {
     const known = taskIds()
-    const rows = await host.taskSnapshot()
-    const tasks = vocaretTaskState.snapshot(vocaretLive.resources.tasks, rows, known)
-    vocaretLive.resources.tasks = tasks
+    const { tasks: rows, at, gone } = await host.taskSnapshot(vocaretLive.resources.tasksAt)
+    const { resources } = vocaretLive
+    const tasks = gone
+      ? vocaretTaskState.news(resources.tasks, rows, gone)
+      : vocaretTaskState.snapshot(resources.tasks, rows, known)
+    Object.assign(resources, { tasks, tasksAt: at })
     if (mirrorQueue(state.jobs, tasks)) vocaretLocal.persist()
     vocaretLive.syncMusic()
     return tasks
+  },
+
+  /** Reads what the tasks of a creation hold beside what lists tell. */
+  async readCreation(id: string): Promise<void> {
+    const rows = await host.creationTasks(id)
+    for (const row of rows.reverse()) vocaretTaskState.event(vocaretLive.resources.tasks, row)
   },
 
   syncMusic(): void {
@@ -208,6 +218,15 @@ function addMusic(projectId: string): void {
       })
 }
 
+/** Earlier versions kept reports and scripts in here that the tasks tell: thousands of works have to fit in. */
+function dropCopies(): void {
+  for (const work of state.works) delete work.quality
+  for (const job of state.jobs) {
+    const { outputFrame, projectId } = job.snapshot ?? {}
+    job.snapshot = { outputFrame, projectId }
+  }
+}
+
 /** A library without page state, from before there was one: its last video is what the user goes on with. */
 function draftFromLastTalk(tasks: TaskView[]): void {
   const talk = tasks.find(({ operation, status }) => operation === 'talk' && status === 'succeeded')
@@ -256,7 +275,6 @@ function renewAddresses(tasks: TaskView[]): void {
         url: task.url,
         outputId: task.outputId,
         artifacts: task.artifacts ?? {},
-        quality: task.operation === 'render' ? task.quality : undefined,
       })
   }
 }

@@ -42,7 +42,7 @@ export function mirrorQueue(jobs: CreationJob[], tasks: TaskView[]): boolean {
 }
 
 function newJob({ id, createdAt, payload }: TaskView, speech: TaskView | undefined): CreationJob {
-  const { text = '', voiceId = '' }: TaskLinks & { text?: string; voiceId?: string } = speech?.payload ?? {}
+  const { text = '' }: TaskLinks & { text?: string } = speech?.payload ?? {}
   const title = text.slice(0, 24) || '口播创作'
   return {
     id,
@@ -50,7 +50,7 @@ function newJob({ id, createdAt, payload }: TaskView, speech: TaskView | undefin
     creationId: payload.creationId,
     title,
     createdAt,
-    snapshot: { script: text, title, voiceId, outputFrame: payload.outputFrame },
+    snapshot: { outputFrame: payload.outputFrame },
   } as CreationJob
 }
 

@@ -46,6 +46,17 @@ test('a late list keeps what events brought meanwhile and drops what was deleted
   )
 })
 
+test('a list of what is new leaves the others, and what is known of a plan', () => {
+  const list = [task({ id: 'a', plan: {} } as never), task({ id: 'b' }), task({ id: 'deleted' })]
+  const rows = [task({ id: 'newer' }), task({ id: 'new' }), task({ id: 'a', stage: 'done' })]
+  const merged = vocaretTaskState.news(list, rows, ['deleted'])
+  assert.deepEqual(
+    merged.map(({ id }) => id),
+    ['newer', 'new', 'a', 'b'],
+  )
+  assert.deepEqual([merged[2]!.stage, 'plan' in merged[2]!], ['done', true])
+})
+
 test('a task waits for the user when nobody works on it', () => {
   const { attention } = vocaretTaskState
   assert.equal(attention(task({ status: 'interrupted', executing: true })), false)

@@ -41,6 +41,13 @@ export const vocaretTaskState = {
     return [...newer.reverse(), ...rows.map(row => merge(held.get(row.id), row))]
   },
 
+  /** Takes a list that tells only what is new. */
+  news(current: TaskView[], rows: TaskView[], gone: string[]): TaskView[] {
+    const tasks = gone.length ? current.filter(({ id }) => !gone.includes(id)) : current
+    for (const row of rows.toReversed()) vocaretTaskState.event(tasks, row)
+    return tasks
+  },
+
   /** Does the task wait for the user? */
   attention: (task: Pick<TaskView, 'attentionRequired' | 'executing' | 'recoveryPaused' | 'status'>): boolean =>
     task.attentionRequired ||

@@ -221,6 +221,15 @@ interface Shown {
 /** A task as the page sees it. */
 export type TaskView<O extends Operation = Operation> = Task<O> & Shown
 
+/** Tasks in a list: what is done comes without its plan and the words with its models. */
+export interface TaskList {
+  tasks: TaskView[]
+  /** Names this list, so that the next one needs to tell only what is new. */
+  at: number
+  /** Those that were deleted, when the list tells only what is new. */
+  gone?: string[]
+}
+
 /** The answer of a finished media task. */
 export interface TaskResult extends Partial<MediaInfo> {
   id: string

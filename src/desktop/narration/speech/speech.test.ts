@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { readFileSync, rmSync, truncateSync } from 'node:fs'
 import { type TestContext, test } from 'node:test'
+import { storedState } from '../../../../dev/stored-state.ts'
 import { fakeModels, finished, tone } from '../../../../test/narration/fake-models.ts'
 import { resume } from '../../tasks/execution.ts'
 import { speech } from './speech.ts'
@@ -22,8 +23,8 @@ test('a script is on disk as submitted before it is sent, spoken once, and answe
   const service = answers['/v1/audio/tasks']!
   answers['/v1/audio/tasks'] = call => {
     if (call.method === 'POST') {
-      const [stored] = JSON.parse(readFileSync(engine.storeFile, 'utf8')).tasks
-      assert.deepEqual([stored.status, stored.submitted, stored.remoteId], ['queued', true, stored.id])
+      const [stored] = storedState(engine.root).tasks
+      assert.deepEqual([stored?.status, stored?.submitted, stored?.remoteId], ['queued', true, stored?.id])
       assert.equal(call.json.voice, 'system/basic/qingliang')
       assert.equal(call.json.emotion_strength, 0.85)
     }

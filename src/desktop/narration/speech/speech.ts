@@ -77,6 +77,7 @@ export const speechKind: TaskKind<'speech'> = {
       },
       restart: () => speech(engine, { ...task.payload, name: task.name, retryAnalysis: options.retryUnsubmitted }),
     }),
+  large: ['highQualityPlanCache'],
   holdsEnough: ({ payload, segments, planningAttempt }) =>
     payload.segmentation ? !!segments || !planningAttempt : undefined,
   recoverable({ payload, status, segments, remoteId }, active) {

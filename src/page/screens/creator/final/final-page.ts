@@ -77,7 +77,7 @@ const VERDICTS = {
   fail: ['info', '查看需要调整的问题'],
 } as const
 
-const report = (): QualityReport | undefined => session().final?.quality ?? session().quality
+const report = (): QualityReport | undefined => session().quality
 
 function qualityMarkup() {
   const found = report()

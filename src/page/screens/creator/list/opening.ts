@@ -3,6 +3,7 @@ import { vocaretDesktopReady } from '../../../frame/product-start.ts'
 import { newProject } from '../../../frame/projects.ts'
 import { render } from '../../../frame/render.ts'
 import { host } from '../../../host/bridge.ts'
+import { vocaretLive } from '../../../host/live.ts'
 import { status } from '../../../kit/notice.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
@@ -37,8 +38,23 @@ export function forgetUntouched(): void {
   vocaretLocal.persist()
 }
 
+/** The lists of tasks tell of a finished video without its plan, which the open creation goes on from. */
+const lacksPlans = (id: string) =>
+  liveTasks().some(
+    task =>
+      task.operation === 'render' &&
+      ownerOf(task) === id &&
+      !task.plan &&
+      (task.status === 'succeeded' || task.status === 'planned'),
+  )
+
 /** Opens a creation where the user can go on with it. */
-export function openCreation(id: string): void {
+export async function openCreation(id: string): Promise<void> {
+  if (lacksPlans(id)) {
+    const navigation = ++shell.appNavigationSequence
+    await vocaretLive.readCreation(id)
+    if (navigation !== shell.appNavigationSequence) return
+  }
   refreshTalkCapabilities()
   if (id !== creator.creationId) forgetUntouched()
   const record = recordOf(id)
@@ -83,7 +99,7 @@ export async function newCreation(): Promise<void> {
       status('请先新建工程', 'note')
       return newProject()
     }
-    openCreation(addCreation(newDraft()))
+    await openCreation(addCreation(newDraft()))
     save()
   } catch (error) {
     status(messageOf(error, '创作未能打开，请重试'))

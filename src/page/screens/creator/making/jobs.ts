@@ -17,7 +17,7 @@ export function addJob(creationId: string, stage: string): CreationJob {
     status: 'running',
     stage,
     createdAt: Date.now(),
-    snapshot: choices,
+    snapshot: { outputFrame: choices.outputFrame },
     progress: 0,
     error: '',
   }

@@ -25,7 +25,7 @@ interface Owner {
 
 export function finalRecord(answer: TaskResult, choices: CreationSnapshot, owner: Owner): Work {
   const frame = answer.outputFrame ?? mediaFrame({ width: answer.width ?? 9, height: answer.height ?? 16 })
-  const { id, subtitleMode, url, outputId, artifacts, quality, bytes } = answer
+  const { id, subtitleMode, url, outputId, artifacts, bytes } = answer
   return {
     id,
     ...owner,
@@ -36,7 +36,6 @@ export function finalRecord(answer: TaskResult, choices: CreationSnapshot, owner
     url,
     outputId,
     artifacts,
-    quality,
     extension: 'mp4',
     output_path: `${choices.title || '口播作品'}.mp4`,
     outputBytes: bytes,

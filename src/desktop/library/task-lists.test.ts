@@ -1,0 +1,36 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import type { TaskView } from '../../shared/tasks/task.ts'
+import { renderKind } from '../render/kind.ts'
+import { Engine } from '../tasks/engine.ts'
+import { creationTasks, taskList } from './task-lists.ts'
+
+test('the page hears of all tasks once, then of what is new, and of plans when it opens a creation', async t => {
+  const root = mkdtempSync(join(tmpdir(), 'lists-'))
+  t.after(() => rmSync(root, { recursive: true, force: true }))
+  const engine = new Engine(root, { kinds: { render: renderKind } })
+  const add = (id: string, payload: object = {}) =>
+    engine.add({ id, operation: 'render', status: 'succeeded', payload, plan: { cues: [] } } as never)
+  const old = await add('old', { creationId: 'c' })
+  await add('part', { segmentOf: 'old' })
+  const gone = await add('gone')
+  const ids = (tasks: TaskView[]) => tasks.map(({ id }) => id)
+
+  const all = taskList(engine)
+  assert.deepEqual([ids(all.tasks), all.gone, 'plan' in all.tasks[0]!], [['gone', 'old'], undefined, false])
+  assert.ok('plan' in creationTasks(engine, 'c')[0]!)
+  const nothing = taskList(engine, all.at)
+  assert.deepEqual([nothing.tasks, nothing.gone], [[], []])
+
+  engine.inflight.set('old', Promise.resolve())
+  engine.state.tasks = engine.state.tasks.filter(task => task !== gone)
+  await add('new')
+  const news = taskList(engine, all.at)
+  assert.deepEqual([ids(news.tasks), news.gone], [['new', 'old'], ['gone']])
+  engine.inflight.delete('old')
+  const [rested, ...others] = taskList(engine, news.at).tasks
+  assert.deepEqual([rested?.id, rested?.executing, others], [old.id, false, []])
+})
