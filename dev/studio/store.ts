@@ -57,8 +57,15 @@ const PRICE = 12 // credits of one video
 const REWRITE = 3
 
 const video = (id: string, name: string, file: string, description: string): Material => ({
-  ...{ id, name, description, kind: '视频', state: '可用', url: `/media/${file}.mp4`, poster: `/media/${file}.jpg` },
-  ...{ analysisStatus: 'success', metadata: { video: true, width: 1080, height: 1920, duration: 6 } },
+  id,
+  name,
+  description,
+  kind: '视频',
+  state: '可用',
+  url: `/media/${file}.mp4`,
+  poster: `/media/${file}.jpg`,
+  analysisStatus: 'success',
+  metadata: { video: true, width: 1080, height: 1920, duration: 6 },
 })
 
 const ASSETS: Record<string, Material[]> = {
@@ -95,9 +102,17 @@ export function createStore({ pace = 900, credits = 200 } = {}) {
 
   const ago = (minutes: number) => new Date(Date.now() - minutes * MINUTE).toISOString()
   const job = (title: string, fields: Partial<Job> = {}): Job => ({
-    ...{ id: newId('task'), project_id: 'spring', title, status: 'queued', progress: 0, phase: '排队中' },
+    id: newId('task'),
+    project_id: 'spring',
+    title,
+    status: 'queued',
+    progress: 0,
+    phase: '排队中',
     output_path: `D:\\岚音口播\\${title}.mp4`, // where it will be
-    ...{ created_at: ago(0), templateName: '步骤教学', ratio: '9:16', resolution: '1080p' },
+    created_at: ago(0),
+    templateName: '步骤教学',
+    ratio: '9:16',
+    resolution: '1080p',
     ...fields,
   })
   const done = (title: string, minutes: number): Job =>
@@ -126,7 +141,10 @@ export function createStore({ pace = 900, credits = 200 } = {}) {
   const people: Record<string, StudioData['people']> = {
     spring: [
       {
-        ...{ id: 'xiaoman', name: '小满', voice: 'xiaoman', description: '花店主理人，适合养花知识' },
+        id: 'xiaoman',
+        name: '小满',
+        voice: 'xiaoman',
+        description: '花店主理人，适合养花知识',
         appearances: [
           {
             id: 'warm',
@@ -142,11 +160,18 @@ export function createStore({ pace = 900, credits = 200 } = {}) {
     ],
   }
   const bundle: ResourceState = {
-    ...{ root: 'D:\\岚音口播\\Local', supported: true, repairable: true, operation: null },
+    root: 'D:\\岚音口播\\Local',
+    supported: true,
+    repairable: true,
+    operation: null,
     hardware: {
-      ...{ platform: 'win32', arch: 'x64', ramBytes: 32 * 1024 ** 3, freeBytes: 210 * 1024 ** 3 },
+      platform: 'win32',
+      arch: 'x64',
+      ramBytes: 32 * 1024 ** 3,
+      freeBytes: 210 * 1024 ** 3,
       gpus: [{ name: 'NVIDIA GeForce RTX 4060', vendor: 'NVIDIA', vramMB: 8188, freeMB: 7600, driver: '560.1' }],
-      ...{ gpuError: '', maxVramMB: 8188 },
+      gpuError: '',
+      maxVramMB: 8188,
       disks: ['C:', 'D:'].map((path, at) => ({
         path,
         freeBytes: (40 + at * 170) * 1024 ** 3,
@@ -167,7 +192,9 @@ export function createStore({ pace = 900, credits = 200 } = {}) {
 
   const shots = (count: number, from = 0): CreationShot[] =>
     Array.from({ length: count }, (_, at) => ({
-      ...{ id: newId('shot'), text: NARRATION[(from + at) % NARRATION.length]!, keywords: [] },
+      id: newId('shot'),
+      text: NARRATION[(from + at) % NARRATION.length]!,
+      keywords: [],
       assetId: ASSETS.spring![at % 3]!.id,
     }))
   const editOf = (id: string): Edit => {
@@ -279,7 +306,11 @@ export function createStore({ pace = 900, credits = 200 } = {}) {
           job(`${batch.batchName} ${at + 1}`, {
             ...batch,
             created_at: new Date(Date.now() + at).toISOString(), // they keep their order
-            ...{ project_id: projectId, index: at + 1, templateName: template.name, ratio, resolution },
+            project_id: projectId,
+            index: at + 1,
+            templateName: template.name,
+            ratio,
+            resolution,
           }),
         ),
       )
@@ -314,7 +345,10 @@ export function createStore({ pace = 900, credits = 200 } = {}) {
       const { ratio, resolution } = edit.input
       put(
         job(replaceOriginal ? title : `${title}（新）`, {
-          ...{ project_id, templateName, ratio, resolution },
+          project_id,
+          templateName,
+          ratio,
+          resolution,
           ...(replaceOriginal && { replaces: id }),
         }),
       )
@@ -390,7 +424,8 @@ export function createStore({ pace = 900, credits = 200 } = {}) {
   return {
     services: {
       ...(Object.fromEntries(answered) as typeof operations),
-      ...{ platform: 'win32', refusals },
+      platform: 'win32',
+      refusals,
       outputPreview: () => '/media/finished.mp4',
       takeFailure: () => false,
     } satisfies StudioServices as StudioServices,

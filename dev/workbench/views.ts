@@ -18,7 +18,8 @@ const views = [
   ...tabs.map(tab => preparationView({ person, draft, ready, tab, media: {} })),
   ...['content', 'speech', 'subtitles'].map(editorTab =>
     editorView({
-      ...{ draft, editorTab },
+      draft,
+      editorTab,
       modes: (key, choices) => segment('', draft[key], choices, value => ({ set: key, value })),
       preview: title => html`<h2>${title}</h2>`,
     }),

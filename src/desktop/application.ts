@@ -93,11 +93,19 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
     const accounts = openPlatformAccounts({
       folder: join(folder, 'Publishing', 'platforms'),
       profiles: join(folder, 'Partitions'),
-      ...{ settings, account, storage, headless: options.headless },
+      settings,
+      account,
+      storage,
+      headless: options.headless,
     })
     if (accounts.movedAside) tellDamaged('平台账号需要重新添加', accounts.movedAside)
     const runtime = await openPublishing({
-      ...{ folder: join(folder, 'Publishing'), engine, account, accounts, dialogs, publishers },
+      folder: join(folder, 'Publishing'),
+      engine,
+      account,
+      accounts,
+      dialogs,
+      publishers,
       clock: clockAt(settings.publishing.pace),
     })
     for (const { title, message } of runtime.notices) dialogs.showError(title, message).catch(() => {})

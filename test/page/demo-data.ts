@@ -26,7 +26,10 @@ const voices = [
   ['story', '故事女声', '节奏舒缓，适合娓娓道来'],
   ['user-xiaoman', '小满的声音', '我的音色'],
 ].map(([id = '', name = '', description]) => ({
-  ...{ id, name, description, url: `/media/voice-${id}.m4a` },
+  id,
+  name,
+  description,
+  url: `/media/voice-${id}.m4a`,
   ...(id.startsWith('user-') && { custom: true }),
 }))
 
@@ -215,17 +218,28 @@ const library = (): Omit<HostResources, 'tasks' | 'frontendState'> => ({
 /** A machine that leaves the models to the cloud. */
 export const device = (): LocalSnapshot => ({
   ...cloudRouting,
-  ...{ mode: 'cloud', supported: false, installationReady: false },
+  mode: 'cloud',
+  supported: false,
+  installationReady: false,
   checks: [
     { label: 'Windows x64 系统', ok: true },
     { label: 'NVIDIA 显卡，显存 8GB 及以上', ok: false },
   ],
   resources: {
-    ...{ root: 'D:\\VocaretLocal', supported: true, repairable: false, operation: null },
+    root: 'D:\\VocaretLocal',
+    supported: true,
+    repairable: false,
+    operation: null,
     hardware: { platform: 'win32', arch: 'x64', ramBytes: 2 ** 35, gpus: [], gpuError: '', freeBytes: 0, maxVramMB: 0 },
     bundle: {
-      ...{ name: '创作资源包', size: 25.3e9, loaded: 0, progress: 0 },
-      ...{ complete: false, enabled: false, status: 'idle', message: '' },
+      name: '创作资源包',
+      size: 25.3e9,
+      loaded: 0,
+      progress: 0,
+      complete: false,
+      enabled: false,
+      status: 'idle',
+      message: '',
     },
   },
 })

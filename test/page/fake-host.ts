@@ -203,8 +203,11 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     },
     paymentStatus: ({ id }: { id: string }) => orders[id],
     appInfo: () => ({
-      ...{ name: '岚音', version: '0.0.0', dataDirectory: '/岚音口播/Library' },
-      ...{ supportEmail: 'support@lanyin.example', paymentGateway: 'https://payments.example' },
+      name: '岚音',
+      version: '0.0.0',
+      dataDirectory: '/岚音口播/Library',
+      supportEmail: 'support@lanyin.example',
+      paymentGateway: 'https://payments.example',
     }),
     windowState: () => ({ maximized: false, fullscreen: false }),
     windowAction: () => ({ maximized: false, fullscreen: false }),

@@ -117,10 +117,21 @@ const show = (...deliveries: Partial<Delivery>[]) =>
 
 test('what another project has prepared is looked at, confirmed and followed from the queue', async () => {
   const prepared: Partial<Delivery> = {
-    ...{ accountId: 'dy-1', accountName: '花间小铺', draft: aDraft({ title: '新茶怎么喝才不浪费' }) },
-    ...{ status: 'review', reviewReason: 'user', reviewBeforePublish: true, preparedForReview: true },
-    ...{ uploadSession: 's', uploadWorkId: 'work', reviewSurfaceKind: 'native', reviewSurfaceSession: 's' },
-    ...{ reviewSurfaceWorkId: 'work', reviewSurfaceAccountId: 'dy-1', projectId: 'tea', projectName: '茶室日常' },
+    accountId: 'dy-1',
+    accountName: '花间小铺',
+    draft: aDraft({ title: '新茶怎么喝才不浪费' }),
+    status: 'review',
+    reviewReason: 'user',
+    reviewBeforePublish: true,
+    preparedForReview: true,
+    uploadSession: 's',
+    uploadWorkId: 'work',
+    reviewSurfaceKind: 'native',
+    reviewSurfaceSession: 's',
+    reviewSurfaceWorkId: 'work',
+    reviewSurfaceAccountId: 'dy-1',
+    projectId: 'tea',
+    projectName: '茶室日常',
   }
   await show(prepared, { status: 'canceled' })
   await page.click('[data-route=publishQueue]')

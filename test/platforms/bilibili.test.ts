@@ -64,15 +64,17 @@ suite('哔哩哔哩', { concurrency: true }, () => {
     const upright = makeVideo(rig.folder, '540x960')
     const wide = makeVideo(rig.folder, '960x540')
     const all = {
-      ...{ partitionId: '1010', visibility: 'private', creationStatementId: '1', watermark: true, allowComment: false },
-      ...{
-        allowDanmaku: false,
-        selectedComments: true,
-        dolby: true,
-        hiRes: true,
-        hideFromProfile: true,
-        dynamicText: '新',
-      },
+      partitionId: '1010',
+      visibility: 'private',
+      creationStatementId: '1',
+      watermark: true,
+      allowComment: false,
+      allowDanmaku: false,
+      selectedComments: true,
+      dolby: true,
+      hiRes: true,
+      hideFromProfile: true,
+      dynamicText: '新',
     }
     const given = ({ title, text, topics, visibility, schedule, more, video }: Post) => {
       const { human_type2: partition, creation_statement, copyright } = more as Record<string, { id: number }>
@@ -125,9 +127,15 @@ suite('哔哩哔哩', { concurrency: true }, () => {
         assert.equal(delivery.creatorPublicationMode === 'api', !form && !declaration)
         assert.deepEqual(world.posts.map(given), [
           {
-            ...{ title: words.title, text: words.description, topics: words.tags, video: digest(video) },
-            ...{ visibility: chosen.visibility, schedule: scheduleAt || null, copyright: form ? 2 : 1 },
-            ...{ partition: Number(chosen.partitionId), statement: form ? -2 : chosen === all ? 1 : -1 },
+            title: words.title,
+            text: words.description,
+            topics: words.tags,
+            video: digest(video),
+            visibility: chosen.visibility,
+            schedule: scheduleAt || null,
+            copyright: form ? 2 : 1,
+            partition: Number(chosen.partitionId),
+            statement: form ? -2 : chosen === all ? 1 : -1,
           },
         ])
         const { covers, more } = world.posts[0]!

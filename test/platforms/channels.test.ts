@@ -50,7 +50,12 @@ const troubles: OwnTrouble[] = [
 ]
 
 const as = ({ video, covers, title, text, topics, schedule, declaration, more }: Post) => ({
-  ...{ title, text, topics, schedule, declaration, original: more!.postFlag === 1 },
+  title,
+  text,
+  topics,
+  schedule,
+  declaration,
+  original: more!.postFlag === 1,
   video: video.sha256,
   covers: Object.fromEntries(Object.entries(covers).map(([kind, { sha256 }]) => [kind, sha256])),
 })

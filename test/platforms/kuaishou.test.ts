@@ -87,8 +87,15 @@ suite('快手', { concurrency: true }, () => {
     const wide = makeVideo(rig.folder, '960x540')
 
     const given = ({ text, topics, visibility, schedule, download, declaration, more, video, covers }: Post) => ({
-      ...{ text: text.split('\n').filter(Boolean), topics, visibility, schedule, download, declaration },
-      ...{ sameFrame: more?.sameFrame, nearby: more?.nearby, video: video.sha256 },
+      text: text.split('\n').filter(Boolean),
+      topics,
+      visibility,
+      schedule,
+      download,
+      declaration,
+      sameFrame: more?.sameFrame,
+      nearby: more?.nearby,
+      video: video.sha256,
       covers: Object.fromEntries(Object.entries(covers).map(([kind, cover]) => [kind, cover.sha256])),
     })
 
@@ -117,15 +124,14 @@ suite('快手', { concurrency: true }, () => {
         const body = way === 'api' ? ['水温不是越高越好。 安全验证，上传失败'] : words.description.split('\n')
         assert.deepEqual(world.posts.map(given), [
           {
-            ...{ text: [words.title, ...body, '#咖啡 #豆子'], topics: words.tags },
-            ...{
-              visibility: 'public',
-              declaration: null,
-              schedule: null,
-              download: true,
-              sameFrame: true,
-              nearby: true,
-            },
+            text: [words.title, ...body, '#咖啡 #豆子'],
+            topics: words.tags,
+            visibility: 'public',
+            declaration: null,
+            schedule: null,
+            download: true,
+            sameFrame: true,
+            nearby: true,
             ...('scheduleAt' in chosen && { schedule: scheduleAt }),
             ...('visibility' in chosen && said),
             ...('showNearby' in chosen && { download: false, sameFrame: false, nearby: false }),

@@ -74,7 +74,12 @@ export async function openRig(t: TestContext, platform: Platform = 'douyin', { p
     return window
   }
   const runtime = await openPublishing({
-    ...{ folder: join(folder, 'Publishing'), engine, account, accounts, publishers, clock },
+    folder: join(folder, 'Publishing'),
+    engine,
+    account,
+    accounts,
+    publishers,
+    clock,
     dialogs: {} as never,
   })
   t.after(() => runtime.stop())
@@ -167,21 +172,19 @@ export async function openRig(t: TestContext, platform: Platform = 'douyin', { p
     settings.publishing[`${platformMetadata[platform].records.prefix}ApiEnabled`] = on
   }
   return {
-    ...{
-      world,
-      platform,
-      set,
-      useServices,
-      settings,
-      folder,
-      engine,
-      runtime,
-      call,
-      clock,
-      windows,
-      insight,
-      accountId,
-    },
+    world,
+    platform,
+    set,
+    useServices,
+    settings,
+    folder,
+    engine,
+    runtime,
+    call,
+    clock,
+    windows,
+    insight,
+    accountId,
     addWork,
     addCover,
     settle,

@@ -106,7 +106,11 @@ interface Publication {
 }
 
 const BUTTONS: Record<PlatformId, string> = {
-  ...{ douyin: '发布', kuaishou: '发布', channels: '发表', xiaohongshu: '发布', bilibili: '立即投稿' },
+  douyin: '发布',
+  kuaishou: '发布',
+  channels: '发表',
+  xiaohongshu: '发布',
+  bilibili: '立即投稿',
 }
 
 /** The user continues until they are asked to look, or there is nothing to continue. */

@@ -99,9 +99,14 @@ suite('小红书', { concurrency: true }, () => {
         assert.deepEqual(others, [])
         const { covers, text, ...rest } = post!
         assert.deepEqual(rest, {
-          ...{ title: words.title, topics: words.tags, schedule: schedule || null },
-          ...{ visibility: chosen.visibility, declaration: chosen.declaration || null, original: false },
-          ...{ comments: chosen.allowComment, video: digest(video) },
+          title: words.title,
+          topics: words.tags,
+          schedule: schedule || null,
+          visibility: chosen.visibility,
+          declaration: chosen.declaration || null,
+          original: false,
+          comments: chosen.allowComment,
+          video: digest(video),
         })
         assert.equal(
           text.replace(/\s+/g, ' '),

@@ -36,8 +36,13 @@ async function startLedger(t: TestContext) {
 
 async function prepare(t: TestContext) {
   await build({
-    ...{ entryPoints: ['test/publishing/publish-works.ts'], outfile: program, bundle: true, platform: 'node' },
-    ...{ format: 'esm', packages: 'external', logLevel: 'error' },
+    entryPoints: ['test/publishing/publish-works.ts'],
+    outfile: program,
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    packages: 'external',
+    logLevel: 'error',
   })
   const { folder, engine, origin, insight, setBalance } = await openWorkshop(t)
   await setBalance(1_000_000)

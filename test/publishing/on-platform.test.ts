@@ -45,7 +45,10 @@ async function prepare(t: TestContext) {
   })
 
   const { engine, account, operations, close } = await openBackEnd({
-    ...{ folder, server: services.origin, platforms: platforms.settingsFile, headless: true },
+    folder,
+    server: services.origin,
+    platforms: platforms.settingsFile,
+    headless: true,
     dialogs: {} as never,
     url: id => id,
   })

@@ -51,7 +51,13 @@ export async function startApplication({
   forgetPort(folder)
   const answers = Object.assign(Object.create(unexpected), dialogs) as Dialogs
   const application = await start({
-    ...{ folder, server, platforms, machine, dialogs: answers, headless: true, debuggingPort: 0 },
+    folder,
+    server,
+    platforms,
+    machine,
+    dialogs: answers,
+    headless: true,
+    debuggingPort: 0,
     product: { paymentGateway, supportEmail: 'support@lanyin.example' },
   })
   if (!application) return undefined

@@ -31,7 +31,9 @@ test('accounts are added and set up, and a delivery is followed, looked at and s
   const { world } = platforms
   const own = await film(folder)
   const { page, quit, ended } = (await startApplication({
-    ...{ folder, server: services.origin, platforms: platforms.settingsFile },
+    folder,
+    server: services.origin,
+    platforms: platforms.settingsFile,
     dialogs: { openFiles: async () => [own] },
   }))!
   const faults: string[] = []

@@ -46,7 +46,9 @@ test('a finished work is posted once, with its own words, time and the picture t
   t.after(() => Promise.all([services.stop(), platforms.stop()]))
   const own = await film(folder)
   const { page, quit, ended } = (await startApplication({
-    ...{ folder, server: services.origin, platforms: platforms.settingsFile },
+    folder,
+    server: services.origin,
+    platforms: platforms.settingsFile,
     dialogs: { openFiles: async () => [own] },
   }))!
   const faults: string[] = []

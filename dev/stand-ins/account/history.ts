@@ -33,7 +33,12 @@ function operationRecord(store: Store, user: User, operation: Operation): CallRe
   const { request_key, capability, context } = admission
   const failed = !!settlement && !operation.produced
   return {
-    ...{ id: request_key, request_key, capability, created_at: createdAt, context, requests },
+    id: request_key,
+    request_key,
+    capability,
+    created_at: createdAt,
+    context,
+    requests,
     status: !settlement ? 'RUNNING' : failed ? 'FAILED' : 'SUCCEEDED',
     elapsed_ms: settledAt && settledAt - createdAt,
     refund_reason: failed ? REFUND : undefined,
@@ -55,7 +60,12 @@ function serviceRecord(id: string, { capability, createdAt, pricing }: ServiceCa
     channel: '本机演示',
   }
   return {
-    ...{ id, request_key: id, capability, status: state, created_at: createdAt, pricing },
+    id,
+    request_key: id,
+    capability,
+    status: state,
+    created_at: createdAt,
+    pricing,
     refund_reason: state === 'FAILED' ? REFUND : undefined,
     requests: [{ ...request, provider_generation_ms: seconds && seconds * 1000 }],
   }

@@ -15,7 +15,11 @@ const keyOf = (user: User, task: unknown) => `${user.id}/${text(task)}`
 function recordOf({ local, admission, settlement }: Operation): LocalOperationRecord {
   const { request_key, capability } = admission
   return {
-    ...{ ...local!, request_key, capability, billing_mode: 'local_metered', execution_location: 'local' },
+    ...local!,
+    request_key,
+    capability,
+    billing_mode: 'local_metered',
+    execution_location: 'local',
     terminal: !!settlement,
     execution_allowed: !settlement,
     charge: settlement?.charge ?? 0,
@@ -36,7 +40,13 @@ function admit({ store, user, body }: Call) {
   if (known) return recordOf(found(store, user, admission.request_key, device_id))
   requirePrices(admission.price_version)
   const operation: Operation = {
-    ...{ admission, createdAt: Date.now(), debited: 0, produced: false, seconds: {}, jobs: [], requests: [] },
+    admission,
+    createdAt: Date.now(),
+    debited: 0,
+    produced: false,
+    seconds: {},
+    jobs: [],
+    requests: [],
     local: { device_id, operation_id: randomUUID(), input_hash },
   }
   assertAffordable(user, priceOf(store, user, operation))

@@ -120,8 +120,13 @@ async function run(operation: Operation, request_key: string, ask: Parameters<ty
     if (job) operation.jobs.push(`${ask.path}/${job}`)
     else if (done) operation.produced = true
     operation.requests.push({
-      ...{ purpose: purposeOf(ask.path), request_key, provider_id: job, channel: '本机演示' },
-      ...{ state: done ? 'SUCCEEDED' : 'FAILED', elapsed_ms: Date.now() - started, ...tokensOf(reply.body) },
+      purpose: purposeOf(ask.path),
+      request_key,
+      provider_id: job,
+      channel: '本机演示',
+      state: done ? 'SUCCEEDED' : 'FAILED',
+      elapsed_ms: Date.now() - started,
+      ...tokensOf(reply.body),
     })
     return reply
   } finally {

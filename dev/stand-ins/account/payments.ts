@@ -65,7 +65,13 @@ function create({ store, user, body, params }: Call) {
   const pack = PACKS.find(({ id }) => id === offer_id)
   if (pack?.amount_cents !== amount_cents) throw new Refusal(409, 'PRICE_CHANGED', '档位已变化，请重新选择')
   const order: Order = {
-    ...{ id: randomUUID(), user: user.id, channel, offer_id, request_key, status: 'PENDING', amount_cents },
+    id: randomUUID(),
+    user: user.id,
+    channel,
+    offer_id,
+    request_key,
+    status: 'PENDING',
+    amount_cents,
     credits: pack.credits,
     expires_at: Date.now() + store.orderLife,
   }

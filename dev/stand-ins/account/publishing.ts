@@ -49,7 +49,15 @@ function reserve({ store, user, body }: Call) {
     const { delivery_id, work_id, account_id, platform, content_hash } = job
     const isLocal = mode === 'local'
     holds[keyOf(user, delivery_id)] = {
-      ...{ delivery_id, work_id, account_id, platform, content_hash, mode, device_id, unit_price, price_version },
+      delivery_id,
+      work_id,
+      account_id,
+      platform,
+      content_hash,
+      mode,
+      device_id,
+      unit_price,
+      price_version,
       status: isLocal ? 'exempt' : 'held',
       charge: isLocal ? 0 : unit_price,
       attempt: (known(job)?.attempt ?? 0) + 1,

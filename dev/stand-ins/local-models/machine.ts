@@ -11,9 +11,14 @@ export function simulatedMachine(
 ): Machine {
   const dispatcher = new Agent({ connect: { ca: certificate }, headersTimeout: 0, bodyTimeout: 0 })
   return {
-    ...{ catalogue, port },
+    catalogue,
+    port,
     system: {
-      ...{ platform: 'win32', arch: 'x64', memory: 32 * 2 ** 30, disk: 200 * 2 ** 30, simulated: true },
+      platform: 'win32',
+      arch: 'x64',
+      memory: 32 * 2 ** 30,
+      disk: 200 * 2 ** 30,
+      simulated: true,
       run: async () => ({ stdout: CARD }),
       fetch: (url, options) => fetch(url, { ...options, dispatcher }),
     },

@@ -20,7 +20,9 @@ const resources: { kind: SlotKind; folder: string; from: string; files: string[]
   // It knows one answer, which is a script.
   { kind: 'qwen', folder: 'resource-04', from: '.', files: ['chat.gguf', 'eyes.gguf'], work: ['SCRIPT'] },
   {
-    ...{ kind: 'tts', folder: 'resource-02', from: 'voice' },
+    kind: 'tts',
+    folder: 'resource-02',
+    from: 'voice',
     files: ['tokens.txt', 'lexicon.txt', 'encoder.onnx', 'decoder.onnx', 'vocoder.onnx'],
   },
   { kind: 'asr', folder: 'resource-03', from: 'ear', files: ['tokens.txt', 'model.onnx'] },
@@ -42,7 +44,11 @@ export async function startPackStore(folder: string): Promise<PackStore> {
   mkdirSync(folder, { recursive: true })
   if (!existsSync(join(folder, 'ear', 'model.onnx'))) await makeModels(folder)
   const catalogued = resources.map(({ kind, folder: place, from, files, work }) => ({
-    ...{ id: kind, kind, work, model: `small-${kind}`, folder: `${MODELS}/${place}` },
+    id: kind,
+    kind,
+    work,
+    model: `small-${kind}`,
+    folder: `${MODELS}/${place}`,
     files: files.map(path => {
       const content = readFileSync(join(folder, from, path))
       return { path, content, size: content.length, sha256: hash(content) }
@@ -59,12 +65,20 @@ export async function startPackStore(folder: string): Promise<PackStore> {
   ])
   const packages: BundlePackage[] = [
     {
-      ...{ id: 'base-v1', type: 'archive', size: archive.length, sha256: hash(archive), holds: ['tts', 'asr'] },
+      id: 'base-v1',
+      type: 'archive',
+      size: archive.length,
+      sha256: hash(archive),
+      holds: ['tts', 'asr'],
       unpackedBytes: archived.reduce((sum, { content }) => sum + content.length, 0),
     },
     ...language!.files.map(
       ({ path, size, sha256 }): BundlePackage => ({
-        ...{ id: path, type: 'file', target: `${language!.folder}/${path}`, size, sha256 },
+        id: path,
+        type: 'file',
+        target: `${language!.folder}/${path}`,
+        size,
+        sha256,
       }),
     ),
   ]
@@ -85,7 +99,9 @@ export async function startPackStore(folder: string): Promise<PackStore> {
   const address = `https://localhost:${(server.address() as AddressInfo).port}/`
   const store: PackStore = {
     catalogue: {
-      ...{ version: VERSION, store: address, packages },
+      version: VERSION,
+      store: address,
+      packages,
       resources: catalogued.map(({ files, ...resource }) => ({
         ...resource,
         files: files.map(({ content, ...file }) => file),

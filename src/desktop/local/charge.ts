@@ -157,7 +157,8 @@ function open(
   task.billingOwner = user.id
   let admission: Promise<void> | undefined
   const charge: Charge = {
-    ...{ task, capability },
+    task,
+    capability,
     admitted: false,
     ends: new Map(),
     assertCurrent: account.guard('账号已变化，请使用原账号继续任务'),

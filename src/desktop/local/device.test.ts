@@ -12,7 +12,9 @@ const WINDOWS = { platform: 'win32', arch: 'x64', memory: 16 * GB, disk: 100 * G
 const look = (told: string | Error, machine: Partial<System> = {}) =>
   lookAtMachine(
     {
-      ...{ ...WINDOWS, fetch: undefined as never, ...machine },
+      ...WINDOWS,
+      fetch: undefined as never,
+      ...machine,
       run: async () => {
         if (told instanceof Error) throw told
         return { stdout: told }
@@ -48,7 +50,12 @@ test('a check that never ends is given up, and nobody waits longer', async t => 
 
 test('cards and memory may tell a little less than is printed on them', () => {
   const report = (vramMB: number, memory = 16, free = 25): HardwareReport => ({
-    ...{ platform: 'win32', arch: 'x64', ramBytes: memory * GB, freeBytes: free * GB, gpuError: '', maxVramMB: vramMB },
+    platform: 'win32',
+    arch: 'x64',
+    ramBytes: memory * GB,
+    freeBytes: free * GB,
+    gpuError: '',
+    maxVramMB: vramMB,
     gpus: [{ name: 'NVIDIA A', vendor: 'NVIDIA', vramMB, freeMB: 0, driver: '1' }],
   })
   const checks = (of: HardwareReport) => eligibility(of).checks.map(({ ok }) => ok)

@@ -35,21 +35,23 @@ function make(requestFile: string, kind: string, file: string, bytes: Buffer | s
 async function open(t: test.TestContext, machine: Partial<System> = {}) {
   const workshop = await openWorkshop(t, { ...narrationKinds, write: writeKind })
   const played = {
-    ...{
-      card: CARD,
-      looks: 0,
-      readiness: 'ready' as PackReadiness,
-      begun: 0,
-      rechecked: 0,
-      lips: false,
-      isBroken: false,
-    },
+    card: CARD,
+    looks: 0,
+    readiness: 'ready' as PackReadiness,
+    begun: 0,
+    rechecked: 0,
+    lips: false,
+    isBroken: false,
     /** How the next workers end; afterwards they do their work. */
     ends: [] as (WorkerAnswer | (() => void))[],
     works: 0,
   }
   const system: System = {
-    ...{ platform: 'win32', arch: 'x64', memory: 32 * 2 ** 30, simulated: true, fetch: undefined as never },
+    platform: 'win32',
+    arch: 'x64',
+    memory: 32 * 2 ** 30,
+    simulated: true,
+    fetch: undefined as never,
     async run() {
       played.looks++
       return { stdout: played.card }
@@ -78,7 +80,9 @@ async function open(t: test.TestContext, machine: Partial<System> = {}) {
       return text
     },
     check: async () => {},
-    ...{ stop: async () => {}, releaseWhenIdle: async () => {}, close() {} },
+    stop: async () => {},
+    releaseWhenIdle: async () => {},
+    close() {},
   }
   const able: BillingCapability[] = ['SCRIPT', 'SPEECH', 'ASR']
   const pack = {
@@ -94,7 +98,9 @@ async function open(t: test.TestContext, machine: Partial<System> = {}) {
     close: async () => {},
   } as unknown as Pack
   const catalogue = {
-    ...{ version: '1', store: '', packages: [] },
+    version: '1',
+    store: '',
+    packages: [],
     get resources() {
       return played.lips ? [{ kind: 'talk' } as never] : []
     },

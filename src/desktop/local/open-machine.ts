@@ -26,7 +26,10 @@ export function openMachine(
   const logs = join(own, 'logs')
   const defaultRoot = existsSync('D:\\') ? 'D:\\VocaretLocal' : join(folder, 'LocalResources')
   return new LocalManager(engine, account, {
-    ...{ system, catalogue, logs, context: CONTEXT },
+    system,
+    catalogue,
+    logs,
+    context: CONTEXT,
     parts({ card, ...asks }) {
       const runtime = new LocalRuntime({ models: () => pack.models(), card, logs, port })
       const pack = new ModelPack({ system, runtime, catalogue, folder: own, defaultRoot, ...asks })

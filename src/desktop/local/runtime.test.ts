@@ -65,8 +65,11 @@ const speech = (name: string, text = ANSWER): TtsJobRequest => ({
   finalOutput: path(`${name}.wav`),
 })
 const talk = (name: string, audio = 'reference.wav'): TalkJobRequest => ({
-  ...{ video: presenter, audio: path(audio), resolution: '360p' },
-  ...{ output: path(`${name}.mp4`), progress: path(`${name}.progress.json`) },
+  video: presenter,
+  audio: path(audio),
+  resolution: '360p',
+  output: path(`${name}.mp4`),
+  progress: path(`${name}.progress.json`),
 })
 
 const work = (kind: WorkerKind, file: string, signal?: AbortSignal) =>
@@ -123,8 +126,11 @@ test('a spoken script is heard again word by word, while the language model stay
   await runtime.run('qwen', isUp)
   const sound = await made('tts', request('tts.json', speech('speech', ANSWER.repeat(3))))
   const hearing: AsrJobRequest = {
-    ...{ input: sound, operation: 'align', text: ANSWER },
-    ...{ workerOutput: path('heard.json'), output: path('alignment.json') },
+    input: sound,
+    operation: 'align',
+    text: ANSWER,
+    workerOutput: path('heard.json'),
+    output: path('alignment.json'),
   }
   const { cues } = JSON.parse(readFileSync(await made('asr', request('asr.json', hearing)), 'utf8')) as RecognitionCues
   assert.equal(cues.map(cue => cue.text).join(''), ANSWER.repeat(3).replace(/[，。]/g, ''))

@@ -69,7 +69,9 @@ export async function poll(engine: Engine, task: Task): Promise<void> {
       throw new Error(reason ?? `模型任务未完成：${status}`)
     },
     unclear: ({ reason = UNCLEAR }) => reason,
-    ...{ every: ASK_EVERY, limit: ASK_FOR, late: '查询超时，任务编号已保存，请继续查询原任务' },
+    every: ASK_EVERY,
+    limit: ASK_FOR,
+    late: '查询超时，任务编号已保存，请继续查询原任务',
   })
   await fetchOutput(engine, task, answer)
 }

@@ -17,7 +17,10 @@ test('media are answered to who is signed in, and what is not theirs is not ther
     return file
   }
   const sources = {
-    ...{ cover: find, work: find, avatar: () => undefined, thumbnail: async () => file },
+    cover: find,
+    work: find,
+    avatar: () => undefined,
+    thumbnail: async () => file,
     picture: (id: string) => (id === own ? Buffer.from('live') : undefined),
     async preview() {
       isThere = false

@@ -30,7 +30,10 @@ async function open(t: TestContext, publish: Publisher['publish']) {
   const accounts = fakePlatforms(account, ['one'])
   const check = async () => ({ published: false, reason: 'pending' })
   const runtime = await openPublishing({
-    ...{ folder: join(folder, 'Publishing'), engine, account, accounts },
+    folder: join(folder, 'Publishing'),
+    engine,
+    account,
+    accounts,
     dialogs: {} as never,
     publishers: { douyin: { publish, check } },
   })

@@ -82,7 +82,12 @@ export async function openPublishing(options: PublishingOptions) {
 
   const use = { deliveries: () => publishing.deliveries(), publishing: queue.active }
   const sources = new WorkSync({
-    ...{ folder, engine, store, storage, publishing, owner },
+    folder,
+    engine,
+    store,
+    storage,
+    publishing,
+    owner,
     isBusy: id => libraryItemBusy(store, 'work', id, use),
     clearSource,
   })
@@ -101,12 +106,26 @@ export async function openPublishing(options: PublishingOptions) {
     bilibiliLists: () => accounts.bilibiliLists(),
   })
   const names = new WorkNameSync(folder, {
-    ...{ store, storage },
+    store,
+    storage,
     records: nameRecords(publishing, account, id => copy.isWriting(id)),
   })
   const services = {
-    ...{ account, accounts, publishing, credits, queue, recovery, monitor },
-    ...{ covers, copy, names, store, storage, works, dialogs, mode },
+    account,
+    accounts,
+    publishing,
+    credits,
+    queue,
+    recovery,
+    monitor,
+    covers,
+    copy,
+    names,
+    store,
+    storage,
+    works,
+    dialogs,
+    mode,
     projectKey: (projectId: string) => projectKey(publishing.owner(), projectId),
     clearSource,
   }

@@ -73,7 +73,13 @@ async function worksOf({ engine, store }: SnapshotSources, owner: string, key: s
     const cover = work?.artifacts?.cover
     return {
       ...work,
-      ...{ id, type, status, config, progress, phase, finished_at },
+      id,
+      type,
+      status,
+      config,
+      progress,
+      phase,
+      finished_at,
       title: workName || work?.title || '',
       projectId,
       project_id: projectId,

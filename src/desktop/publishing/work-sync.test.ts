@@ -22,7 +22,11 @@ test('finished videos of the page can be published, each by who made it, and not
   const publishing = new Publishing(join(folder, 'publishing'), sources)
   const cleared: string[] = []
   const sync = new WorkSync({
-    ...{ folder, engine, store, storage, publishing },
+    folder,
+    engine,
+    store,
+    storage,
+    publishing,
     owner: () => session.owner ?? undefined,
     isBusy: () => false,
     clearSource: async id => cleared.push(id),

@@ -30,7 +30,11 @@ type Outcome = 'succeeded' | 'failed' | 'unknown'
 /** Services have several names for one end. */
 const OUTCOMES: Record<string, Outcome> = {
   succeeded: 'succeeded',
-  ...{ failed: 'failed', cancelled: 'failed', canceled: 'failed', expired: 'failed', interrupted: 'failed' },
+  failed: 'failed',
+  cancelled: 'failed',
+  canceled: 'failed',
+  expired: 'failed',
+  interrupted: 'failed',
   downloaded: 'failed', // it gave its result away, and has it no longer
   unknown: 'unknown',
 }

@@ -10,7 +10,9 @@ export function openVideo(
   closeLabel?: string,
 ): HTMLDialogElement {
   const dialog = vcModal(title, () => videoStage(video), actions, {
-    ...{ closeLabel, width: '720px', layout: 'watching' },
+    closeLabel,
+    width: '720px',
+    layout: 'watching',
     closed: () => player.release(),
   })
   const player = keepPlayer(() => dialog.querySelector('.stage'))

@@ -47,7 +47,13 @@ export function createWizard(studio: Studio, submitted: () => Promise<void>) {
     const voice = voices.find(({ id }) => id === (form.voice ?? persona?.voice)) ?? latestCreationVoice(voices)
     const { brief = '', count = 3, templateId = '' } = plan ?? {}
     return {
-      ...{ brief, count, templateId, templateGroup: '', bgmId: '', voiceVolume: 1, bgmVolume: 0.2 },
+      brief,
+      count,
+      templateId,
+      templateGroup: '',
+      bgmId: '',
+      voiceVolume: 1,
+      bgmVolume: 0.2,
       ratio: plan?.outputRatio || suggestedRatio(data.assets),
       ...form,
       resolution: studio.resolution,
@@ -135,8 +141,12 @@ export function createWizard(studio: Studio, submitted: () => Promise<void>) {
       html`<button type="button" class="plain" ?disabled=${isOff} @click=${act}>${name}</button>`
     const place = (x: number, y: number) => styled({ ...form.subtitleStyle, presetId: '', x, y })
     return html`${shotStage({
-      ...{ asset, ratio: ratioOf(form.ratio), resolution: form.resolution, text: subtitleOf(now) },
-      ...{ style: form.subtitleStyle, place },
+      asset,
+      ratio: ratioOf(form.ratio),
+      resolution: form.resolution,
+      text: subtitleOf(now),
+      style: form.subtitleStyle,
+      place,
     })}
       <section>${tabs({
         name: '镜头',

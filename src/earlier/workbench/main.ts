@@ -82,7 +82,9 @@ Object.assign(draft, { projectId: current?.id ?? '', project: current?.name ?? N
 
 const sessions = new Map<string, ProjectSession>()
 const newSession = (publishForm = emptyForm()): ProjectSession => ({
-  ...{ tasks: [], publications: [], publishForm },
+  tasks: [],
+  publications: [],
+  publishForm,
   person: structuredClone(stored.person),
 })
 
@@ -227,7 +229,11 @@ function persistDraft(): boolean {
 }
 
 const shell = createShell(root, {
-  ...{ brand: '岚音口播', projectName: draft.project, active: '', accountLabel: '我的账号', preview: true },
+  brand: '岚音口播',
+  projectName: draft.project,
+  active: '',
+  accountLabel: '我的账号',
+  preview: true,
   nav: [
     { id: 'prepare', label: '创作准备', icon: 'folder' },
     { id: 'editor', label: '口播创作', icon: 'spark' },
@@ -248,7 +254,11 @@ const modes = (key: 'mode' | 'source' | 'runMode', choices: readonly Choice[]): 
   )
 
 const library = createLibrary({
-  ...{ draft, render, notify, dialog, go },
+  draft,
+  render,
+  notify,
+  dialog,
+  go,
   startTasks: entries => startTasks(bench, entries),
   renderEditorPanel: tab =>
     editorView({
@@ -273,8 +283,14 @@ async function onGenerate(snapshot: SingleSnapshot): Promise<ProductionTask> {
   const [made] = makeTasks(1, snapshot as object)
   const task: ProductionTask = {
     ...made!,
-    ...{ phase: 4, state: 'succeeded', artifact: 'demo_ready', billing: 'simulated', singleCreation: true },
-    ...{ outputURL, outputExtension, outputPoster: library.posterFor(snapshot.videoResourceId) },
+    phase: 4,
+    state: 'succeeded',
+    artifact: 'demo_ready',
+    billing: 'simulated',
+    singleCreation: true,
+    outputURL,
+    outputExtension,
+    outputPoster: library.posterFor(snapshot.videoResourceId),
   }
   session.tasks.push(task)
   persistDraft()
@@ -282,12 +298,29 @@ async function onGenerate(snapshot: SingleSnapshot): Promise<ProductionTask> {
 }
 
 const bench: Workbench = {
-  ...{ draft, accounts, library, media: {}, session: newSession(firstForm()) },
+  draft,
+  accounts,
+  library,
+  media: {},
+  session: newSession(firstForm()),
   creator: createSingleCreator({ draft, library, render, dialog, notify, persistDraft, onGenerate, go }),
-  ...{ route: 'editor', preparationTab: 'people', editorTab: 'content', publishTab: 'time' },
-  ...{ platformTab: '抖音', platformPage: 0, filter: 'all', listPage: 0, activeTask: '', selected: new Set() },
-  ...{ captionAdvancedOpen: false, personVideoURL: '' },
-  ...{ render, go, dialog, notify, persistDraft },
+  route: 'editor',
+  preparationTab: 'people',
+  editorTab: 'content',
+  publishTab: 'time',
+  platformTab: '抖音',
+  platformPage: 0,
+  filter: 'all',
+  listPage: 0,
+  activeTask: '',
+  selected: new Set(),
+  captionAdvancedOpen: false,
+  personVideoURL: '',
+  render,
+  go,
+  dialog,
+  notify,
+  persistDraft,
   save() {
     clearTimeout(saving)
     saving = setTimeout(persistDraft, 250)
@@ -311,7 +344,9 @@ function switchProject(id: string) {
 }
 
 const projectUI = createProjectUI({
-  ...{ store: projects, dialog, notify },
+  store: projects,
+  dialog,
+  notify,
   saveCurrent: () => library.persist() && persistDraft(),
   switchTo: switchProject,
   createProject(name) {

@@ -99,8 +99,11 @@ const operations: Partial<CreatorHost> = {
   knownAccount: async () => account,
   accountHistory: async () => ({ items: [] }),
   appInfo: async () => ({
-    ...{ name: '岚音', version: '', dataDirectory: '岚音口播/本机工程' },
-    ...{ supportEmail: '', paymentGateway: '' },
+    name: '岚音',
+    version: '',
+    dataDirectory: '岚音口播/本机工程',
+    supportEmail: '',
+    paymentGateway: '',
   }),
   activateRecovery: async () => true,
   resources: async () => resources(),

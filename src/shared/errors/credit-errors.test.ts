@@ -3,7 +3,11 @@ import { test } from 'node:test'
 import { assertCreditBalance, minimumCharge, type PricedAccount, trustedCreditRejection } from './credit-errors.ts'
 
 const price = (capability: string, credits: number, quantity: number, unit: string, configured = true) => ({
-  ...{ capability, credits, quantity, unit, configured },
+  capability,
+  credits,
+  quantity,
+  unit,
+  configured,
 })
 const pricing = [price('copy', 2, 1, 'CALL'), price('tts', 3, 100, 'CHAR'), price('music', 1, 0, 'SECOND')]
 const account: PricedAccount = { billingMode: 'MODEL_PRICING', balance: 10, pricing }

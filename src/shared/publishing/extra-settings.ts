@@ -41,7 +41,11 @@ export const fields = Object.fromEntries(
   Object.entries(extraSettings).map(([key, { label, type, usual, choices }]) => [
     key,
     {
-      ...{ label, type, default: usual, options: choices, review: !automated.has(key) },
+      label,
+      type,
+      default: usual,
+      options: choices,
+      review: !automated.has(key),
       ...(key === 'authorDeclaration' && {
         optionsByPlatform: byPlatform(({ statements }) => (statements.length ? statementsOf(statements) : undefined)),
       }),

@@ -28,7 +28,8 @@ export async function takeResult(
   const file = join(engine.root, 'outputs', task.id + (isVideo ? '.mp4' : (PICTURES[content_type] ?? '.png')))
   await engine.notify(task, 'downloading', { stage: 'checking' })
   const media = await keepDownload(bytes, file, {
-    ...{ told: { bytes: size, sha256 }, damaged: '形象下载校验未通过，请继续获取原结果' },
+    told: { bytes: size, sha256 },
+    damaged: '形象下载校验未通过，请继续获取原结果',
     accepts: ({ video, width, height, duration }) =>
       video &&
       width > 0 &&

@@ -154,7 +154,9 @@ async function waitFor(engine: Engine, task: AvatarTask): Promise<void> {
       throw new Error(message)
     },
     unclear: ({ message }) => message || '原任务结果待核对，请继续查询',
-    ...{ every: ASK_EVERY, limit: ASK_FOR, late: '生成仍在处理中，任务编号已保留，可稍后继续查询' },
+    every: ASK_EVERY,
+    limit: ASK_FOR,
+    late: '生成仍在处理中，任务编号已保留，可稍后继续查询',
   })
   if (task.operation === 'avatar-profile') await takePerson(engine, task, answer)
   else await takeResult(engine, task, answer)

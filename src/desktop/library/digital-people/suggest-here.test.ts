@@ -19,7 +19,9 @@ test('the language model of this machine invents a person, at the price that was
   let says = ''
   const answer = async () => ({ usage: {}, choices: [{ message: { content: says } }] })
   engine.localManager = {
-    ...{ ...cloudDevice, metering, authorized: run => run() },
+    ...cloudDevice,
+    metering,
+    authorized: run => run(),
     routeFor: () => ({ executionMode: 'local', billingMode: 'local_metered', routingVersion: 1 }),
     request: async task => (await metering.inference(task, 'question', 'small', answer)) as never,
   }

@@ -78,7 +78,9 @@ async function fetchWhenMade(engine: Engine, task: Task<'music'>): Promise<TaskR
       throw new Error(message)
     },
     unclear: () => '原音乐结果待核对，请保留原任务，稍后获取结果',
-    ...{ every: ASK_EVERY, limit: ASK_FOR, late: '音乐仍在处理中，请稍后继续查询原任务' },
+    every: ASK_EVERY,
+    limit: ASK_FOR,
+    late: '音乐仍在处理中，请稍后继续查询原任务',
   })
   return take(engine, task, result?.instrumental_processing?.output_sha256)
 }
@@ -89,7 +91,8 @@ async function take(engine: Engine, task: Task<'music'>, sha256?: string): Promi
   const isWave = bytes.toString('latin1', 0, 4) === 'RIFF' && bytes.toString('latin1', 8, 12) === 'WAVE'
   const file = outputFile(engine, task)
   const media = await keepDownload(bytes, file, {
-    ...{ told: { sha256 }, damaged: '音乐校验不一致，请保留原任务' },
+    told: { sha256 },
+    damaged: '音乐校验不一致，请保留原任务',
     accepts: ({ audio, duration }) => !!sha256 && isWave && audio && duration > 0 && duration <= 120.01,
     otherwise: '生成的音乐无法使用，请重新生成',
   })

@@ -64,7 +64,9 @@ function openStore(files: Record<string, Buffer>): Store {
 }
 
 const answerOf = (url: string, status: number, body: AsyncIterable<Uint8Array>, range = '', length = 0): Download => ({
-  ...{ url, status, body },
+  url,
+  status,
+  body,
   headers: { get: name => ({ 'content-range': range, 'content-length': `${length}` })[name] || null },
 })
 
@@ -89,19 +91,30 @@ function openPack(t: TestContext) {
   ])
   const store = openStore({ [`${STORE}3/core.gguf`]: core, [`${STORE}3/base.zip`]: base })
   const resource = (kind: SlotKind, folder: string, ...files: ReturnType<typeof file>[]) => ({
-    ...{ id: kind, kind, model: `small-${kind}`, folder: `Resources/models/${folder}`, files },
+    id: kind,
+    kind,
+    model: `small-${kind}`,
+    folder: `Resources/models/${folder}`,
+    files,
   })
   const catalogue: PackCatalogue = {
     version: '3',
     store: STORE,
     packages: [
       {
-        ...{ id: 'base-v1', type: 'archive', unpackedBytes: 301_000, holds: ['tts', 'asr'] },
-        ...{ size: base.length, sha256: hash(base) },
+        id: 'base-v1',
+        type: 'archive',
+        unpackedBytes: 301_000,
+        holds: ['tts', 'asr'],
+        size: base.length,
+        sha256: hash(base),
       },
       {
-        ...{ id: 'core', type: 'file', target: 'Resources/models/resource-04/core.gguf' },
-        ...{ size: core.length, sha256: hash(core) },
+        id: 'core',
+        type: 'file',
+        target: 'Resources/models/resource-04/core.gguf',
+        size: core.length,
+        sha256: hash(core),
       },
     ],
     resources: [
@@ -123,7 +136,10 @@ function openPack(t: TestContext) {
   const names: Record<string, string> = { 'base-v1': 'base.zip', core: 'core.gguf' }
   const options: PackOptions = {
     system: { platform: 'win32', arch: 'x64', memory: 0, disk: 100 * GB, run: undefined as never, fetch: store.fetch },
-    ...{ runtime, catalogue, folder, defaultRoot: join(folder, 'models') },
+    runtime,
+    catalogue,
+    folder,
+    defaultRoot: join(folder, 'models'),
     async resourceDownload(id) {
       const { size, sha256 } = catalogue.packages.find(bundled => bundled.id === id)!
       return { url: `${STORE}${catalogue.version}/${names[id]}`, size, sha256, version: catalogue.version }

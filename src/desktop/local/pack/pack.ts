@@ -95,8 +95,13 @@ export class ModelPack implements Pack {
       root: this.#folder.root,
       operation: this.#running ? { active: true } : null,
       bundle: {
-        ...{ name: '创作资源包', size, loaded, complete: loaded === size, enabled },
-        ...{ progress: enabled ? 1 : progress, ...this.#standing(enabled, loaded, size) },
+        name: '创作资源包',
+        size,
+        loaded,
+        complete: loaded === size,
+        enabled,
+        progress: enabled ? 1 : progress,
+        ...this.#standing(enabled, loaded, size),
       },
     }
   }

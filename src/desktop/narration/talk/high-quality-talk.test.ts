@@ -81,8 +81,14 @@ async function open(t: TestContext, seconds = 16.5) {
   Object.assign(speech, { id: 's', status: 'succeeded', outputId: 'narration', media: await probe(narration) })
   const { fingerprint } = await talkPlan(engine, { speechId: 's', projectId: 'p' })
   const request768 = {
-    ...{ characterId: 'c', speechId: 's', projectId: 'p', quality: 'high', resolution: '768p' },
-    ...{ priceVersion: 3, configVersion: 7, planFingerprint: fingerprint },
+    characterId: 'c',
+    speechId: 's',
+    projectId: 'p',
+    quality: 'high',
+    resolution: '768p',
+    priceVersion: 3,
+    configVersion: 7,
+    planFingerprint: fingerprint,
   }
   const make = (change: object = {}, one = engine) => highQualityTalk(one, { ...request768, ...change }, 0)
   return { engine, reopen: () => sign(reopen()), account, service, jobs, make }

@@ -82,7 +82,9 @@ export async function runSegment(run: HighRun, segment: HighTalkSegment, media: 
       segment.status = 'unknown'
       return message || '原口播任务结果待核对，没有重新生成'
     },
-    ...{ every: run.askEvery, limit: ASK_FOR, late: '查询超时，口播任务编号已保留，请继续查询原任务' },
+    every: run.askEvery,
+    limit: ASK_FOR,
+    late: '查询超时，口播任务编号已保留，请继续查询原任务',
   })
   await complete(run, segment, answer).catch(cause => {
     if (!(cause instanceof UnusableAnswer)) throw cause
@@ -219,7 +221,9 @@ async function complete(run: HighRun, segment: HighTalkSegment, { result, billin
   const file = join(folder, `generated-${index}.mp4`)
   const damaged = '口播下载校验未通过，请继续获取原结果'
   const check = {
-    ...{ told: { bytes, sha256 }, damaged, otherwise: USELESS },
+    told: { bytes, sha256 },
+    damaged,
+    otherwise: USELESS,
     accepts: (video: MediaInfo) =>
       video.video && video.audio && video.width === width && video.height === height && isLong(video.duration),
   }

@@ -44,8 +44,11 @@ const signedIn: Record<Platform, Row[]> = {
     [
       {},
       {
-        ...{ ...IN, platformUserId: '1001', avatarUrl: 'https://bilibili-static.test/bfs/face/1001.png' },
-        ...{ fansCount: 12_000, fansDisplay: '1.2万' },
+        ...IN,
+        platformUserId: '1001',
+        avatarUrl: 'https://bilibili-static.test/bfs/face/1001.png',
+        fansCount: 12_000,
+        fansDisplay: '1.2万',
       },
     ],
     [{ avatar: 'placeholder' }, { ...IN, platformUserId: '1001', fansCount: 12_000, fansDisplay: '1.2万' }],

@@ -37,7 +37,10 @@ const partitionsIn = ({ code, data }: Answer): BilibiliChoice[] =>
 
 const statementsIn = ({ code, data }: Answer): BilibiliChoice[] =>
   choices(code === 0 ? data?.neutral_mark?.mark_list : undefined, '创作声明', {
-    ...{ most: 100, name: 'content', longest: 300, fits: isStatement },
+    most: 100,
+    name: 'content',
+    longest: 300,
+    fits: isStatement,
   })
 
 const permissionFields: Record<BilibiliPermission, string> = {

@@ -43,7 +43,9 @@ export const channelsForm: PageFlow<ChannelsPageState> = {
   issues: coverIssues,
   click: (run, page, { title, description, cover }) =>
     call(page, 'clickPublish', {
-      ...{ video: expectedVideo(run), title, description },
+      video: expectedVideo(run),
+      title,
+      description,
       cover: savedCover(run) && cover.preview,
     }),
   list: ownList,

@@ -7,7 +7,10 @@ test('one row of the list proves a post, when it can be no other', () => {
   const draft = aDraft({ title: '手冲咖啡误区', description: '先看豆子', tags: ['咖啡'] })
   const startedAt = Date.parse('2026-05-01T10:05:40+08:00')
   const post = (values: Partial<ListedPost> = {}): ListedPost => ({
-    ...{ text: '先看豆子 #咖啡', time: '2026年05月01日 10:05', status: '已发表', id: '' },
+    text: '先看豆子 #咖啡',
+    time: '2026年05月01日 10:05',
+    status: '已发表',
+    id: '',
     ...values,
   })
   const holds = (posts: ListedPost[], before: ListedPost[] = [], shows: 'caption' | 'title' = 'caption') =>

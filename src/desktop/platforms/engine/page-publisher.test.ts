@@ -16,8 +16,14 @@ function openForm(values: Parameters<typeof aDelivery>[0] = {}) {
   const file = import.meta.filename
   const happens = { paused: () => {}, filledIn: () => {} } // what a test lets happen then
   const seen = {
-    ...{ videos: 0, clicks: 0, receipts: {} as FileReceipts, fails: undefined as unknown, ...happens },
-    ...{ isChanged: false, says: '', person: { loggedIn: true, loggedOut: false, name: '小岚' } as SeenIdentity },
+    videos: 0,
+    clicks: 0,
+    receipts: {} as FileReceipts,
+    fails: undefined as unknown,
+    ...happens,
+    isChanged: false,
+    says: '',
+    person: { loggedIn: true, loggedOut: false, name: '小岚' } as SeenIdentity,
   }
   const delivery = aDelivery({ source: stampOf(file), ...values })
   const page = {
@@ -34,7 +40,11 @@ function openForm(values: Parameters<typeof aDelivery>[0] = {}) {
   } as unknown as PublishPage
   let now = 0
   const run = {
-    ...{ delivery, page, stopped: false, person: { name: '小岚' }, site: { origin: 'https://creator.test' } },
+    delivery,
+    page,
+    stopped: false,
+    person: { name: '小岚' },
+    site: { origin: 'https://creator.test' },
     work: () => ({ file }),
     update: (changes: object) => Object.assign(delivery, changes),
     openPage: async () => page,
@@ -51,7 +61,9 @@ function openForm(values: Parameters<typeof aDelivery>[0] = {}) {
     },
   } as unknown as PublishRun
   const flow = {
-    ...{ label: '平台', uploadPage: '/upload', form: { limit: 180_000, every: 1000 } },
+    label: '平台',
+    uploadPage: '/upload',
+    form: { limit: 180_000, every: 1000 },
     steps: [
       async () => {
         seen.filledIn()

@@ -248,7 +248,12 @@ async function fillForm<State extends UploadPageState>(
 ): Promise<boolean> {
   const { form, messages, uploadPage } = flow
   const filling: Filling<State> = {
-    ...{ run, flow, services, page, uploaded: held, closed: new Map() },
+    run,
+    flow,
+    services,
+    page,
+    uploaded: held,
+    closed: new Map(),
     end: run.now() + (isPageConfirmed(run.delivery) ? FORM : form).limit,
     latest: run.now() + UPLOAD_LIMIT,
     isLoginOver: loginWatch(run, services),

@@ -127,7 +127,12 @@ export function connect<Media>(
     <Result>(op: string, argument: object = {}) =>
       page.call<Result>(bridge, { ...argument, ...session, op, jobId: run.delivery.id, uid }, { readOnly })
   const api: ApiPage = {
-    ...{ run, page, uid, session, ask: call(true), tell: call(false) },
+    run,
+    page,
+    uid,
+    session,
+    ask: call(true),
+    tell: call(false),
     upload: (kind, file) => upload(api, messages, kind, file),
     build: (order, options) => build(api, order, options),
   }

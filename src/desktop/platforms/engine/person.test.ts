@@ -8,7 +8,10 @@ const X = { platformUserId: '1001', platformName: '小满说茶' }
 const Y = { platformUserId: '1002', platformName: '山野骑行' }
 const nameOf = ({ platformName }: Partial<typeof X>) => ({ platformName })
 const seen = ({ platformUserId, platformName = '' }: Partial<typeof X>) => ({
-  ...{ loggedIn: true, loggedOut: false, name: platformName, platformUserId },
+  loggedIn: true,
+  loggedOut: false,
+  name: platformName,
+  platformUserId,
 })
 
 test('a work goes to its person, however they and others are called', () => {

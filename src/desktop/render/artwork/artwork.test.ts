@@ -23,16 +23,33 @@ import { splitScenes } from './scene-parts.ts'
 import { windowsOf } from './zones.ts'
 
 const scene = (id: string, start: number, end: number, more: Partial<StoryboardScene> = {}): StoryboardScene => ({
-  ...{ id, start, end, type: 'features', goal: '', heading: '标题', items: ['一'], itemStarts: [start] },
-  ...{ presenter: 'circle', layout: '', animation: '', ...more },
+  id,
+  start,
+  end,
+  type: 'features',
+  goal: '',
+  heading: '标题',
+  items: ['一'],
+  itemStarts: [start],
+  presenter: 'circle',
+  layout: '',
+  animation: '',
+  ...more,
 })
 
 /** A document with scenes and an artwork for them. */
 function write(scenes: StoryboardScene[], design: Partial<Artwork>, head?: Head): string {
   const artwork: Artwork = { version: 1, concept: '', html: '', css: '', js: '', assetIds: [], ...design }
   const plan = {
-    ...{ scenes, duration: 10, cues: [], inserts: [], emphasis: [], title: '', style: 'elements' },
-    ...{ visualElements: createDefaultVisualElements(), generatedArtwork: artwork },
+    scenes,
+    duration: 10,
+    cues: [],
+    inserts: [],
+    emphasis: [],
+    title: '',
+    style: 'elements',
+    visualElements: createDefaultVisualElements(),
+    generatedArtwork: artwork,
   } as unknown as CompositionPlan
   return compositionHTML({ plan, width: 1080, height: 1920, head })
 }

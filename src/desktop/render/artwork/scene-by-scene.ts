@@ -152,8 +152,13 @@ async function gather(engine: Engine, task: Render, rows: SceneRow[], { width, h
   if (!parts.length) return useStoryboardFallback(engine, task, new Error('所有场景均未通过检查，使用分镜组件'))
   const assetIds = [...new Set(parts.flatMap(({ artwork }) => artwork.assetIds))]
   plan.generatedArtwork = {
-    ...{ version: 2, sceneVersion: 1, designWidth: width, designHeight: height, validated: true },
-    ...{ parts, assetIds },
+    version: 2,
+    sceneVersion: 1,
+    designWidth: width,
+    designHeight: height,
+    validated: true,
+    parts,
+    assetIds,
   }
   const left = rows.filter(({ state }) => state !== 'succeeded').map(({ scene }) => scene.id)
   leaveScenes(task, left)

@@ -164,8 +164,15 @@ function closingTitle(stage: Stage, scenes: PlottedScene[]): Drawn {
     return { blocks: [], steps: [] }
   const motion = chooseMotion(selection, 0, 'text')
   return strips.drawStrips(stage, {
-    ...{ id: 'ending', kind: 'opening', text: title, place: grid.words, most: 30 },
-    ...{ start, end: duration, motion, stays: true },
+    id: 'ending',
+    kind: 'opening',
+    text: title,
+    place: grid.words,
+    most: 30,
+    start,
+    end: duration,
+    motion,
+    stays: true,
   })
 }
 

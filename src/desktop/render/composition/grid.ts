@@ -266,7 +266,10 @@ function windowed(frame: Size, unit: number, subtitles: number): Opening {
   const title: Place = { edge: 'left', indent, centred: true, ...place }
   const words = { ...title, indent: 6 * unit, width: width - 6 * unit } // no cover shows what comes after the title
   return {
-    ...{ heading: undefined, words, lead: title, cover: title },
+    heading: undefined,
+    words,
+    lead: title,
+    cover: title,
     window: { left: (width - size) / 2, top, width: size, height: size },
   }
 }

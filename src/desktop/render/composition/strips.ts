@@ -77,7 +77,10 @@ export function drawStrips(stage: Stage, strips: Strips): Drawn {
         start,
         end,
         style: {
-          ...{ left, top: place.top, height, width: centred ? frame.width : width },
+          left,
+          top: place.top,
+          height,
+          width: centred ? frame.width : width,
           ...(indent && { '--side': `${indent.toFixed(2)}px` }),
         },
         content,

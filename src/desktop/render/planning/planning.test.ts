@@ -40,7 +40,12 @@ async function open(t: TestContext, ...answers: (object | string | Error)[]) {
 }
 
 const scene = (at: number) => ({
-  ...{ segmentStart: at, segmentEnd: at, type: 'statement', goal: '说明', heading: `标题${at}`, items: ['一点'] },
+  segmentStart: at,
+  segmentEnd: at,
+  type: 'statement',
+  goal: '说明',
+  heading: `标题${at}`,
+  items: ['一点'],
 })
 
 /** The scenes that do more than write what is said. */

@@ -47,7 +47,13 @@ test('an option is shown on what the presenter says', () => {
   const sample = (key: string, value: string, change: Partial<Sample> = {}): RenderPlan =>
     pacedSample({
       selection: withOption(createDefaultVisualElements(), key, value),
-      ...{ key, value, talkDuration: 20, script: '没有数字的一句话', materials: [asset], pictures: [], ...change },
+      key,
+      value,
+      talkDuration: 20,
+      script: '没有数字的一句话',
+      materials: [asset],
+      pictures: [],
+      ...change,
     })
   const told = sample('pace', 'brisk')
   assert.deepEqual(

@@ -77,7 +77,8 @@ async function previewClip(engine: Engine, planned: Task<'render'>, talk: Task<'
   const plan = planned.plan!
   const duration = Math.min(PREVIEW_SECONDS, plan.duration)
   const task = await derive(engine, planned, {
-    ...{ previewSeconds: duration, revision: `generated-preview-${id}` },
+    previewSeconds: duration,
+    revision: `generated-preview-${id}`,
     subtitleMode: 'burned', // nobody draws them over a preview
   })
   if (!task.plan) {

@@ -147,7 +147,11 @@ export function detach(store: Store, { references }: ReferencePlan, kind: Librar
     store.run(sql, after, detachedAt, value, before, updatedAt)
     const snapshot = JSON.stringify({ ...reference, detachedAt })
     store.put('library_trash_references', {
-      ...{ kind, item_id: id, reference_table: table, reference_id: value, snapshot },
+      kind,
+      item_id: id,
+      reference_table: table,
+      reference_id: value,
+      snapshot,
     })
   }
 }

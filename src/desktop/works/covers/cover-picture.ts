@@ -43,7 +43,8 @@ export function croppedPixels(
     throw new CoverError('裁剪区域太小或比例不符，请重新调整')
   const [left, top] = [Math.round(x * picture.width), Math.round(y * picture.height)]
   const rect = {
-    ...{ x: left, y: top },
+    x: left,
+    y: top,
     width: Math.min(Math.round(wide), picture.width - left),
     height: Math.min(Math.round(high), picture.height - top),
   }

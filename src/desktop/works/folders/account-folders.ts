@@ -50,7 +50,10 @@ function moveProject(storage: ProjectStorage, projectId: string, place: string):
     path === source || path.startsWith(source + sep) ? target + path.slice(source.length) : path
   const entry = journalIn(directory)
   const move: Move = {
-    ...{ source, target, committed: false, state: records.value },
+    source,
+    target,
+    committed: false,
+    state: records.value,
     database: join(directory, 'account-folder-migration.sqlite'),
   }
   store.copyTo(move.database)

@@ -21,8 +21,16 @@ export function registerImportedWork(store: Store, projectId: string, config: Wo
   const time = now()
   store.transaction(() => {
     store.put('tasks', {
-      ...{ id, project_id: projectId, type: 'imported', status: 'success', config: JSON.stringify(config) },
-      ...{ created_at: time, progress: 1, phase: '已导入', output_path: path, finished_at: time },
+      id,
+      project_id: projectId,
+      type: 'imported',
+      status: 'success',
+      config: JSON.stringify(config),
+      created_at: time,
+      progress: 1,
+      phase: '已导入',
+      output_path: path,
+      finished_at: time,
     })
   })
   return id

@@ -120,7 +120,11 @@ export const isApplied = ({ phase }: NameEntry): boolean => phase === 'committed
 export function receipt(entry: NameEntry, more: { cleanupPending?: true; alreadyApplied?: true } = {}): RenameReceipt {
   const { operationId, workId, title, target, message, reason } = entry
   return {
-    ...{ status: isApplied(entry) ? 'applied' : 'deferred', operationId, workId, name: title, title },
+    status: isApplied(entry) ? 'applied' : 'deferred',
+    operationId,
+    workId,
+    name: title,
+    title,
     ...(target && { fileName: basename(target) }),
     ...(message && { message }),
     ...(reason && { reason }),

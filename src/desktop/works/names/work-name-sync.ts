@@ -99,8 +99,15 @@ export class WorkNameSync {
     this.busy.add(workId)
     const { project_id: projectId } = store.task(workId)
     const entry: NameEntry = {
-      ...{ version: 1, operationId, workId, projectId, owner, generationRequestId, title },
-      ...{ phase: 'deferred', createdAt: now() },
+      version: 1,
+      operationId,
+      workId,
+      projectId,
+      owner,
+      generationRequestId,
+      title,
+      phase: 'deferred',
+      createdAt: now(),
     }
     try {
       if (known && !isApplied(known) && !isDeferred(known)) {
@@ -231,7 +238,13 @@ export class WorkNameSync {
 
     const target = freeName(source, title)
     const prepared: PreparedEntry = Object.assign(entry, {
-      ...{ sha256, source, target, beforeSource, beforeStore, ownedFiles: {}, sourceAssociation: capture },
+      sha256,
+      source,
+      target,
+      beforeSource,
+      beforeStore,
+      ownedFiles: {},
+      sourceAssociation: capture,
       backup: backupOf(source, operationId),
       beforeAliases: capture.aliases,
       beforeStorage: registrations(storage, { projectId, source, target }),

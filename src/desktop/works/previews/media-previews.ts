@@ -46,13 +46,24 @@ interface Rendition {
 
 const renditions = (): Record<'preview' | 'thumbnail', Rendition> => ({
   preview: {
-    ...{ version: 'h264-preview-v1', extension: 'mp4', making: new Lane(), probing: new Lane() },
-    ...{ servesAsIs: playable, arguments: previewArguments, timeout: previewTimeout, isValid: validPreview },
+    version: 'h264-preview-v1',
+    extension: 'mp4',
+    making: new Lane(),
+    probing: new Lane(),
+    servesAsIs: playable,
+    arguments: previewArguments,
+    timeout: previewTimeout,
+    isValid: validPreview,
     failed: '视频预览转换未通过校验',
   },
   thumbnail: {
-    ...{ version: 'single-frame-thumbnail-v1', extension: 'jpg', making: new Lane(), probing: new Lane() },
-    ...{ servesAsIs: () => false, arguments: thumbnailArguments, timeout: () => 30_000 },
+    version: 'single-frame-thumbnail-v1',
+    extension: 'jpg',
+    making: new Lane(),
+    probing: new Lane(),
+    servesAsIs: () => false,
+    arguments: thumbnailArguments,
+    timeout: () => 30_000,
     isValid: (info, _, file) => validThumbnail(info, file),
     failed: '视频封面生成未通过校验',
   },

@@ -6,7 +6,8 @@ import { type Asked, chat, type ModelHost, objectSchema, textSchema } from './ca
 // What a language model does for a spliced video: its narration, its persona, its materials.
 
 const listOf = (items: object, count?: number) => ({
-  ...{ type: 'array', items },
+  type: 'array',
+  items,
   ...(count && { minItems: count, maxItems: count }),
 })
 

@@ -197,7 +197,10 @@ async function speakInCloud(
     : isPreset && (await reference(voice, host.presetReferences))
   const prefix = voicePrefix && `${voicePrefix.replace(/\/$/, '')}/`
   const payload = {
-    ...{ model: ttsModel, input: text, voice: recording ? voice : prefix + voice, response_format: 'wav' },
+    model: ttsModel,
+    input: text,
+    voice: recording ? voice : prefix + voice,
+    response_format: 'wav',
     ...(recording && { reference_audio: recording }),
   }
   const bytes = await request<Buffer>(host, { ...asked, endpoint: 'audio/speech', payload, binary: true })

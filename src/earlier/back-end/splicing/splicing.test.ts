@@ -21,8 +21,12 @@ test('clips are joined to one video with sound and captions, which replaces noth
   }
   const [one, silent] = [await clip('a.mp4', 0.5), await clip('b.mov', 0.8, ['-an'])]
   const config: SpliceConfig = {
-    ...{ clips: [{ ...one, hold: 0.5 }, silent], resolution: '720p', ratio: '1:1', mute: false },
-    ...{ audio: [{ ...one, start: 0.3, volume: 0.5, loop: true }], cues: [{ start: 0, end: 1, text: '你好' }] },
+    clips: [{ ...one, hold: 0.5 }, silent],
+    resolution: '720p',
+    ratio: '1:1',
+    mute: false,
+    audio: [{ ...one, start: 0.3, volume: 0.5, loop: true }],
+    cues: [{ start: 0, end: 1, text: '你好' }],
   }
   const output = join(folder, 'out.mp4')
   const phases = new Set<string>()
@@ -50,8 +54,12 @@ test('a plan lasts as long as its persona and its materials', async t => {
 
   const who = savePersona(store, PROJECT, '咖啡师', { position: '店主', audience: '新手' })
   const input = {
-    ...{ personaId: who, personaVersion: persona(store, PROJECT)!.updated_at, count: 1, references: [] },
-    ...{ templateId: speechGroups[0]!.children[0]!.id, assetIds: [asset!.id] },
+    personaId: who,
+    personaVersion: persona(store, PROJECT)!.updated_at,
+    count: 1,
+    references: [],
+    templateId: speechGroups[0]!.children[0]!.id,
+    assetIds: [asset!.id],
     shots: [{ text: '你好', keywords: [], assetId: asset!.id }],
   }
   savePlan(store, PROJECT, input)

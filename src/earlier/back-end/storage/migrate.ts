@@ -64,7 +64,12 @@ export async function migrate(storage: ProjectStorage, folder: string, { signal,
   const staging = join(target, stagingName(token))
   const entry = migrationJournal(directory)
   const migration: Migration = {
-    ...{ version: 1, phase: 'copying', source, target, token, created: [staging] },
+    version: 1,
+    phase: 'copying',
+    source,
+    target,
+    token,
+    created: [staging],
     state: structuredClone(storage.records.value),
     database: join(directory, `storage-migration-${token}.sqlite`),
   }

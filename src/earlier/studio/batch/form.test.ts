@@ -11,8 +11,15 @@ import {
 } from './form.ts'
 
 const video: Material = {
-  ...{ id: 'trim', name: '剪根', kind: '视频', state: '可用', url: '', description: '剪掉花茎末端' },
-  ...{ size: 5, mtime: 7, metadata: { video: true, width: 1080, height: 1920, duration: 6 } },
+  id: 'trim',
+  name: '剪根',
+  kind: '视频',
+  state: '可用',
+  url: '',
+  description: '剪掉花茎末端',
+  size: 5,
+  mtime: 7,
+  metadata: { video: true, width: 1080, height: 1920, duration: 6 },
 }
 const voices = [
   { id: 'own', name: '我的声音', custom: true },
@@ -22,9 +29,14 @@ const voices = [
 /** Only what the form reads. */
 const studio = (changes: object = {}, data: object = {}) =>
   ({
-    ...{ projectId: 'spring', resolution: '1080p', persona: { id: 'owner', name: '店主', voice: 'morning' }, voices },
+    projectId: 'spring',
+    resolution: '1080p',
+    persona: { id: 'owner', name: '店主', voice: 'morning' },
+    voices,
     data: {
-      ...{ account: { pricing: [] }, assets: [video], subtitlePresets: [{ id: 'clean', name: '清爽白字', size: 44 }] },
+      account: { pricing: [] },
+      assets: [video],
+      subtitlePresets: [{ id: 'clean', name: '清爽白字', size: 44 }],
       videoTemplates: [{ id: 'know', name: '知识型', children: [{ id: 'steps', name: '步骤教学' }] }],
       ...data,
     },

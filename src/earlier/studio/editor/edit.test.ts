@@ -13,12 +13,19 @@ import {
 
 const asset: Material = { id: 'trim', name: '剪根', kind: '视频', state: '可用', url: '' }
 const shot = (fields: Partial<CreationShot> = {}): CreationShot => ({
-  ...{ id: 'one', assetId: 'trim', text: '先剪根，再换水。', keywords: [] },
+  id: 'one',
+  assetId: 'trim',
+  text: '先剪根，再换水。',
+  keywords: [],
   ...fields,
 })
 const subtitleStyle = { presetId: 'clean', size: 44, color: '#FFFFFF' }
 const context: CreationEditContext = {
-  ...{ taskId: 'task', canEdit: true, revision: 'first', task: { status: 'success' }, assets: [asset] },
+  taskId: 'task',
+  canEdit: true,
+  revision: 'first',
+  task: { status: 'success' },
+  assets: [asset],
   plan: { brief: '鲜花养护', shots: [shot()], outputRatio: '9:16', subtitleStyle, count: 1 },
   input: { voice: 'own', subtitleStyle },
 }

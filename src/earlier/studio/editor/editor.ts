@@ -207,7 +207,10 @@ export async function openCreationEditor(studio: Studio, taskId: string, queued:
     content,
     footer,
     {
-      ...{ id: 'creation-editor', closeLabel: '关闭视频编辑', width: '1100px', layout: 'split' },
+      id: 'creation-editor',
+      closeLabel: '关闭视频编辑',
+      width: '1100px',
+      layout: 'split',
       head: (title, closer) =>
         html`${title}<small class="cut">${editing.context.task.title || '创作视频'} · ${isDirty ? '有未保存修改' : '已保存'}</small>${closer}`,
       closed: () => player.release(),

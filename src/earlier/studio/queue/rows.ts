@@ -102,7 +102,8 @@ export function creationQueueView(all: CreationQueueRow[], filter: Filter, wante
     empty: PAGE - shown.slice(page * PAGE, (page + 1) * PAGE).length,
     counts: Object.fromEntries(Object.keys(creationQueueFilters).map(id => [id, of(id as Filter).length])),
     total: shown.length,
-    ...{ page, pages },
+    page,
+    pages,
   }
 }
 

@@ -76,7 +76,11 @@ export function quickSnapshot(choices: QuickChoices, chosen: ReturnType<typeof v
   if (mode === 'fine' && !script.trim()) throw new Error('请填写口播文案')
   const text = mode === 'fine' ? script : vcWrite(direction)
   return {
-    ...{ personId: p.id, appearanceId: a.id, voiceId, direction, script: text },
+    personId: p.id,
+    appearanceId: a.id,
+    voiceId,
+    direction,
+    script: text,
     subtitle: subtitle === 'none' ? 'none' : 'simple',
     subtitlePreset: subtitle === 'warm' ? 'warm' : 'clean',
     subtitleCustom: { color },

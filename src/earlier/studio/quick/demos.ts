@@ -35,7 +35,10 @@ export function vcResult(demo: Demo): void {
   openVideo(
     '演示视频',
     {
-      ...{ label: title, url: video!.url, width, height },
+      label: title,
+      url: video!.url,
+      width,
+      height,
       about: html`<small class="end">${label}</small>`,
     },
     html`<small>用参考视频和字幕制作，没有配音与口型，不会保存到我的作品</small><button type="button" class="plain" data-vc-close>继续创作</button><button type="button" class="primary" @click=${() => download(demo)}>导出视频</button>`,
@@ -54,8 +57,13 @@ export function createDemos(studio: Studio) {
     async make(sourceURL: string, snapshot: QuickCreationSnapshot): Promise<void> {
       const { projectId, signal } = studio
       const demo: Demo = {
-        ...{ id: crypto.randomUUID(), projectId, createdAt: Date.now(), title: snapshot.title, snapshot },
-        ...{ status: 'running', stage: '正在制作演示视频' },
+        id: crypto.randomUUID(),
+        projectId,
+        createdAt: Date.now(),
+        title: snapshot.title,
+        snapshot,
+        status: 'running',
+        stage: '正在制作演示视频',
       }
       all.unshift(demo)
       studio.show()

@@ -103,7 +103,11 @@ export function vcOpenAppearance(studio: Studio, personId: string, saved: (id: s
         '形象名称',
         html`<input id="vc-appearance-name" maxlength="40" placeholder="例如：日常讲述" .value=${live(name)} @input=${(event: Event) => (name = typed(event))}>`,
       )}${fileZone({
-        ...{ label: '参考视频', icon: 'video', accept: 'video/*', held: file?.name, disabled: !!work.now },
+        label: '参考视频',
+        icon: 'video',
+        accept: 'video/*',
+        held: file?.name,
+        disabled: !!work.now,
         take([chosen]) {
           file = chosen
           work.show()

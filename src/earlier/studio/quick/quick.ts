@@ -107,8 +107,11 @@ export function createQuick(studio: Studio) {
       <section>${
         a?.video
           ? videoStage({
-              ...{ label: a.name, url: a.video, poster: a.poster },
-              ...{ width: a.width, height: a.height },
+              label: a.name,
+              url: a.video,
+              poster: a.poster,
+              width: a.width,
+              height: a.height,
             })
           : html`<div class="ui-empty"><h2>还没有视频形象</h2><button type="button" class="primary" @click=${addAppearance}>上传人物视频</button></div>`
       }<div class="line centred">${arrow('上一个形象', -1)}<output>${place} / ${Math.max(1, appearances.length)}</output>${arrow('下一个形象', 1)}</div></section>

@@ -167,7 +167,9 @@ function createResources(services: Services, useCloud: () => Promise<unknown>, p
 export function openResources(services: Services, useCloud: () => Promise<unknown>): void {
   const pack = createResources(services, useCloud, { show: () => redraw(dialog), close: () => dialog.close() })
   const dialog = vcModal('本地创作资源', pack.content, pack.buttons, {
-    ...{ id: 'resource-pack', width: '640px', closeLabel: '关闭本地资源' },
+    id: 'resource-pack',
+    width: '640px',
+    closeLabel: '关闭本地资源',
     closed: pack.end,
   })
   pack.begin()

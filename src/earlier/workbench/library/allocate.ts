@@ -83,7 +83,12 @@ export function allocate(
       const id = `${group.id}-${i}`
       rows.push(
         entryOf({
-          ...{ library, project, group, scope, used, id },
+          library,
+          project,
+          group,
+          scope,
+          used,
+          id,
           explicit: (isSingle ? fixed : project.overrides[id]) ?? {},
           title: isSingle ? title : project.titles[id] || `${group.theme} · ${i + 1}`,
           turn: rows.length + nonce,
@@ -144,7 +149,10 @@ function entryOf(entry: Entry): AllocationRow {
   }
 
   return {
-    ...{ id, groupId: group.id, groupName: group.name, title },
+    id,
+    groupId: group.id,
+    groupName: group.name,
+    title,
     person: person ? { ...person } : { id: group.personId, name: '人物缺失' },
     script: project.scripts[id] ?? '',
     style: { ...captionOf(group), ...project.entryStyles[id] },

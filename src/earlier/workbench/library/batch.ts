@@ -75,7 +75,8 @@ export function renderBatch(library: Library): Markup {
       button(
         html`<b>${group.name}</b><small>${nameOfPerson(library, group.personId) ?? '人物缺失'} · ${group.count}条</small>`,
         {
-          ...{ variant: 'ghost', pressed: group === currentGroup },
+          variant: 'ghost',
+          pressed: group === currentGroup,
           data: { libGroup: group.id },
         },
       ),

@@ -56,7 +56,12 @@ export async function importFiles(library: Library, files: File[], replacement =
     if (!known) state.resources.push(resource)
     if (resource.hash && resource.hash !== hash) setAsideForReview(state, resource)
     Object.assign(resource, {
-      ...{ fileName: file.name, mime: file.type, hash, source: 'local', state: 'checking', errorMessage: '' },
+      fileName: file.name,
+      mime: file.type,
+      hash,
+      source: 'local',
+      state: 'checking',
+      errorMessage: '',
       ...(!target && { name: file.name }),
       ...((kindOf(role) === 'audio' || file.type.startsWith('image/')) && { analysis: 'not_required' }),
     })
@@ -187,8 +192,13 @@ export function recoverSingleAppearance(library: Library, id: string) {
 }
 
 const TYPES: Record<Role, string> = {
-  ...{ video: 'video/*', intro: 'video/*', ending: 'video/*', insert: 'video/*' },
-  ...{ voice: 'audio/*', music: 'audio/*', background: 'image/*,video/*' },
+  video: 'video/*',
+  intro: 'video/*',
+  ending: 'video/*',
+  insert: 'video/*',
+  voice: 'audio/*',
+  music: 'audio/*',
+  background: 'image/*,video/*',
 }
 
 /** Opens the file dialog for the shown category, a person, or a resource whose file is to be replaced. */

@@ -46,7 +46,9 @@ function personCard(library: Library, person: LibraryPerson, people: LibraryPers
         appearance
           ? html`<div class="line" role="group" aria-label="形象切换">${appearances.map((other, index) =>
               button(appearanceName(other), {
-                ...{ small: true, variant: 'ghost', pressed: other === appearance },
+                small: true,
+                variant: 'ghost',
+                pressed: other === appearance,
                 data: { libAppearance: String(index) },
               }),
             )}</div>`

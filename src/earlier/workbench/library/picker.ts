@@ -46,7 +46,9 @@ export function renderPicker(library: Library): Markup {
   return html`<header class="line"><h2 tabindex="-1" data-lib-picker-heading>${library.currentGroup?.name ?? '当前组'} · 选择本次素材</h2><span class="end">${turn('lib-picker-cancel', '返回分组')}</span></header>
     <div class="line" role="group" aria-label="素材类别">${allocatedRoles.map(role =>
       button(ROLE_NAMES[role], {
-        ...{ small: true, variant: 'ghost', pressed: role === picker.role },
+        small: true,
+        variant: 'ghost',
+        pressed: role === picker.role,
         data: { libPickerRole: role },
       }),
     )}</div>

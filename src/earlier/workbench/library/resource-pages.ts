@@ -16,7 +16,9 @@ const categories = (library: Library, counted: boolean) => {
     category === 'people' ? library.project.personIds.length : pooled(library, category).length
   return html`<nav class="line lib-categories" aria-label="资源类别">${Object.entries(roles).map(([id, name]) =>
     button(html`${name}${counted ? html` <small>${count(id as Category)}</small>` : nothing}`, {
-      ...{ small: true, variant: 'ghost', pressed: id === library.screen.category },
+      small: true,
+      variant: 'ghost',
+      pressed: id === library.screen.category,
       data: { libCategory: id },
     }),
   )}</nav>`

@@ -79,8 +79,12 @@ export function seedLibrary(): WorkbenchLibrary {
 /** The project under a key, made with two groups when there is none. */
 export function ensureProject(library: WorkbenchLibrary, key: string): LibraryProject {
   const group = (id: string, name: string, personId: string, theme: string) => ({
-    ...{ id, name, personId, theme },
-    ...{ voiceId: '', count: 3 },
+    id,
+    name,
+    personId,
+    theme,
+    voiceId: '',
+    count: 3,
   })
   return (library.projects[key] ??= {
     ...emptyProject(),

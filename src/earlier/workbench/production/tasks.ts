@@ -54,8 +54,14 @@ export function makeTasks(count: number, snapshot: CreationSnapshot): Production
     return topics[at % topics.length]! + (round ? ` · 版本${round + 1}` : '')
   }
   return Array.from({ length: count }, (_, at) => ({
-    ...{ id: crypto.randomUUID(), title: title(at), phase: 0, source: at % 2 ? 1 : 0 },
-    ...{ state: 'queued', artifact: 'none', billing: 'not_started', snapshot: structuredClone(snapshot) },
+    id: crypto.randomUUID(),
+    title: title(at),
+    phase: 0,
+    source: at % 2 ? 1 : 0,
+    state: 'queued',
+    artifact: 'none',
+    billing: 'not_started',
+    snapshot: structuredClone(snapshot),
   }))
 }
 

@@ -26,7 +26,11 @@ const LONGEST_ALIAS = 40
 const isWaiting = ({ loginStatus: now }: WorkbenchAccount) => now === 'checking' || now === 'logging_in'
 
 const time = new Intl.DateTimeFormat('zh-CN', {
-  ...{ month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' },
+  month: '2-digit',
+  day: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+  hourCycle: 'h23',
 })
 const checked = (at?: number) => (at ? time.format(at) : '尚未检测')
 

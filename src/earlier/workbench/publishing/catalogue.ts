@@ -100,8 +100,13 @@ export const platformCatalog = {
   platforms: each((id): CatalogPlatform => {
     const { name, limits, cover, ...shared } = platformMetadata[id]
     return {
-      ...{ name, limits, cover, visibility: visibility[id] ?? shared.visibility, declaration: declaration[id] ?? [''] },
-      ...{ accountFields: keysOf(id), fields: draftFields[id].split(' ') },
+      name,
+      limits,
+      cover,
+      visibility: visibility[id] ?? shared.visibility,
+      declaration: declaration[id] ?? [''],
+      accountFields: keysOf(id),
+      fields: draftFields[id].split(' '),
     }
   }),
   fields: settings,

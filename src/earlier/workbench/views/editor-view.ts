@@ -41,7 +41,9 @@ function content({ draft, modes }: EditorOptions): Markup {
       mode === 'batch'
         ? html`<div class="lib-fields">${field({ id: 'count', label: '生成数量', type: 'number', value: count })}${select(
             {
-              ...{ id: 'batchType', label: '内容组织', value: batchType },
+              id: 'batchType',
+              label: '内容组织',
+              value: batchType,
               options: [
                 ['different', '不同主题'],
                 ['versions', '同主题多版本'],
@@ -63,7 +65,8 @@ function speech({ draft }: EditorOptions): Markup {
       .slice(page * PER_PAGE, (page + 1) * PER_PAGE)
       .map(({ id, name, structure }) =>
         button(html`<b>${name}</b><small>${structure}</small>`, {
-          ...{ variant: 'ghost', pressed: id === speechTemplate },
+          variant: 'ghost',
+          pressed: id === speechTemplate,
           data: { speechTemplate: id },
         }),
       )}</div>
@@ -88,7 +91,9 @@ function subtitles({ draft, captionAdvancedOpen }: EditorOptions): Markup {
   return html`<header class="line"><h2>字幕</h2><span class="end">${button(isOff ? '开启字幕' : '关闭字幕', { action: isOff ? 'subtitle-on' : 'subtitle-none', small: true, variant: 'ghost' })}</span></header>
     <div class="lib-fields">${select({ label: '字幕模板', value: draft.subtitlePreset, options: [['', '自定义样式'], ...named(presets)], data: { captionPreset: '' } })}
       ${select({
-        ...{ label: '字体', value: style.font, data: marks('font') },
+        label: '字体',
+        value: style.font,
+        data: marks('font'),
         options: [
           ['modern', '现代黑体'],
           ['classic', '经典宋体'],
@@ -100,7 +105,9 @@ function subtitles({ draft, captionAdvancedOpen }: EditorOptions): Markup {
     <details data-caption-advanced ?open=${captionAdvancedOpen ?? false}><summary>更多样式</summary><div class="lib-fields">
       <label class="field"><span>字幕颜色</span><input type="color" value=${style.color} ${data(marks('color'))}></label>
       ${select({
-        ...{ label: '字体粗细', value: String(style.bold), data: marks('bold') },
+        label: '字体粗细',
+        value: String(style.bold),
+        data: marks('bold'),
         options: [
           ['false', '常规'],
           ['true', '加粗'],

@@ -41,7 +41,9 @@ function people({ person, draft, ready }: PreparationOptions): Markup {
 const voices = ({ person, ready, media }: PreparationOptions) =>
   html`<section class="lib-details"><h2>人物默认音色</h2>${personChip(person)}<p>在这里设定默认声音。创作时可以仅为本次口播覆盖。</p>
     ${select({
-      ...{ id: 'person-voice', label: '默认声音来源', value: person.defaultVoice },
+      id: 'person-voice',
+      label: '默认声音来源',
+      value: person.defaultVoice,
       options: [
         ['clone', '从人物视频克隆'],
         ['system', '选择系统音色'],
@@ -77,7 +79,9 @@ function assets({ draft, ready, media }: PreparationOptions): Markup {
     return html`<article class="lib-details"><header class="line"><h3>${heading}</h3>${chip(found)}<span class="end">${
       kind === 'background'
         ? select({
-            ...{ id: 'background', label: '背景方式', value: draft.background },
+            id: 'background',
+            label: '背景方式',
+            value: draft.background,
             options: [
               ['original', '保留原背景'],
               ['image', '替换图片'],
@@ -102,7 +106,9 @@ export function preparationView(options: PreparationOptions): Markup {
   return html`${pageHeading('创作准备', text, button('去口播创作', { action: 'go-editor', variant: 'primary', icon: 'right' }))}
     <div class="line" role="group" aria-label="创作准备状态">${ready.rows.map(row => button(html`${row.label} ${chip(row)}`, { variant: 'ghost', data: { prepTarget: row.tab } }))}</div>
     ${tabs({
-      ...{ id: 'preparation', label: '创作准备分类', selected: tab },
+      id: 'preparation',
+      label: '创作准备分类',
+      selected: tab,
       items: [
         ['people', '人物视频'],
         ['voices', '声音音色'],

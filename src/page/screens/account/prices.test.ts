@@ -5,7 +5,11 @@ import { priceGroups, priceText } from './prices.ts'
 
 test('prices stand by what they are for; what is free has none', () => {
   const rule = (capability: PriceRule['capability'], credits: number, quantity: number, unit: PriceRule['unit']) => ({
-    ...{ capability, name: capability, credits, quantity, unit },
+    capability,
+    name: capability,
+    credits,
+    quantity,
+    unit,
   })
   const rules = [
     rule('ASR', 1, 60, 'SECOND'),

@@ -35,7 +35,11 @@ interface PriceGroup {
 export function priceGroups({ creationPricing, avatarVideoPrices }: Priced): PriceGroup[] {
   const videos = avatarVideoPrices.map(
     ({ resolution, credits }): PriceRule => ({
-      ...{ capability: 'AVATAR_VIDEO', name: `${resolution} 形象视频`, credits, quantity: 1, unit: 'SECOND' },
+      capability: 'AVATAR_VIDEO',
+      name: `${resolution} 形象视频`,
+      credits,
+      quantity: 1,
+      unit: 'SECOND',
     }),
   )
   const rules = [...(creationPricing?.rules ?? []).filter(({ included }) => !included), ...videos].filter(

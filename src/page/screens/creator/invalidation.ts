@@ -30,8 +30,14 @@ const NOTHING_MADE: Made[] = [
   {
     level: 'packaging',
     session: {
-      ...{ plan: undefined, planTaskId: '', quality: undefined, warnings: [], final: undefined, error: '' },
-      ...{ packagingPreview: undefined, compareOriginal: false },
+      plan: undefined,
+      planTaskId: '',
+      quality: undefined,
+      warnings: [],
+      final: undefined,
+      error: '',
+      packagingPreview: undefined,
+      compareOriginal: false,
     },
     draft: { planId: '' },
   },

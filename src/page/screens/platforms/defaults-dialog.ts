@@ -156,7 +156,8 @@ function openDefaults(first: PlatformId, accountId?: string): void {
           : html`<button type="button" class="primary" ?disabled=${busy} @click=${copyToAccounts}>覆盖同步到所选账号</button>`
       }`,
     {
-      ...{ id: 'publish-defaults', width: '760px' },
+      id: 'publish-defaults',
+      width: '760px',
       head: (title, closer) => html`${title}<small class="cut" title=${note}>${note}</small>${closer}`,
       closed() {
         form.close().then(showOutcome, () => {}) // an older answer may still be on its way

@@ -154,7 +154,9 @@ export function openPlatformPublishModal(workId: string): void {
       ${tabs({
         name: '各平台发布设置',
         items: platformIds.map(id => ({
-          ...{ id, name: platformMetadata[id].name, picture: platformLogo(id) },
+          id,
+          name: platformMetadata[id].name,
+          picture: platformLogo(id),
           ...(chosenAccounts().some(({ platform }) => platform === id) && { mark: chosenMark }),
         })),
         chosen: shown!,
@@ -171,7 +173,9 @@ export function openPlatformPublishModal(workId: string): void {
           : nothing
       }<button type="button" class="primary end" ?disabled=${!!doing.now} @click=${save}>保存设置</button>`,
     {
-      ...{ id: 'platform-publish', closeLabel: '关闭发布设置', width: '760px' },
+      id: 'platform-publish',
+      closeLabel: '关闭发布设置',
+      width: '760px',
       head: (title, closer) =>
         html`${title}<small class="cut" title=${workDisplayName(work)}>${workDisplayName(work)}</small>${closer}`,
     },

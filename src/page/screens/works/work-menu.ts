@@ -10,7 +10,9 @@ import { throwAway } from './bin/throw-away.ts'
 export function openWorkMenu(anchor: HTMLElement, work: Work): void {
   const { creationId = '', outputId, sourceKind } = work
   const item = (name: string, icon: MenuItem['icon'], act: (work: Work) => unknown, danger = false): MenuItem => ({
-    ...{ name, icon, danger },
+    name,
+    icon,
+    danger,
     choose: () => void run(async () => act(work)),
   })
   openMenu(anchor, '作品操作', [

@@ -14,8 +14,10 @@ const price = scene => {
   const scale = add(back, 'g', {})
   for (let i = 0; i < Math.ceil(place.h / step) + 46; i++)
     add(scale, 'path', {
-      ...{ d: `M0 ${place.h - i * step}h${(i % 5 ? 3 : 5.5) * u}`, 'stroke-width': 0.8 * u },
-      ...{ stroke: theme.text, opacity: i % 5 ? 0.35 : 0.9 },
+      d: `M0 ${place.h - i * step}h${(i % 5 ? 3 : 5.5) * u}`,
+      'stroke-width': 0.8 * u,
+      stroke: theme.text,
+      opacity: i % 5 ? 0.35 : 0.9,
     })
   tl.fromTo(scale, { y: 0 }, { y: 30 * step, duration: told[0] + 0.9 - start, ease: 'power2.out' }, start)
   tl.to(scale, { y: 44 * step, duration: end - told[0] - 0.9, ease: 'none' }, told[0] + 0.9)

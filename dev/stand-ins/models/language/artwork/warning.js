@@ -8,7 +8,9 @@ const warning = scene => {
   const band = Math.min(7 * u, art.h * 0.16)
   ;[band / 2, art.h - band / 2].forEach((at, i) => {
     const bars = add(drawing, 'path', {
-      ...{ d: `M${-30 * u} ${at}H${art.w + 30 * u}`, stroke: onAccent, 'stroke-width': band },
+      d: `M${-30 * u} ${at}H${art.w + 30 * u}`,
+      stroke: onAccent,
+      'stroke-width': band,
       'stroke-dasharray': `${band * 0.8} ${band * 0.8}`,
     })
     const far = band * 1.6 * Math.ceil((end - start) * 0.9) * (i ? 1 : -1)

@@ -111,9 +111,14 @@ export async function fillArchive(
   if ((post.dtime ?? 0) !== time) throw new Error('B站定时参数未确认')
   const [part, ...others] = post.videos
   const expected = {
-    ...{ title, desc: description, tag: tags.join(','), human_type2: state.human_type2, copyright: state.copyright },
+    title,
+    desc: description,
+    tag: tags.join(','),
+    human_type2: state.human_type2,
+    copyright: state.copyright,
     ...(copyright === 'repost' && { source }),
-    ...{ cover: cover.main, is_only_self: isPrivate },
+    cover: cover.main,
+    is_only_self: isPrivate,
     ...(dynamicText && { dynamic: dynamicText }),
     ...(state.spaceHidden && { space_hidden: state.spaceHidden }),
   }

@@ -26,8 +26,13 @@ const setters: Record<OwnSetting<'kuaishou'>, (value: unknown) => Record<string,
 export function postFields({ draft }: PostOrder, finished: PageObject, coverKey?: string): Record<string, unknown> {
   const { scheduleAt, allowDownload } = draft.settings
   const fields: Record<string, unknown> = {
-    ...{ ...all(texts, ''), ...all(numbers, 0), ...all(flags, false), activityIds: [] },
-    ...{ coverKey: '', coverType: 1, coverCropped: false },
+    ...all(texts, ''),
+    ...all(numbers, 0),
+    ...all(flags, false),
+    activityIds: [],
+    coverKey: '',
+    coverType: 1,
+    coverCropped: false,
     ...finished,
     ...(coverKey && { coverKey, coverType: 2, coverCropped: true }),
     coverTimeStamp: 0,

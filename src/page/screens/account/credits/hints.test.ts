@@ -3,7 +3,11 @@ import { test } from 'node:test'
 import { creditHint, type Facts, priceLine, type Rules } from './hints.ts'
 
 const rule = (capability: string, credits: number, quantity: number, unit: string, configured = true) => ({
-  ...{ capability, credits, quantity, unit, configured },
+  capability,
+  credits,
+  quantity,
+  unit,
+  configured,
 })
 
 test('a price is told by what is known of the work, and never guessed', () => {

@@ -260,7 +260,10 @@ function checkout(): Promise<void> {
   const clock = setInterval(() => phase === 'ready' && tick(), 1000)
   const rest = poll(() => look(), { every: PACE, slowest: PACE, needed: () => phase === 'ready' })
   const dialog = vcModal('充值积分', content, actions, {
-    ...{ id: 'recharge', width: '760px', layout: 'chooser', closeLabel: '关闭积分充值' },
+    id: 'recharge',
+    width: '760px',
+    layout: 'chooser',
+    closeLabel: '关闭积分充值',
     head: (title, closer) => html`${title}<small>当前可用积分 ${shell.data.account.balance ?? '—'}</small>${closer}`,
     closed() {
       clearInterval(clock)

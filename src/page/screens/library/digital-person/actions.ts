@@ -47,7 +47,9 @@ const STEPS = {
       const { name, description, ratio } = draft
       const { id } = await host.avatarImage({
         projectId: shell.projectId,
-        ...{ name, description, ratio },
+        name,
+        description,
+        ratio,
         referenceId: '',
         person: normalizePerson(draft.person),
         configVersion: configOf(offer),
@@ -81,7 +83,12 @@ const STEPS = {
       const { name, imageTaskId, duration, resolution, ratio, handMotion } = draft
       const { id } = await host.avatarVideo({
         projectId: shell.projectId,
-        ...{ name, imageTaskId, duration, resolution, ratio, handMotion },
+        name,
+        imageTaskId,
+        duration,
+        resolution,
+        ratio,
+        handMotion,
         referenceId: imageTaskId ? '' : draft.referenceId,
         narration: validateNarration(draft.narration, duration),
         configVersion: configOf(offer),

@@ -85,7 +85,10 @@ export function takeUp(draft: AvatarDraft, task: ImageTask | VideoTask, name: st
     imageTaskId: video ? video.payload.imageTaskId : task.id,
     videoTaskId: video?.id ?? '',
     stage: video ? 'video' : 'portrait',
-    ...{ duration, resolution, handMotion, narration },
+    duration,
+    resolution,
+    handMotion,
+    narration,
   })
 }
 

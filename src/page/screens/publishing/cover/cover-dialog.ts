@@ -212,7 +212,11 @@ export function openCoverDialog(workId: string, kind: CoverKind): void {
     () => html`${note()}<button type="button" class="plain" data-vc-close>取消</button>
       <button type="button" class="primary" aria-busy=${busy || nothing} ?disabled=${busy || !isReady()} @click=${confirm}>确认</button>`,
     {
-      ...{ id: 'cover-editor', closeLabel: '关闭封面设置', width: '880px', layout: 'stage cropping', scope: project },
+      id: 'cover-editor',
+      closeLabel: '关闭封面设置',
+      width: '880px',
+      layout: 'stage cropping',
+      scope: project,
       head: (title, closer) =>
         html`${title}<small>${kind === 'portrait' ? '竖封面 · 3:4' : '横封面 · 4:3'}</small>${tabs({
           name: '封面来源',

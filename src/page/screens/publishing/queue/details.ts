@@ -49,7 +49,8 @@ export function openDetails({ id }: DeliveryView): void {
     )}</div>`
   }
   const dialog = openDialog('发布详情', content, actions, {
-    ...{ id: 'publish-details', closeLabel: '关闭发布详情' },
+    id: 'publish-details',
+    closeLabel: '关闭发布详情',
     closed() {
       if (shown === dialog) shown = undefined
     },

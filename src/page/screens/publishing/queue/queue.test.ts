@@ -39,9 +39,15 @@ test('the queue opens where something happens', () => {
 
 test('each delivery offers what can still be done about it, and nothing that could send it twice', () => {
   const ready: Partial<Delivery> = {
-    ...{ status: 'review', reviewBeforePublish: true, preparedForReview: true, reviewSurfaceKind: 'native' },
-    ...{ uploadSession: 's', uploadWorkId: 'work', reviewSurfaceSession: 's' },
-    ...{ reviewSurfaceWorkId: 'work', reviewSurfaceAccountId: 'account' },
+    status: 'review',
+    reviewBeforePublish: true,
+    preparedForReview: true,
+    reviewSurfaceKind: 'native',
+    uploadSession: 's',
+    uploadWorkId: 'work',
+    reviewSurfaceSession: 's',
+    reviewSurfaceWorkId: 'work',
+    reviewSurfaceAccountId: 'account',
   }
   const cases: [Partial<Delivery>, string[]][] = [
     [{ status: 'queued' }, ['取消任务']],

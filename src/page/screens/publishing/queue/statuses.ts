@@ -41,11 +41,15 @@ const statuses: Record<DeliveryStatus, Shown> = {
   login_required: { tab: 'attention', mark: 'waiting', cancel, steps: [look('打开登录页面'), resume] },
   review: { tab: 'attention', mark: 'waiting', cancel, steps: [look('查看发布页面'), resume] },
   verification_required: {
-    ...{ tab: 'attention', mark: 'waiting', cancel: { ...cancel, name: '取消等待' } },
+    tab: 'attention',
+    mark: 'waiting',
+    cancel: { ...cancel, name: '取消等待' },
     steps: [look(({ verificationKind }) => (verificationKind === 'sms' ? '输入验证码' : '完成验证'))],
   },
   unknown: {
-    ...{ tab: 'attention', mark: 'unknown', cancel },
+    tab: 'attention',
+    mark: 'unknown',
+    cancel,
     steps: [settle('确认结果'), { action: 'publish-check', name: '核对结果' }],
   },
   interrupted: { tab: 'attention', mark: 'failed', cancel, steps: [resume] },
