@@ -17,9 +17,12 @@ export const channelsForm: PageFlow<ChannelsPageState> = {
     preparing: '正在核对视频号账号与发布页面',
     login: '请放大发布画面完成视频号登录或验证，再继续发布',
     uploading: '正在后台上传视频号作品',
+    filling: '视频上传完成，正在准备文案与封面',
+    filled: '文案与封面已准备，等待视频号确认',
     remoteError: text => `视频号提示：${text}`,
     foreignForm: '尚未确认本条视频上传凭证',
-    late: '视频号发布页面未能就绪，请检查上传、文案和封面后继续；尚未发送发布请求',
+    uploadLate: '视频号上传或处理等待超过 15 分钟，请检查网络后继续；尚未发送发布请求',
+    late: '视频已上传，等待发布页面就绪超时，请检查后继续；尚未发送发布请求',
     ready: '上传及内容检查完成，请确认后发布',
     sourceChanged: '成片文件已改变，请重新保存发布内容',
     otherUpload: '本条作品上传会话已变化，请重新检查',
@@ -37,6 +40,10 @@ export const channelsForm: PageFlow<ChannelsPageState> = {
     stuck: () => '视频号封面页面需要核对，请检查发布窗口',
   },
   videoInput: ({ fileCount }) => (fileCount === 1 ? '[data-kesto-video]' : undefined),
+  progress({ processing, percent }) {
+    if (processing) return '视频已上传，视频号正在处理画面与封面'
+    return percent === undefined ? '正在等待视频号确认上传完成' : `视频正在上传（${percent}%）`
+  },
   isForm: ({ uploaded, titleCount, descriptionCount }) => uploaded && titleCount === 1 && descriptionCount === 1,
   steps: [fillText, setCover],
   hasText: (state, { draft }) => showsText(state, draft),
