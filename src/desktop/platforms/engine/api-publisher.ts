@@ -20,7 +20,7 @@ import {
   tooLate,
 } from './review.ts'
 import { confirmPublication, isRefused, isSettled, submitOnce, unconfirmed } from './send-once.ts'
-import { unread } from './transient-failure.ts'
+import { refusedByPage, unread } from './transient-failure.ts'
 import { isForUser } from './user-words.ts'
 import { sourceFile } from './work-file.ts'
 
@@ -271,7 +271,11 @@ async function confirm<Media>(
       if (receipt || refusal) return { answer: { receipt, refusal } }
       if (!told && run.delivery.status === 'submitting') run.update(confirming(submission))
       told = true
-      return { page: await route.probe(run) }
+      // However the page looks by now, its record tells of the post.
+      const page = await route.probe(run).catch(error => {
+        if (!refusedByPage(error)) throw error
+      })
+      return { page: page || undefined }
     },
   })
   return { ...outcome, record }

@@ -23,26 +23,19 @@ export class Trail {
   #step = ''
 
   /** Notes what comes of a question. Those that change the page are the steps that a run takes. */
-  async ask<Answer>(question: string, answer: Promise<Answer>, { changes = false } = {}): Promise<Answer> {
+  ask<Answer>(question: string, answer: Promise<Answer>, { changes = false } = {}): Promise<Answer> {
     if (changes) this.#step = question
     const note = (heard: unknown) => {
       this.#heard.delete(question)
       this.#heard.set(question, heard)
     }
-    return answer.then(
-      heard => {
-        note(heard)
-        return heard
-      },
-      error => {
-        note(error)
-        throw error
-      },
-    )
+    answer.then(note, note)
+    return answer
   }
 
-  /** For the delivery to keep. `address` is where its page stands. */
-  told(failure?: unknown, address?: string): Diagnostics {
+  /** For the delivery to keep, if there is anything. `address` is where its page stands. */
+  told(failure?: unknown, address?: string): Diagnostics | undefined {
+    if (!failure && !this.#heard.size) return
     const page: string[] = []
     let room = ROOM
     for (const [question, heard] of [...this.#heard].reverse()) {
