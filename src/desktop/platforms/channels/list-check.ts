@@ -33,7 +33,6 @@ const isTheirs = (run: PublishRun, page: PublishPage) =>
   }).then(found => found?.same === true)
 
 export const ownList: OwnList = {
-  asking: '已提交，正在确认视频号作品列表结果',
   note: async run => ({ before: await readList(run, () => true).catch(() => undefined) }),
   async holds(run) {
     const { delivery } = run

@@ -28,6 +28,7 @@ export const channelsForm: PageFlow<ChannelsPageState> = {
     otherUpload: '本条作品上传会话已变化，请重新检查',
     notReady: '视频号作品、文案或封面尚未确认，请检查后继续',
     sending: '正在等待视频号确认发布',
+    listing: '已提交，正在确认视频号作品列表结果',
     published: '视频号已确认发布，展示以平台审核结果为准',
     noReceipt: '未收到明确的发布成功提示，请查看视频号作品列表，避免重复发布',
     refused: text => `视频号提示：${text}。请查看视频号作品列表，避免重复发布`,

@@ -83,8 +83,6 @@ export interface PageFlow<State extends UploadPageState> {
 
 /** The account's posts, read in a window of its own. */
 export interface OwnList {
-  /** What the user reads meanwhile. */
-  asking: string
   /** What is there before the click, for the record that is kept of it. */
   note(run: PublishRun): Promise<object>
   /** The post is there, and it can be no other. */
@@ -117,6 +115,8 @@ export interface PageMessages extends MirrorMessages {
   otherUpload: string
   notReady: string
   sending: string
+  /** The platform's own list is asked for the post. */
+  listing?: string
   published: string
   noReceipt: string
   /** The page has said why it doesn't take the post: then nobody waits any longer. Without this its word isn't final. */
@@ -488,9 +488,9 @@ async function submit<State extends UploadPageState>(
   } else if (!isSettled(run)) run.update(unconfirmed(run.delivery, outcome?.refused ?? messages.noReceipt))
 }
 
-async function isListed<State extends UploadPageState>(run: PublishRun, { list }: PageFlow<State>): Promise<boolean> {
+async function isListed<State extends UploadPageState>(run: PublishRun, { list, messages }: PageFlow<State>) {
   if (!list || isSettled(run)) return false
-  run.update({ message: list.asking })
+  tell(run, messages.listing)
   return list.holds(run)
 }
 
