@@ -95,13 +95,12 @@ export interface MaterialAnalysis {
   model?: string
 }
 
-/** A voice made from the user's own recording. */
+/** A voice made from the user's own recording, whose file has the voice's id. */
 export interface UserVoice {
   id: string
   name: string
   owner?: string
   custom?: boolean
-  referencePath: string
   duration: number
   avatarTaskId?: string // taken from the sound of a digital person's video
   avatarPadding?: 0 | 1
