@@ -46,12 +46,14 @@ async function showAgain({ state, save }: Engine, ids: string[], projectId: stri
 }
 
 export const characters = (engine: Engine): CharacterView[] =>
-  engine.state.characters.map(character => ({
-    ...character,
-    fileName: character.fileName ?? `${character.name}.mp4`,
-    video: engine.url(character.videoId),
-    poster: engine.url(character.posterId),
-  }))
+  engine.state.characters
+    .filter(({ removed }) => !removed)
+    .map(character => ({
+      ...character,
+      fileName: character.fileName ?? `${character.name}.mp4`,
+      video: engine.url(character.videoId),
+      poster: engine.url(character.posterId),
+    }))
 
 /** Answers the presenter's id; nothing for a file of another kind. */
 async function importCharacter(engine: Engine, file: string): Promise<string[]> {
@@ -65,6 +67,10 @@ async function importCharacter(engine: Engine, file: string): Promise<string[]> 
   const bytes = await readFile(file)
   const id = `person-${hash(bytes).slice(0, 20)}`
   const known = () => engine.state.characters.find(character => character.id === id)
+  if (known()?.removed) {
+    delete known()!.removed
+    await engine.save()
+  }
   if (known() && engine.has(id)) return [id]
 
   const library = join(engine.root, 'characters')
