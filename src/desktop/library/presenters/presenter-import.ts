@@ -39,9 +39,12 @@ export async function importChosen(engine: Engine, files: string[], projectId: s
 }
 
 async function showAgain({ state, save }: Engine, ids: string[], projectId: string): Promise<void> {
-  const removed = state.removedAppearances?.[projectId]
-  if (!removed?.some(id => ids.includes(id))) return
-  state.removedAppearances![projectId] = removed.filter(id => !ids.includes(id))
+  const removed = state.removedAppearances?.[projectId] ?? []
+  const gone = state.characters.filter(one => one.removed && ids.includes(one.id))
+  if (!gone.length && !removed.some(id => ids.includes(id))) return
+  for (const presenter of gone) delete presenter.removed
+  const rest = removed.filter(id => !ids.includes(id))
+  state.removedAppearances = { ...state.removedAppearances, [projectId]: rest }
   await save()
 }
 
@@ -67,10 +70,6 @@ async function importCharacter(engine: Engine, file: string): Promise<string[]> 
   const bytes = await readFile(file)
   const id = `person-${hash(bytes).slice(0, 20)}`
   const known = () => engine.state.characters.find(character => character.id === id)
-  if (known()?.removed) {
-    delete known()!.removed
-    await engine.save()
-  }
   if (known() && engine.has(id)) return [id]
 
   const library = join(engine.root, 'characters')

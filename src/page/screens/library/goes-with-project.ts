@@ -15,7 +15,7 @@ export function goesWithProject(id: string): string[] {
   const isDone = ({ status }: TaskView) => status === 'succeeded'
   const groups: [what: string, names: string[], unit: string][] = [
     ['还没有保存到我的作品的视频', unsavedVideos(id), '条视频'],
-    ['其他工程没有的出镜形象', own.map(({ name }) => name), '个形象'],
+    ['其他工程没有的出镜形象（数字人连同其音色）', own.map(({ name }) => name), '个形象'],
     ['还没有保存的数字人', pendingResults(id).filter(isDone).map(nameOf), '个数字人'],
     ['生成的音乐和配音', [...music.map(titleOf), ...narrations(id).filter(isDone).map(nameOfNarration)], '条'],
   ]
