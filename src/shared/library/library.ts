@@ -21,6 +21,8 @@ export interface Character extends MediaInfo {
   description?: string
   analysis?: PresenterAnalysis
   detection?: FaceDetection
+  /** From every project: nobody is offered it any more, and it goes with the last thing that was made with it. */
+  removed?: true
 }
 
 /** What a vision model saw of a presenter, or how far the question is. */
@@ -105,6 +107,7 @@ export interface UserVoice {
   avatarTaskId?: string // taken from the sound of a digital person's video
   avatarPadding?: 0 | 1
   avatarSaved?: boolean
+  removed?: true // with the digital person; it goes with the last thing that speaks with it
 }
 
 /** A look at a presenter's video, charged by its seconds. */

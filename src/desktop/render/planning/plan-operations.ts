@@ -160,6 +160,7 @@ export async function editPackaging(
   const task = await derive(engine, source, { revision: digest(plan) })
   task.plan = plan
   task.warnings = [...(source.warnings ?? [])]
+  if (forSubtitles) task.subtitlesCorrectedAt = Date.now()
   if (forSubtitles && source.payload.subtitleMode === 'overlay' && source.outputId) {
     // Subtitles that the page draws over the video change without a new one; where its picture writes them, it is drawn anew.
     if (sentencesAreLarge(plan)) return renderDerived(engine, task)
