@@ -34,3 +34,24 @@ test('the last corrections of a talking video are found, in whichever compositio
   )
   assert.ok(showsSubtitles((tasks[4] as Task<'render'>).plan!, correctedSubtitles([tasks[4]!], 'talk')))
 })
+
+test('with another preset, corrected subtitles take its look, but for those that stood out', () => {
+  const cue = (id: string, color?: string) => ({
+    id,
+    text: id,
+    start: 0,
+    end: 1,
+    x: 30,
+    y: 20,
+    ...(color && { style: { color } }),
+  })
+  const cuesIn = (preset: string, ...subtitleCues: object[]) => {
+    const payload = { mainId: 'talk', subtitlePreset: 'clean' }
+    const task = { operation: 'render', subtitlesCorrectedAt: 1, payload, plan: { subtitleCues, subtitleEdited: true } }
+    return correctedSubtitles([task as unknown as Task], 'talk', preset)
+  }
+  const all = [cue('a', 'red'), cue('b', 'red'), cue('c', 'blue')]
+  assert.deepEqual(cuesIn('clean', ...all), all)
+  assert.deepEqual(cuesIn('bold', ...all), [cue('a'), cue('b'), cue('c', 'blue')])
+  assert.deepEqual(cuesIn('bold', cue('a'), cue('b'), cue('c', 'blue')), [cue('a'), cue('b'), cue('c', 'blue')])
+})

@@ -52,7 +52,8 @@ export const renderDerived = (
 /** Composes the video of a creation. A plan from before the last corrections of its subtitles takes them over. */
 export async function composeVideo(engine: Engine, config: RenderConfig): Promise<TaskResult> {
   const result = await compose(engine, config)
-  const corrected = correctedSubtitles(engine.state.tasks, config.mainId)
+  if (config.previewSeconds) return result
+  const corrected = correctedSubtitles(engine.state.tasks, config.mainId, config.subtitlePreset)
   if (!result.plan || !corrected || showsSubtitles(result.plan, corrected)) return result
   const { projectId, creationId } = config
   const edits = { kind: 'subtitles', cues: corrected } as const
