@@ -214,6 +214,17 @@ test('each way to show a material looks different', () => {
     }
 })
 
+test('a picture that makes way for the talk keeps the presentation that the user chose', () => {
+  const shown = scene(2.5, { type: 'material', materialId: 'a', kind: 'image', items: ['不溅水'], end: 12 })
+  const plan = { scenes: [shown], inserts: [insert('a', 2.5, 9.5)], visualAssets: { a: asset(1200, 900) } }
+  for (const materials of ['card', 'split', 'topbottom'] as const) {
+    const { blocks } = compose(plan, { materialsMode: 'custom', materialsChoices: [materials, 'zoom'] })
+    const panel = blocks.find(({ id }) => id === 'insert-0')!
+    assert.match(panel.kind, new RegExp(`material-${materials}`))
+    assert.ok(panel.end < 11)
+  }
+})
+
 test('nothing lies over a sheet that is read, and one that is longer than the frame scrolls', () => {
   const shown = (width: number, height: number, page: VisualAsset) => {
     const picture = { type: 'material', materialId: 'a', heading: '先看这一栏', items: ['度数'] }
