@@ -395,6 +395,20 @@ test('the first title is large, whole in a cover and clear of the face, however 
   assert.ok(!blocks.some(({ kind }) => kind === 'ring'), 'unless the user wants the talk to fill the frame')
 })
 
+test('a face that leaves a square picture no room for texts stays in the large window', () => {
+  const scenes = [scene(0.1, { presenter: 'full' }), scene(9), scene(16, { presenter: 'full', type: 'statement' })]
+  const face = { x: 0.5, y: 0.55, width: 0.63, height: 0.87 }
+  const { blocks } = compose({ scenes, duration: 24 }, {}, presets[0], { width: 1080, height: 1080 }, face)
+  const rings = blocks.filter(({ kind }) => kind === 'ring')
+  assert.deepEqual(
+    rings.map(({ style }) => (style as unknown as Box).width > 300),
+    [true, false, true],
+  )
+  for (const { style, start, end } of blocks.filter(({ kind }) => kind.startsWith('strips')))
+    for (const ring of rings.filter(ring => ring.start < end && ring.end > start + 1))
+      assert.ok(bottomOf(style as unknown as Box) <= (ring.style as unknown as Box).top)
+})
+
 test('the large window in which a video opens goes with its title', () => {
   const heading = '蚊子为什么只咬你'
   const said = { presenter: 'full' as const, heading, items: [heading], itemStarts: [0], end: 3 }

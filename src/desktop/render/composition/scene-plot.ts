@@ -72,7 +72,7 @@ export const classOf = ({ entry }: PlottedScene, { kind }: Message): string =>
   entry.kind === 'message' && entry.scene ? entry.scene.type.trim().replace(/\s+/g, '-') : kind
 
 /** May a presenter who fills the frame do anything else? */
-const mayLeave = (selection: VisualElementSelection): boolean =>
+export const mayLeave = (selection: VisualElementSelection): boolean =>
   usualPresenter(selection) === 'full' && selectedVisualOptions(selection, 'presenter').includes('circle')
 
 /** After a shorter pause than this the presenter waits where they are, and the scene stays, until the next. */

@@ -4,7 +4,7 @@ import { type Drawn, join } from './document.ts'
 import { countsOf } from './figure.ts'
 import { divide } from './geometry.ts'
 import { type Place, toFoot } from './grid.ts'
-import { element } from './markup.ts'
+import { surroundings } from './presenter-moves.ts'
 import { classOf, type PlottedScene } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
 import { drawStrips, type Strips } from './strips.ts'
@@ -13,10 +13,11 @@ import { drawStrips, type Strips } from './strips.ts'
 
 /** The same above the large window in which the video of a near head opens. */
 export const drawOpening: typeof drawTalkScene = (message, scene, stage, motion, counts) => {
-  const ground = element('div', { class: 'tile whole loud' })
-  const block = { id: 'opening-ground', kind: 'cells', track: 1, start: 0, end: scene.until, content: ground }
   const above = { ...stage, grid: { ...stage.grid, ...stage.grid.opening } }
-  return join([{ blocks: [block], steps: [] }, drawTalkScene(message, scene, above, motion, counts)])
+  return join([
+    { blocks: [surroundings('opening-ground', scene.until)], steps: [] },
+    drawTalkScene(message, scene, above, motion, counts),
+  ])
 }
 
 export function drawTalkScene(
