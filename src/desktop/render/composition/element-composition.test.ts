@@ -327,19 +327,19 @@ test('a subtitle is there when the picture shows another text than it says', () 
   assert.ok(shown(1.4, scene(0.1, short)), 'a short opening has its title only')
 })
 
-test('beside the window what a statement claims stays larger than what adds to it, which can always be read', () => {
+test('what a statement claims stays larger than what adds to it, which can always be read', () => {
   const claim = { type: 'statement', heading: '下次等 6 个月后', items: ['给身体时间恢复'], itemStarts: [3] }
   for (const [width, height] of FRAMES)
     for (const presenter of ['full', 'circle'] as const) {
       const { blocks } = compose({ scenes: [scene(3, { ...claim, presenter })] }, {}, presets[0], { width, height })
       const written = toHTML(blocks.map(({ content }) => content))
       const sizeOf = (word: string) => Number(new RegExp(`font-size:([\\d.]+)px">[^<]*${word}`).exec(written)![1])
-      if (presenter === 'circle') assert.ok(sizeOf('6 个月') > 1.1 * sizeOf('恢复'), `${width}×${height}`)
+      assert.ok(sizeOf('6 个月') > 1.1 * sizeOf('恢复'), `${width}×${height}, ${presenter}`)
       assert.ok(sizeOf('恢复') > 0.045 * Math.min(width, height), `${width}×${height}, ${presenter}`)
     }
 })
 
-test('what adds to a claim over the talk is large when its turn comes: it may be the point', () => {
+test('over the talk the answer to what a heading asks is large when its turn comes', () => {
   const claim = { type: 'statement', presenter: 'full' as const, heading: '拔一根长十根？', items: ['其实不会'] }
   const { blocks } = compose({ scenes: [scene(3, { ...claim, itemStarts: [6] })] })
   const sizeOf = (word: string, start: number) => {
