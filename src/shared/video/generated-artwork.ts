@@ -1,5 +1,6 @@
+import type { ModelAnswer, Unread } from '../model-answer.ts'
 import type { RenderPlan, StoryboardScene } from './render-plan.ts'
-import type { ChatReply, ChatRequest } from './storyboard-chunks.ts'
+import type { ChatRequest } from './storyboard-chunks.ts'
 
 // Graphics that a language model designed for one narration, and how far the work on them has come.
 
@@ -81,7 +82,7 @@ export interface SceneAttempt {
   index: 0 | 1
   request: ChatRequest
   state: 'submitted' | 'responded' | 'unknown' | 'invalid' | 'succeeded'
-  response?: ChatReply
+  response?: Unread<ModelAnswer>
   error?: string
 }
 
