@@ -103,15 +103,10 @@ export interface ArtworkRecord {
   localArtworkScenes?: { version: 1; rows: SceneRow[]; anew?: true } // the user had a finished one made anew
 }
 
-interface Drawn extends ArtworkRecord {
-  plan?: RenderPlan
-  needsNewCall?: boolean
-}
-
 /** A render whose graphics fell back, or never came: the user may have them made anew, unless the first are on their way. */
-export function mayRemakeArtwork({ plan, artworkAttempt: attempt, needsNewCall }: Drawn): boolean {
+export function mayRemakeArtwork({ plan, artworkAttempt: attempt }: ArtworkRecord & { plan?: RenderPlan }): boolean {
   if (!plan) return false
   if (plan.generatedArtworkFallback) return !plan.generatedArtworkFallback.needless
   const isLost = attempt?.state === 'submitted' || attempt?.state === 'unknown'
-  return !!attempt && !plan.generatedArtwork?.validated && (!isLost || !!needsNewCall)
+  return !!attempt && !plan.generatedArtwork?.validated && !isLost
 }

@@ -1,4 +1,5 @@
 import type { Head } from '../../../shared/face/head.ts'
+import type { ModelAnswer } from '../../../shared/model-answer.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import type { ArtworkAttempt } from '../../../shared/video/generated-artwork.ts'
 import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
@@ -101,7 +102,7 @@ async function ask(
   try {
     Object.assign(
       attempt,
-      readAnswer(await askPlanner(engine, request!), ({ choices, model, usage }) => {
+      readAnswer(await askPlanner(engine, request!).catch(noDesign), ({ choices, model, usage }) => {
         const { message, finish_reason } = choices?.[0] ?? {}
         const code = String(message?.content ?? '')
         return {
@@ -115,11 +116,16 @@ async function ask(
     )
   } catch (error) {
     Object.assign(attempt, { state: 'unknown', error: (error as Error).message })
-    task.needsNewCall = endsAttempt(error as Error)
     throw error
   } finally {
     await engine.save()
   }
+}
+
+/** Where asking again would bring the same, the storyboard's own components are as good as an answer. */
+function noDesign(error: Error): ModelAnswer {
+  if (endsAttempt(error)) return {}
+  throw error
 }
 
 /** Puts a repair into its design, or says why it can't. */
