@@ -13,5 +13,7 @@ export async function answerModel(call: ModelRequest): Promise<ModelReply> {
   const family = families.find(({ matches }) => matches(call.path))
   if (!family) return jsonReply({ message: '演示服务没有这个模型' }, 404)
   const reply = await family.answer(call)
-  return call.method === 'POST' && meets('saysNothing') ? jsonReply({}) : reply
+  if (call.method === 'GET') return reply
+  if (meets('showsPage')) return { status: 200, body: Buffer.from('<html>Bad gateway</html>') }
+  return meets('saysNothing') ? jsonReply({}) : reply
 }

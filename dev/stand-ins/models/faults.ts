@@ -14,6 +14,8 @@ export const faults = {
   makesJunk: false,
   /** A request is worked on, and its answer holds nothing. */
   saysNothing: false,
+  /** A request is worked on, and answered with a page for a browser. */
+  showsPage: false,
 
   // How the language model writes its next answer.
   /** In a code fence. */

@@ -2,10 +2,12 @@ import assert from 'node:assert/strict'
 import { createHash } from 'node:crypto'
 import test from 'node:test'
 import { openWorkshop } from '../../../dev/stand-ins/account/workshop.ts'
+import { faults } from '../../../dev/stand-ins/models/faults.ts'
 import type { TaskInputs } from '../../shared/tasks/task.ts'
 import type { TaskKinds } from '../tasks/kinds.ts'
 import { chatRequest } from './language-model.ts'
 import { multipart } from './multipart.ts'
+import { UnusableAnswer } from './proof.ts'
 import { requestKey } from './request-key.ts'
 
 const kinds: TaskKinds = {
@@ -65,6 +67,23 @@ test('a video is charged by its length, also when the account server knows its t
   const task = Object.assign(await engine.task('render', input), { sourceSeconds: 30 })
   await gateway.run(task, () => gateway.call('chat', question()))
   assert.deepEqual(await charges(task.id), [-15])
+})
+
+test('a page from something on the way is no answer; one from the service itself is of no use', async t => {
+  const { gateway, task, account, charges } = await open(t)
+  const request = account.request.bind(account)
+  let pages = 1
+  account.request = async (endpoint, body, authenticated) => {
+    const answer = await request(endpoint, body, authenticated)
+    return (endpoint.endsWith('/transport') && pages-- > 0 ? Buffer.from('<html>') : answer) as never
+  }
+  await gateway.run(task, () => gateway.call('chat', question()))
+  assert.deepEqual(await charges(), [-5])
+  faults.showsPage = true
+  await assert.rejects(
+    gateway.run(task, () => gateway.call('chat', question('咖啡'))),
+    UnusableAnswer,
+  )
 })
 
 test('no model is called outside a charge', async t => {

@@ -2,14 +2,24 @@ import type { Account } from '../account/account.ts'
 import { BINARY_TRANSPORT, TRANSPORT } from '../account/wire.ts'
 import { type ChargedOwner, cancelUnsubmitted, runTask } from './charging.ts'
 import { developerTransport } from './developer-transport.ts'
+import { UnusableAnswer } from './proof.ts'
 import { requestKey } from './request-key.ts'
-import { type Answer, type Given, type HttpCall, httpCall, type ModelRoute, proven, routes } from './routes.ts'
+import {
+  type Answer,
+  type Given,
+  type HttpCall,
+  httpCall,
+  type ModelRoute,
+  proven,
+  type Received,
+  routes,
+} from './routes.ts'
 import { type ChargedRecord, current, currentCharge, mode, requestHere, runCharged } from './scope.ts'
 
 /** The one door to the model services, with the charge of the task that is running. */
 export interface Gateway {
   /** Asks a route of the models, wherever the running task has its work done. */
-  call<R extends ModelRoute>(route: R, ...given: Given<R> extends void ? [] : [Given<R>]): Promise<Answer<R>>
+  call<R extends ModelRoute>(route: R, ...given: Given<R> extends void ? [] : [Given<R>]): Promise<Received<R>>
   /** Is a call made now charged by the account server as cloud work? */
   isMetered(): boolean
   run<T>(task: ChargedRecord, body: () => Promise<T>): Promise<T>
@@ -25,8 +35,13 @@ export function createGateway(owner: ChargedOwner): Gateway {
   async function call<R extends ModelRoute>(route: R, given: Given<R>): Promise<Answer<R>> {
     if (mode() === 'local') return proven(route, await requestHere(route, given))
     const question = httpCall(route, given)
-    const answer = await (owner.account ? relay(owner.account, question) : developerTransport(question))
-    return proven(route, 'bytes' in routes[route] ? answer : JSON.parse(answer.toString()))
+    const { account } = owner
+    const answer = await (account ? relay(account, question) : developerTransport(question))
+    if ('bytes' in routes[route]) return answer as Answer<R>
+    // A page may be from something on the way: the account server knows the call by its key, and gives its answer again.
+    const said = read(answer) ?? (account && read(await relay(account, question)))
+    if (said) return proven(route, said as Answer<R>)
+    throw new (question.method === 'GET' ? Error : UnusableAnswer)('模型服务返回的内容无法读取，请重试')
   }
   const metering = () => current()?.manager?.metering
 
@@ -43,6 +58,14 @@ export function createGateway(owner: ChargedOwner): Gateway {
     },
     inScope: () => !!currentCharge() || !!metering()?.inScope(),
     cancelUnsubmitted: task => cancelUnsubmitted(owner.account, task),
+  }
+}
+
+function read(answer: Buffer): unknown {
+  try {
+    return JSON.parse(answer.toString())
+  } catch {
+    return undefined
   }
 }
 

@@ -1,3 +1,4 @@
+import type { ModelAnswer, Unread } from '../../shared/model-answer.ts'
 import type { Gateway } from './gateway.ts'
 import { mode } from './scope.ts'
 
@@ -24,12 +25,6 @@ export interface Question<M extends ChatMessage = ChatMessage> {
 export interface ChatQuestion extends Question {
   model: string
   [option: string]: unknown
-}
-
-export interface ModelAnswer {
-  model?: string
-  usage?: unknown
-  choices?: { finish_reason?: string; message?: { content?: unknown } }[]
 }
 
 /** The body of a chat request. Thinking is off, said in the two ways that the services understand. */
@@ -71,7 +66,7 @@ export function momentsOf(duration: number, wanted = Math.min(8, Math.max(3, Mat
 }
 
 /** Asks under the charge of the running task. */
-export const askLanguageModel = (gateway: Gateway, question: Question): Promise<ModelAnswer> =>
+export const askLanguageModel = (gateway: Gateway, question: Question): Promise<Unread<ModelAnswer>> =>
   gateway.call('chat', chatRequest(question))
 
 /** The text of an answer that came to its own end, trimmed; nothing when it was cut off or holds none. */

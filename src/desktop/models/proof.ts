@@ -1,3 +1,5 @@
+import type { Unread } from '../../shared/model-answer.ts'
+
 // Whatever a service sends is proven before it is taken. What didn't arrive whole is fetched again. What did, and isn't what
 // was asked for, ends its attempt: asked again, the service would only send the same.
 
@@ -7,10 +9,10 @@ export class UnusableAnswer extends Error {
   taskId = ''
 }
 
-/** Takes what is wanted out of an answer that has arrived. */
-export function readAnswer<T>(read: () => T): T {
+/** Takes what is wanted out of an answer that has arrived. Whatever is found wrong with it makes it one of no use. */
+export function readAnswer<Answer, T>(answer: Answer | Unread<Answer>, read: (answer: Answer) => T): T {
   try {
-    return read()
+    return read(answer as Answer)
   } catch (cause) {
     throw new UnusableAnswer((cause as Error).message, { cause })
   }
@@ -20,5 +22,5 @@ export function readAnswer<T>(read: () => T): T {
 export const endsAttempt = (error: Error): boolean => error instanceof UnusableAnswer || isRefused(error)
 
 /** Would the same call be refused again? Credits and prices are for the user to settle first. */
-export const isRefused = ({ status = 0, code }: Error & { status?: number; code?: string }): boolean =>
+const isRefused = ({ status = 0, code }: Error & { status?: number; code?: string }): boolean =>
   code !== 'VOCARET_PRICE_CONFLICT' && [400, 404, 409, 410, 422].includes(status)

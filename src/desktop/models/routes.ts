@@ -1,5 +1,6 @@
+import type { ModelAnswer, Unread } from '../../shared/model-answer.ts'
 import type { ServerResult } from '../../shared/tasks/task.ts'
-import type { ChatQuestion, ModelAnswer } from './language-model.ts'
+import type { ChatQuestion } from './language-model.ts'
 import { type Form, multipart } from './multipart.ts'
 import { UnusableAnswer } from './proof.ts'
 
@@ -13,6 +14,7 @@ interface Route<Given, Answer> {
   bytes?: true // answers with a file, not with JSON
   timeout?: number // milliseconds; the account server has a limit of its own
   proof?: Proof<Answer>
+  unread?: true // only who asks knows what the answer has to hold
   readonly types?: (given: Given) => Answer // only told to the compiler
 }
 
@@ -22,8 +24,8 @@ interface Proof<Answer> {
   otherwise: string
 }
 
-/** Only who asks knows what the answer has to hold, and takes it with `readAnswer`. Files are proven when they are kept. */
-const READ_LATER = undefined
+/** Files are proven when they are kept, and a job that is known by our own id when it is asked for. */
+const PROVEN_LATER = undefined
 
 const get = <Answer, Given = string>(path: string, more = {}): Route<Given, Answer> => ({
   method: 'GET',
@@ -31,7 +33,7 @@ const get = <Answer, Given = string>(path: string, more = {}): Route<Given, Answ
   ...more,
 })
 const file = (path: string): Route<string, Buffer> => ({ method: 'GET', path, bytes: true })
-const post = <Given, Answer>(path: string, proof: Proof<Answer> | typeof READ_LATER): Route<Given, Answer> => ({
+const post = <Given, Answer>(path: string, proof: Proof<Answer> | typeof PROVEN_LATER): Route<Given, Answer> => ({
   method: 'POST',
   path,
   proof,
@@ -40,17 +42,17 @@ const post = <Given, Answer>(path: string, proof: Proof<Answer> | typeof READ_LA
 const isKey = (id: unknown) => typeof id === 'string' && /^[0-9a-f]{32}$/.test(id)
 
 export const routes = {
-  chat: post<ChatQuestion, ModelAnswer>('/v1/chat/completions', READ_LATER),
+  chat: { ...post<ChatQuestion, ModelAnswer>('/v1/chat/completions', PROVEN_LATER), unread: true },
 
   audioHealth: get<{ ready?: boolean }, void>('/v1/audio/tasks/health'),
-  audioOrder: post<SpeechOrder | Form, { task_id?: string }>('/v1/audio/tasks', READ_LATER), // known by our own id
+  audioOrder: post<SpeechOrder | Form, { task_id?: string }>('/v1/audio/tasks', PROVEN_LATER),
   audioJob: get<JobAnswer>('/v1/audio/tasks/:id'),
   audioResult: file('/v1/audio/tasks/:id/result'),
   voiceReference: post<Form, { voice_id: string; expires_at_epoch: number }>('/tts/voices', {
     holds: ({ voice_id, expires_at_epoch }) => isKey(voice_id) && Number.isFinite(expires_at_epoch),
     otherwise: '音色服务未返回有效参考编号',
   }),
-  speech: { ...post<SpokenWords, Buffer>('/tts/audio/speech', READ_LATER), bytes: true },
+  speech: { ...post<SpokenWords, Buffer>('/tts/audio/speech', PROVEN_LATER), bytes: true },
 
   talkHealth: get<{ ready?: boolean; supported_resolutions?: string[] }, void>('/musetalk/health', {
     timeout: 15_000,
@@ -73,6 +75,8 @@ export const routes = {
 export type ModelRoute = keyof typeof routes
 export type Given<R extends ModelRoute> = (typeof routes)[R] extends Route<infer G, unknown> ? G : never
 export type Answer<R extends ModelRoute> = (typeof routes)[R] extends Route<never, infer A> ? A : never
+/** What who asks is given. */
+export type Received<R extends ModelRoute> = (typeof routes)[R] extends { unread: true } ? Unread<Answer<R>> : Answer<R>
 
 /** A service that does long work as jobs, each known by an id. */
 export type JobService = 'audio' | 'talk' | 'music'

@@ -12,7 +12,7 @@ import { cameToNothing } from '../../shared/tasks/local-billing.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { stable } from '../base/digest.ts'
 import { answerText, askLanguageModel } from '../models/language-model.ts'
-import { endsAttempt, UnusableAnswer } from '../models/proof.ts'
+import { endsAttempt, readAnswer } from '../models/proof.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { once } from '../tasks/execution.ts'
 import type { ResumeOptions, TaskKind } from '../tasks/kinds.ts'
@@ -90,11 +90,12 @@ async function ask(
 
 async function compose(engine: Engine, { id }: Task, request: WritingRequest): Promise<TextResult> {
   const question = { messages: writingMessages(request), temperature: 0.5, max_tokens: 2048 }
-  const answer = await askLanguageModel(engine.gateway, question)
-  const text = answerText(answer) ?? ''
-  if (text.length < (request.durationControl ? 1 : 15) || text.length > LONGEST_SCRIPT)
-    throw new UnusableAnswer('文案没有返回完整正文，请重新创作')
-  return { text, model: answer.model, usage: answer.usage, taskId: id }
+  return readAnswer(await askLanguageModel(engine.gateway, question), answer => {
+    const text = answerText(answer) ?? ''
+    if (text.length < (request.durationControl ? 1 : 15) || text.length > LONGEST_SCRIPT)
+      throw new Error('文案没有返回完整正文，请重新创作')
+    return { text, model: answer.model, usage: answer.usage, taskId: id }
+  })
 }
 
 /** A charged call is on disk as pending before it leaves: where no charge was kept, the process ended before that. */

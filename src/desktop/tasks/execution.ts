@@ -164,7 +164,7 @@ export async function takeDownload(engine: Engine, task: Task, found: string): P
   const target = outputFile(engine, task)
   if (kind.adopt) {
     const content = await readFile(found, 'utf8')
-    const result = await proven(found, async () => readAnswer(() => kind.adopt!(engine, task, content)))
+    const result = await proven(found, async () => readAnswer(content, text => kind.adopt!(engine, task, text)))
     if (found !== target) await rename(found, target)
     await engine.notify(task, 'succeeded', result)
     return kind.answer?.(task)

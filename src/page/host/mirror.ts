@@ -56,9 +56,10 @@ function newJob({ id, createdAt, payload }: TaskView, speech: TaskView | undefin
 
 const MUSIC: Partial<Record<TaskStatus, MusicJob['status']>> = { succeeded: 'success', failed: 'failed' }
 
+/** Another try stands for what was of no use. */
 export const mirrorMusic = (tasks: TaskView[]): MusicJob[] =>
   tasks
-    .filter(({ operation, detached }) => operation === 'music' && !detached)
+    .filter(({ operation, detached, retryTaskId }) => operation === 'music' && !detached && !retryTaskId)
     .map(task => {
       const { projectId, name, duration }: TaskLinks & { name?: string; duration?: number } = task.payload
       return {

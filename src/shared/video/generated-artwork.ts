@@ -1,5 +1,6 @@
+import type { ModelAnswer, Unread } from '../model-answer.ts'
 import type { RenderPlan, StoryboardScene } from './render-plan.ts'
-import type { ChatReply, ChatRequest } from './storyboard-chunks.ts'
+import type { ChatRequest } from './storyboard-chunks.ts'
 
 // Graphics that a language model designed for one narration, and how far the work on them has come.
 
@@ -81,7 +82,7 @@ export interface SceneAttempt {
   index: 0 | 1
   request: ChatRequest
   state: 'submitted' | 'responded' | 'unknown' | 'invalid' | 'succeeded'
-  response?: ChatReply
+  response?: Unread<ModelAnswer>
   error?: string
 }
 
@@ -102,15 +103,10 @@ export interface ArtworkRecord {
   localArtworkScenes?: { version: 1; rows: SceneRow[]; anew?: true } // the user had a finished one made anew
 }
 
-interface Drawn extends ArtworkRecord {
-  plan?: RenderPlan
-  needsNewCall?: boolean
-}
-
 /** A render whose graphics fell back, or never came: the user may have them made anew, unless the first are on their way. */
-export function mayRemakeArtwork({ plan, artworkAttempt: attempt, needsNewCall }: Drawn): boolean {
+export function mayRemakeArtwork({ plan, artworkAttempt: attempt }: ArtworkRecord & { plan?: RenderPlan }): boolean {
   if (!plan) return false
   if (plan.generatedArtworkFallback) return !plan.generatedArtworkFallback.needless
   const isLost = attempt?.state === 'submitted' || attempt?.state === 'unknown'
-  return !!attempt && !plan.generatedArtwork?.validated && (!isLost || !!needsNewCall)
+  return !!attempt && !plan.generatedArtwork?.validated && !isLost
 }

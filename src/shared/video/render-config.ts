@@ -98,7 +98,7 @@ export interface RenderRecord extends ArtworkRecord {
   storyboardChunks?: StoryboardChunk[]
   localStoryboardChunks?: LocalStoryboardChunk[]
   modelRequest?: ChatRequest
-  modelResponse?: { model: string; content?: string; usage?: unknown }
+  modelResponse?: { model: string; content?: unknown; usage?: unknown }
   renderIntent?: 'plan' | 'render'
   sourceSeconds?: number // of the talking video, by which it is charged
   renderAttemptStartedAt?: number

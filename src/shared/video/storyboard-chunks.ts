@@ -1,3 +1,5 @@
+import type { ModelAnswer, Unread } from '../model-answer.ts'
+
 // What a long narration's planning has asked and heard, span by span.
 
 /** A span of the narration's segments: from `first` up to, not with, `end`. */
@@ -14,12 +16,6 @@ export interface ChatRequest {
   [option: string]: unknown
 }
 
-export interface ChatReply {
-  model?: string
-  choices?: { finish_reason?: string; message?: { content?: string } }[]
-  usage?: unknown
-}
-
 export interface PlanReply {
   title?: unknown
   scenes?: unknown
@@ -31,14 +27,14 @@ export interface PlanReply {
 export interface StoryboardChunk extends Span {
   state: 'new' | 'submitted' | 'succeeded' | 'invalid' | 'unknown'
   request?: ChatRequest
-  response?: ChatReply
+  response?: Unread<ModelAnswer>
   plan?: PlanReply
 }
 
 export interface LocalPlanningAttempt {
   request: ChatRequest
   state: 'submitted' | 'responded' | 'succeeded' | 'invalid' | 'unknown'
-  response?: ChatReply
+  response?: Unread<ModelAnswer>
   error?: string
 }
 

@@ -163,9 +163,12 @@ async function waitFor(engine: Engine, task: AvatarTask): Promise<void> {
   return showAccount(engine)
 }
 
-async function takePerson(engine: Engine, task: AvatarTask, { person, name, billing }: AvatarStatus): Promise<void> {
-  const suggested = readAnswer(() => ({ person: normalizePerson(person), ...(name !== undefined && named(name)) }))
-  await engine.notify(task, 'succeeded', { ...suggested, billing, stage: 'complete' })
+async function takePerson(engine: Engine, task: AvatarTask, answer: AvatarStatus): Promise<void> {
+  const suggested = readAnswer(answer, ({ person, name }) => ({
+    person: normalizePerson(person),
+    ...(name !== undefined && named(name)),
+  }))
+  await engine.notify(task, 'succeeded', { ...suggested, billing: answer.billing, stage: 'complete' })
 }
 
 function named(name: unknown): { name: string } {

@@ -1,6 +1,7 @@
 import { normalizePerson, profileFields } from '../../../shared/library/avatar-profile.ts'
+import type { ModelAnswer } from '../../../shared/model-answer.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
-import { answerText, type ChatQuestion, type ModelAnswer, parseJSON } from '../../models/language-model.ts'
+import { answerText, type ChatQuestion, parseJSON } from '../../models/language-model.ts'
 import { readAnswer } from '../../models/proof.ts'
 import { avatarCapabilities } from '../../narration/talk/talk-capabilities.ts'
 import type { Engine } from '../../tasks/engine.ts'
@@ -35,7 +36,7 @@ export async function suggestHere(engine: Engine, task: Task<'avatar-profile'>):
   await engine.notify(task, 'running', { stage: 'creating-profile' })
   const answer = await engine.gateway.call('chat', asked)
   owned(engine, task.id)
-  await engine.notify(task, 'succeeded', { ...readAnswer(() => read(answer)), stage: 'complete' })
+  await engine.notify(task, 'succeeded', { ...readAnswer(answer, read), stage: 'complete' })
 }
 
 function read(answer: ModelAnswer) {

@@ -150,9 +150,10 @@ async function analyze(engine: Engine, material: Material): Promise<void> {
       model: VISION_MODEL,
       max_tokens: 2048,
     })
-    const reply = await engine.gateway.call('chat', question)
-    const read = readAnswer(() => readAnalysis(parseModelJSON(reply), material))
-    const analysis = { ...read.analysis, sampledFrames: frames.length, frameTimes: times, model: reply.model }
+    const { model, ...read } = readAnswer(await engine.gateway.call('chat', question), reply => {
+      return { ...readAnalysis(parseModelJSON(reply), material), model: reply.model }
+    })
+    const analysis = { ...read.analysis, sampledFrames: frames.length, frameTimes: times, model }
     Object.assign(material, { ...read, analysis, analysisStatus: 'success' })
   } catch (error) {
     fail(material, error as Error)

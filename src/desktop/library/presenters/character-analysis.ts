@@ -4,18 +4,13 @@ import { join } from 'node:path'
 import { FACE_METHOD } from '../../../shared/face/method.ts'
 import type { FaceDetection } from '../../../shared/library/catalog.ts'
 import type { Character, CharacterView, PresenterAnalysis } from '../../../shared/library/library.ts'
+import type { ModelAnswer } from '../../../shared/model-answer.ts'
 import type { Task, TaskStatus } from '../../../shared/tasks/task.ts'
 import { replaceFile, rm } from '../../base/files.ts'
 import { command, ffmpeg } from '../../base/media.ts'
 import { callContext } from '../../models/call-context.ts'
-import {
-  type ChatQuestion,
-  type ModelAnswer,
-  momentsOf,
-  parseModelJSON,
-  pictureQuestion,
-} from '../../models/language-model.ts'
-import { endsAttempt, UnusableAnswer } from '../../models/proof.ts'
+import { type ChatQuestion, momentsOf, parseModelJSON, pictureQuestion } from '../../models/language-model.ts'
+import { endsAttempt, readAnswer } from '../../models/proof.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { once } from '../../tasks/execution.ts'
 import type { ResumeOptions, TaskKind } from '../../tasks/kinds.ts'
@@ -131,11 +126,10 @@ async function ask(
   find(engine, characterId).analysis = { status: 'running', taskId: task.id }
   await engine.notify(task, 'running', { stage: 'character-understanding' })
   const reply = await engine.gateway.material(key, () => engine.gateway.call('chat', question))
-  const { description, ...seen } = readPresenter(reply)
+  const { description, ...seen } = readAnswer(reply, readPresenter)
   const analysis = {
     status: 'succeeded',
     taskId: task.id,
-    model: reply.model,
     analyzedAt: Date.now(),
     ...seen,
   } as const
@@ -155,12 +149,13 @@ async function end(engine: Engine, task: Analysis, status: TaskStatus, extra: Pa
 /** What of a reply is kept, within its limits. */
 export function readPresenter(
   reply: ModelAnswer,
-): Pick<PresenterAnalysis, 'clothing' | 'scene' | 'suitableContent'> & { description: string } {
+): Pick<PresenterAnalysis, 'clothing' | 'scene' | 'suitableContent' | 'model'> & { description: string } {
   const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
   const { description, clothing, scene, suitableContent } = parsed(reply)
   const length = text(description).length
   if (length < 15 || length > 500) throw incomplete()
   return {
+    model: reply.model,
     description: text(description),
     clothing: text(clothing).slice(0, 160),
     scene: text(scene).slice(0, 160),
@@ -170,7 +165,7 @@ export function readPresenter(
   }
 }
 
-const incomplete = () => new UnusableAnswer('形象理解返回内容不完整，请核对原请求')
+const incomplete = () => new Error('形象理解返回内容不完整，请核对原请求')
 
 function parsed(reply: ModelAnswer): Record<string, unknown> {
   try {

@@ -2,7 +2,7 @@ import type { SpeechRequest } from '../../../shared/narration/speech-request.ts'
 import type { Task, TaskResult } from '../../../shared/tasks/task.ts'
 import { command, ffmpeg } from '../../base/media.ts'
 import { answerText, askLanguageModel, parseModelJSON } from '../../models/language-model.ts'
-import { endsAttempt, readAnswer, UnusableAnswer } from '../../models/proof.ts'
+import { endsAttempt, readAnswer } from '../../models/proof.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { makeOutputFolder, outputFile } from '../../tasks/execution.ts'
 import { acceptPart, sounds } from '../outputs.ts'
@@ -56,9 +56,10 @@ async function plan(engine: Engine, task: Task<'speech'>): Promise<void> {
   try {
     const units = plannedUnits(payload)
     const question = { messages: planMessages(units, payload), temperature: 0.2, max_tokens: 4096 }
-    const answer = await askLanguageModel(engine.gateway, question)
-    if (answerText(answer) === undefined) throw new UnusableAnswer('配音分段方案不完整')
-    task.segments = readAnswer(() => validatePlan(parseModelJSON<SpeechPlanReply>(answer), units, payload))
+    task.segments = readAnswer(await askLanguageModel(engine.gateway, question), answer => {
+      if (answerText(answer) === undefined) throw new Error('配音分段方案不完整')
+      return validatePlan(parseModelJSON<SpeechPlanReply>(answer), units, payload)
+    })
     task.planningAttempt = { startedAt, state: 'succeeded' }
     await engine.save()
   } catch (error) {

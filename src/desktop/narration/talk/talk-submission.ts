@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Character } from '../../../shared/library/library.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import { rm } from '../../base/files.ts'
+import { UnusableAnswer } from '../../models/proof.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { estimateRange } from '../task-progress.ts'
 import { prepareCycle } from './reference-cycle.ts'
@@ -38,7 +39,10 @@ export async function submitTalk(
   ]
   const fields = { mode: 'video', ...(resolution && { resolution }) }
   await engine.notify(task, 'queued', { submitted: true })
-  const { task_id } = await engine.gateway.call('talkOrder', { fields, files })
+  const { task_id } = await engine.gateway.call('talkOrder', { fields, files }).catch(async error => {
+    if (error instanceof UnusableAnswer) await forgetUpload(engine, task) // the same upload would bring the same
+    throw error
+  })
   task.remoteId = task_id
   await engine.save()
   await forgetUpload(engine, task)

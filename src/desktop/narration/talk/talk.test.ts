@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { type Asked, type FakeModels, fakeModels, finished, tone } from '../../../../test/narration/fake-models.ts'
@@ -7,6 +7,7 @@ import type { Character } from '../../../shared/library/library.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import { command, ffmpeg, probe } from '../../base/media.ts'
 import { StillOpen } from '../../models/charging.ts'
+import { UnusableAnswer } from '../../models/proof.ts'
 import { talk } from './talk.ts'
 
 const request = { characterId: 'c', speechId: 's', projectId: 'p', resolution: '720p', aspectRatio: '9:16' }
@@ -121,6 +122,14 @@ test('a submission whose answer got lost goes on at the user’s word, and is ne
     ['cancelled', both[1]!.id, both[1]!.id],
   )
   assert.equal(uploads.length, 1)
+})
+
+test('a talk for which its service gives no id is over, and leaves no upload behind', async t => {
+  const { engine, answers } = await open(t, 2)
+  answers['/musetalk/tasks'] = () => ({})
+  await assert.rejects(talk(engine, request), UnusableAnswer)
+  const uploads = readdirSync(join(engine.root, 'talk-inputs')).filter(name => name.endsWith('-upload.mp4'))
+  assert.deepEqual([engine.state.tasks[0]!.status, uploads], ['failed', []])
 })
 
 test('a long talk is made in parts, stays open with an open part, and has the whole narration as its sound', async t => {

@@ -23,10 +23,7 @@ export async function generatePublishDraft(
     { role: 'system', content: publishPrompt(context) },
     { role: 'user', content: JSON.stringify(context) },
   ]
-  if (!context.contentOnly) {
-    const answer = await ask(messages)
-    return readAnswer(() => firstFormCopy(answer, context))
-  }
+  if (!context.contentOnly) return readAnswer(await ask(messages), answer => firstFormCopy(answer, context))
   try {
     const copy = normalizePublishCopy(await ask(messages), context)
     if (!copy.title && !copy.description && !copy.tags.length)

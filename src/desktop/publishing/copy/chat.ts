@@ -1,7 +1,8 @@
+import type { ModelAnswer } from '../../../shared/model-answer.ts'
 import type { ExecutionRoute, Task } from '../../../shared/tasks/task.ts'
 import { hash } from '../../base/digest.ts'
 import { answerText, askLanguageModel, parseJSON } from '../../models/language-model.ts'
-import { UnusableAnswer } from '../../models/proof.ts'
+import { readAnswer } from '../../models/proof.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { once } from '../../tasks/execution.ts'
 import type { TaskKind } from '../../tasks/kinds.ts'
@@ -42,14 +43,19 @@ export async function chat(engine: Engine, question: TextQuestion): Promise<unkn
       max_tokens: 2500,
     })
     assertSame()
-    const text = answerText(answer)
-    if (text === undefined) throw new UnusableAnswer('发布文案返回不完整，请查看原任务')
-    const value = parseJSON(text)
-    if (value === undefined) throw new UnusableAnswer('模型未返回有效 JSON')
-    const textResult = { text: JSON.stringify(value), model: answer.model, usage: answer.usage, taskId: task.id }
+    const { value, ...said } = readAnswer(answer, written)
+    const textResult = { text: JSON.stringify(value), ...said, taskId: task.id }
     await engine.notify(task, 'succeeded', { stage: 'complete', textResult })
     return value
   })
+}
+
+function written(answer: ModelAnswer) {
+  const text = answerText(answer)
+  if (text === undefined) throw new Error('发布文案返回不完整，请查看原任务')
+  const value = parseJSON(text)
+  if (value === undefined) throw new Error('模型未返回有效 JSON')
+  return { value, model: answer.model, usage: answer.usage }
 }
 
 async function taskOf(engine: Engine, { key, projectId, mode, messages }: TextQuestion, user: string): Promise<Copy> {

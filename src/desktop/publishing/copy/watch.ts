@@ -1,11 +1,12 @@
 import { mkdir, mkdtemp, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { ModelAnswer } from '../../../shared/model-answer.ts'
 import { hash } from '../../base/digest.ts'
 import { fileStamp } from '../../base/file-stamp.ts'
 import { rm } from '../../base/files.ts'
 import { command, ffmpeg, probe } from '../../base/media.ts'
-import { answerText, type ModelAnswer, momentsOf, parseJSON, pictureQuestion } from '../../models/language-model.ts'
-import { UnusableAnswer } from '../../models/proof.ts'
+import { answerText, momentsOf, parseJSON, pictureQuestion } from '../../models/language-model.ts'
+import { readAnswer } from '../../models/proof.ts'
 import { inScope } from '../../models/scope.ts'
 import type { AnalysisRecord, WorkAnalysis } from '../../tasks/analysis.ts'
 import type { Engine } from '../../tasks/engine.ts'
@@ -36,7 +37,7 @@ export async function watch(engine: Engine, question: VideoQuestion): Promise<Wo
     if (record.analysisResult) return record.analysisResult
     const pictures = await takeFrames(engine, file.path, momentsOf(duration))
     const answer = await engine.gateway.material(material, () => engine.gateway.call('chat', ask(duration, pictures)))
-    const seen = read(answer)
+    const seen = readAnswer(answer, read)
     assertSame?.()
     assertUnchanged(file, '分析期间作品已变化，请重新选择')
     const { size, mtime } = file
@@ -113,7 +114,7 @@ function ask(duration: number, pictures: string[]) {
 
 function read(answer: ModelAnswer): Pick<WorkAnalysis, 'title' | 'description' | 'category' | 'tags'> {
   const { title, description, category, tags } = (parseJSON(answerText(answer) ?? '') ?? {}) as Record<string, unknown>
-  if (typeof description !== 'string' || !description.trim()) throw new UnusableAnswer('作品分析未返回有效内容')
+  if (typeof description !== 'string' || !description.trim()) throw new Error('作品分析未返回有效内容')
   return {
     title: String(title ?? '').slice(0, 30),
     description: description.slice(0, 4000),

@@ -229,6 +229,12 @@ test('a design is checked, repaired once, and otherwise the storyboard takes its
     assert.equal(task.plan!.generatedArtworkFallback!.reason, '动效修正未准确定位原代码')
     assert.deepEqual([task.artworkAttempt!.state, task.warnings!.length], ['fallback', 1])
   })
+  await t.test('refused', async t => {
+    const refusal = () => Object.assign(new Error('内容未通过审核'), { status: 422 })
+    const { task, run } = await openRender(t, [refusal(), refusal()])
+    await run()
+    assert.deepEqual([task.artworkAttempt!.state, mayRemakeArtwork(task)], ['fallback', true])
+  })
   await t.test('no answer is asked for twice', async t => {
     const { engine, task, asked, run } = await openRender(t, [new Error('断线'), design()])
     await assert.rejects(run(), { message: '断线' })

@@ -1,9 +1,10 @@
 import type { Head } from '../../../shared/face/head.ts'
+import type { ModelAnswer } from '../../../shared/model-answer.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import type { ArtworkAttempt } from '../../../shared/video/generated-artwork.ts'
 import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
 import { chatRequest } from '../../models/language-model.ts'
-import { isRefused } from '../../models/proof.ts'
+import { endsAttempt, readAnswer } from '../../models/proof.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import type { ResumeOptions } from '../../tasks/kinds.ts'
 import { insertsOf } from '../planning/storyboard.ts'
@@ -99,23 +100,32 @@ async function ask(
   task.artworkAttempt = attempt
   await engine.notify(task, 'running', { stage: turn === 1 ? 'artwork-design' : 'artwork-repair' })
   try {
-    const { choices, model, usage } = await askPlanner(engine, request!)
-    const answer = choices?.[0]?.message?.content ?? ''
-    const isCut = choices?.[0]?.finish_reason === 'length'
-    Object.assign(attempt, {
-      state: 'responded',
-      model,
-      usage,
-      ...(content ? { patchResponse: answer } : { content: answer }),
-    })
-    if (isCut) attempt.error = '代码响应不完整，请缩短代码'
+    Object.assign(
+      attempt,
+      readAnswer(await askPlanner(engine, request!).catch(noDesign), ({ choices, model, usage }) => {
+        const { message, finish_reason } = choices?.[0] ?? {}
+        const code = String(message?.content ?? '')
+        return {
+          state: 'responded',
+          model,
+          usage,
+          ...(content ? { patchResponse: code } : { content: code }),
+          ...(finish_reason === 'length' && { error: '代码响应不完整，请缩短代码' }),
+        }
+      }),
+    )
   } catch (error) {
     Object.assign(attempt, { state: 'unknown', error: (error as Error).message })
-    task.needsNewCall = isRefused(error as Error)
     throw error
   } finally {
     await engine.save()
   }
+}
+
+/** Where asking again would bring the same, the storyboard's own components are as good as an answer. */
+function noDesign(error: Error): ModelAnswer {
+  if (endsAttempt(error)) return {}
+  throw error
 }
 
 /** Puts a repair into its design, or says why it can't. */

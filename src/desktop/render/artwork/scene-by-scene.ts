@@ -3,7 +3,8 @@ import type { SceneAttempt, SceneRow } from '../../../shared/video/generated-art
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
 import { hash } from '../../base/digest.ts'
-import { chatRequest } from '../../models/language-model.ts'
+import { answerText, chatRequest } from '../../models/language-model.ts'
+import { readAnswer } from '../../models/proof.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { insertsOf } from '../planning/storyboard.ts'
 import { askPlanner } from '../planning/storyboard-chunks.ts'
@@ -131,11 +132,14 @@ function nextAttempt(
 }
 
 function accept(engine: Engine, task: Render, { scene }: SceneRow, { response }: SceneAttempt, narration: Narration) {
-  const choice = response?.choices?.[0]
-  if (choice?.finish_reason === 'length') throw new Error('场景代码响应超出输出预算')
-  if (!choice?.message?.content) throw new Error('场景代码未返回正文')
+  const code = readAnswer(response!, answer => {
+    if (answer.choices?.[0]?.finish_reason === 'length') throw new Error('场景代码响应超出输出预算')
+    const text = answerText(answer)
+    if (!text) throw new Error('场景代码未返回正文')
+    return text
+  })
   const { generatedArtwork: _, ...plan } = task.plan!
-  return acceptCandidate(engine, choice.message.content, {
+  return acceptCandidate(engine, code, {
     ...narration,
     plan: { ...plan, scenes: [scene] },
     materials: narration.materials.filter(({ id }) => id === scene.materialId),

@@ -1,7 +1,7 @@
 import type { Material } from '../../../shared/library/library.ts'
+import type { ModelAnswer } from '../../../shared/model-answer.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import type {
-  ChatReply,
   ChatRequest,
   LocalPlanningAttempt,
   LocalStoryboardChunk,
@@ -9,6 +9,8 @@ import type {
 } from '../../../shared/video/storyboard-chunks.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import type { VisualElementSelection } from '../../../shared/video/visual-elements.ts'
+import { answerText } from '../../models/language-model.ts'
+import { readAnswer } from '../../models/proof.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { correction, KEEP_THEME } from './prompts/storyboard-span.ts'
 import { validate } from './storyboard.ts'
@@ -24,7 +26,7 @@ export async function plan(
   request: ChatRequest,
   segments: SubtitleCue[],
   duration: number,
-): Promise<ChatReply> {
+): Promise<ModelAnswer> {
   if (!task.localStoryboardChunks) {
     const count = Math.max(1, Math.ceil(duration / 30))
     task.localStoryboardChunks = cut(segments, dataOf(request), count).map(span => ({ ...span, attempts: [] }))
@@ -101,7 +103,7 @@ async function judge(
   const { materials, selection } = dataOf(attempt.request)
   try {
     const own = segments.slice(chunk.first, chunk.end)
-    chunk.plan = parse(attempt.response!, own, duration, materials as Material[], selection)
+    chunk.plan = readAnswer(attempt.response!, reply => parse(reply, own, duration, materials as Material[], selection))
     attempt.state = 'succeeded'
   } catch (error) {
     attempt.state = 'invalid'
@@ -112,16 +114,16 @@ async function judge(
 
 /** The structure check of one span's reply. */
 export function parse(
-  { choices }: ChatReply,
+  answer: ModelAnswer,
   segments: SubtitleCue[],
   duration: number,
   materials: Material[],
   selection?: VisualElementSelection | null,
 ): PlanReply {
-  const choice = choices?.[0]
-  if (choice?.finish_reason === 'length') throw new Error('分镜响应达到输出上限')
-  if (!choice?.message?.content) throw new Error('分镜未返回正文')
-  const reply: PlanReply | null = JSON.parse(withoutFence(choice.message.content))
+  if (answer.choices?.[0]?.finish_reason === 'length') throw new Error('分镜响应达到输出上限')
+  const text = answerText(answer)
+  if (!text) throw new Error('分镜未返回正文')
+  const reply: PlanReply | null = JSON.parse(withoutFence(text))
   if (!reply || typeof reply !== 'object' || Array.isArray(reply)) throw new Error('分镜必须为JSON对象')
   const drawn = selection?.information.some(kind => kind !== 'subtitles')
   if (drawn && !validate(reply, { segments, duration, materials, selection }).length)

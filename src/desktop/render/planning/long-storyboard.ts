@@ -1,13 +1,9 @@
+import type { ModelAnswer } from '../../../shared/model-answer.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
-import type {
-  ChatReply,
-  ChatRequest,
-  PlanReply,
-  Span,
-  StoryboardChunk,
-} from '../../../shared/video/storyboard-chunks.ts'
+import type { ChatRequest, PlanReply, Span, StoryboardChunk } from '../../../shared/video/storyboard-chunks.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import { parseModelJSON } from '../../models/language-model.ts'
+import { readAnswer } from '../../models/proof.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { spanRule } from './prompts/storyboard-span.ts'
 import { askPlanner, asReply, cut, dataOf, emptyPlan, merge, spanData } from './storyboard-chunks.ts'
@@ -20,7 +16,7 @@ export async function plan(
   request: ChatRequest,
   segments: SubtitleCue[],
   duration: number,
-): Promise<ChatReply> {
+): Promise<ModelAnswer> {
   if (!task.storyboardChunks) {
     task.storyboardChunks = cut(segments, dataOf(request), Math.ceil(duration / 55)).map(span => ({
       ...span,
@@ -66,7 +62,7 @@ async function ask(
   try {
     chunk.response = await askPlanner(engine, request)
     await engine.save()
-    chunk.plan = parseModelJSON<PlanReply>(chunk.response)
+    chunk.plan = readAnswer(chunk.response, parseModelJSON<PlanReply>)
     chunk.state = 'succeeded'
   } catch (error) {
     chunk.state = chunk.response ? 'invalid' : 'unknown'

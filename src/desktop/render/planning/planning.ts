@@ -1,16 +1,17 @@
 import type { Material } from '../../../shared/library/library.ts'
+import type { ModelAnswer, Unread } from '../../../shared/model-answer.ts'
 import { wasUseless } from '../../../shared/tasks/links.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import { applyElementPace } from '../../../shared/video/element-pace.ts'
 import { withPauses } from '../../../shared/video/pauses.ts'
 import type { RenderPlan } from '../../../shared/video/render-plan.ts'
-import type { ChatReply, ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
+import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
 import { fromCues } from '../../../shared/video/subtitle-track.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import type { VisualElementSelection } from '../../../shared/video/visual-elements.ts'
 import { resolveVisualTheme } from '../../../shared/video/visual-theme.ts'
 import { chatRequest, parseModelJSON } from '../../models/language-model.ts'
-import { endsAttempt } from '../../models/proof.ts'
+import { endsAttempt, readAnswer } from '../../models/proof.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import type { ResumeOptions } from '../../tasks/kinds.ts'
 import { validatePlan } from '../composition/plan-validation.ts'
@@ -63,16 +64,13 @@ export async function planRender(
   await engine.save()
   try {
     const reply = await ask(engine, task, request, segments, narration.duration)
-    task.modelResponse = {
-      model: reply.model ?? request.model,
-      content: reply.choices?.[0]?.message?.content,
-      usage: reply.usage,
-    }
+    task.modelResponse = readAnswer(reply, ({ model = request.model, choices, usage }) => {
+      return { model, content: choices?.[0]?.message?.content, usage }
+    })
     await engine.save()
-    task.plan = planOf(parseModelJSON(reply), payload, narration, segments)
+    task.plan = readAnswer(reply, answer => planOf(parseModelJSON(answer), payload, narration, segments))
   } catch (error) {
-    const isUseless = !!task.modelResponse || task.storyboardChunks?.some(({ state }) => state === 'invalid')
-    task.needsNewCall = isUseless || endsAttempt(error as Error)
+    task.needsNewCall ||= endsAttempt(error as Error)
     throw error
   }
   task.planningAttempt.state = 'succeeded'
@@ -110,7 +108,7 @@ function ask(
   request: ChatRequest,
   segments: SubtitleCue[],
   duration: number,
-): Promise<ChatReply> {
+): Promise<ModelAnswer | Unread<ModelAnswer>> {
   if (task.payload.executionMode === 'local') return localStoryboard.plan(engine, task, request, segments, duration)
   if (duration > 60) return longStoryboard.plan(engine, task, request, segments, duration)
   return askPlanner(engine, request)

@@ -1,4 +1,5 @@
-import type { ChatReply, ChatRequest, PlanReply, Span } from '../../../shared/video/storyboard-chunks.ts'
+import type { ModelAnswer, Unread } from '../../../shared/model-answer.ts'
+import type { ChatRequest, PlanReply, Span } from '../../../shared/video/storyboard-chunks.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { sentenceMarks } from './sentence-marks.ts'
@@ -13,8 +14,8 @@ interface ReplyScene {
   itemSegments?: unknown
 }
 
-export const askPlanner = (engine: Engine, request: ChatRequest): Promise<ChatReply> =>
-  engine.gateway.call('chat', request) as Promise<ChatReply>
+export const askPlanner = (engine: Engine, request: ChatRequest): Promise<Unread<ModelAnswer>> =>
+  engine.gateway.call('chat', request)
 
 const MORE = 8 // seconds
 
@@ -85,7 +86,7 @@ export function merge(plan: MergedPlan, reply: PlanReply, { first, end }: Span):
   }
 }
 
-export const asReply = (model: string, plan: MergedPlan): ChatReply => ({
+export const asReply = (model: string, plan: MergedPlan): ModelAnswer => ({
   model,
   choices: [{ finish_reason: 'stop', message: { content: JSON.stringify(plan) } }],
 })

@@ -10,7 +10,7 @@ import { shell } from '../../state/shell-state.ts'
 import type { CreatorDraft } from '../../state/types.ts'
 import { highQualityRule, highTalkCredits, highTalkPlanReady } from './content/quality.ts'
 import { draft } from './draft.ts'
-import { chargeIsOpen, narrationIsPaid, subtitlesAreTimed, talkIsPaid } from './making/known-work.ts'
+import { chargeIsOpen, narrationIsPaid, talkIsPaid, timingIsPaid } from './making/known-work.ts'
 import type { Input } from './making/records.ts'
 import { session } from './session.ts'
 import { liveTasks } from './state.ts'
@@ -39,7 +39,7 @@ const speechUnits = (choices: Script) => {
 /** Subtitles are timed by ear, and graphics made for this narration are drawn by a model. */
 function packagingCredits(seconds: number | null): number | null {
   const motion = motionIsGenerated(draft().visualElements) ? price('MOTION', seconds) : 0
-  const hearing = subtitlesAreTimed() ? 0 : price('ASR', seconds && speakingTime())
+  const hearing = timingIsPaid() ? 0 : price('ASR', seconds && speakingTime())
   return motion === null || hearing === null ? null : motion + hearing
 }
 

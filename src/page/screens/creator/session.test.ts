@@ -165,10 +165,12 @@ test('what is there already costs nothing, and what broke off only what is missi
   open('新茶上市')
   const talk = session().main!
   const whole = operationCredits('finish')!
-  const timed = { operation: 'align', status: 'succeeded', payload: { speechId: session().speechTaskId } }
-  liveTasks().unshift(timed as unknown as TaskView)
-  assert.equal(whole - operationCredits('finish')!, Math.ceil(session().voiceDuration / 10))
-  liveTasks().shift()
+  for (const timed of [{ status: 'succeeded' }, { status: 'failed', billing: { charge: 8 } }]) {
+    const payload = { speechId: session().speechTaskId }
+    liveTasks().unshift({ ...timed, operation: 'align', payload } as unknown as TaskView)
+    assert.equal(whole - operationCredits('finish')!, Math.ceil(session().voiceDuration / 10), timed.status)
+    liveTasks().shift()
+  }
   assert.ok(operationCredits('main')! > 0, 'another one is wanted')
   const task = liveTasks().find(({ id }) => id === talk.id)!
   const { resolution, aspectRatio } = draft()

@@ -62,14 +62,14 @@ export function talkIsPaid(): boolean {
   return !!task && (task.status === 'succeeded' || (isCharged(task) && !(task.status === 'failed' && task.submitted)))
 }
 
-/** Have the subtitles of this narration been timed before? That is paid for once, whatever is composed of it. */
-export const subtitlesAreTimed = (): boolean =>
+/** Is the timing of this narration's subtitles paid for already? It is paid once, whatever is composed of it. */
+export const timingIsPaid = (): boolean =>
   liveTasks().some(
-    ({ operation, payload, status }) =>
-      operation === 'align' &&
-      payload.speechId === session().speechTaskId &&
-      !payload.alignmentParent &&
-      status === 'succeeded',
+    task =>
+      task.operation === 'align' &&
+      task.payload.speechId === session().speechTaskId &&
+      !isSegment(task) &&
+      (task.status === 'succeeded' || isPaidInPart(task)),
   )
 
 /** Has this part of a high-quality video been made? */

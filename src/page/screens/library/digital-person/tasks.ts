@@ -47,10 +47,11 @@ export const isDiscardable = (task: AvatarTask | undefined): boolean =>
   !task.billing?.pending &&
   !(task.operation === 'avatar-image' && hasVideo(task))
 
-/** What has been made, or is being made, and is no presenter yet. */
+/** What has been made, or is being made, and is no presenter yet. Another try stands for what was of no use. */
 export const pendingResults = (projectId = shell.projectId): (ImageTask | VideoTask)[] =>
   avatarTasks(projectId)
     .filter(task => task.operation !== 'avatar-profile')
+    .filter(task => !task.retryTaskId)
     .filter(task => !wasSaved(task) && !(task.operation === 'avatar-image' && hasVideo(task)))
 
 const MAKING = { 'avatar-image': '图片生成中', 'avatar-video': '形象视频生成中', 'avatar-profile': '正在填写人物方案' }
