@@ -5,7 +5,11 @@ import { queueMaterialAnalysis, resumeMaterialBatch } from '../library/materials
 import { readPageState } from '../library/page-state.ts'
 import { restoreEmptied } from '../tasks/emptied-outputs.ts'
 import type { Engine } from '../tasks/engine.ts'
+import { resume } from '../tasks/execution.ts'
 import { TaskRecovery } from '../tasks/task-recovery.ts'
+
+/** Asked for by the user, and nothing of it had left when the application ended. */
+const isUnsent = ({ operation, status, detached }: Task) => operation === 'talk' && status === 'new' && !detached
 
 const isTakingVoice = (task: Task) => task.operation === 'avatar-video' && task.voiceExtraction?.status === 'extracting'
 
@@ -42,6 +46,7 @@ export class BackgroundWork {
     for (const batch of Object.values(materialBillings))
       if (!batch.billing?.settled && isOwn(batch)) resumeMaterialBatch(engine, batch.id).catch(() => {})
     for (const task of tasks) if (isTakingVoice(task) && isOwn(task)) resumeAvatar(engine, task.id).catch(() => {})
+    for (const task of tasks) if (isUnsent(task) && task.billingOwner === user) resume(engine, task.id).catch(() => {}) // stands on the task
     restoreEmptied(engine, isOwn).catch(() => {}) // each stands on its task
     const pending = materials.filter(material => material.analysisStatus === 'pending' && isOwn(material))
     queueMaterialAnalysis(
