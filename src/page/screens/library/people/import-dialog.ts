@@ -18,7 +18,7 @@ import { videoStage } from '../../../player/video-stage.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import type { Appearance, Person } from '../../../state/types.ts'
-import { understandingCost } from '../prices.ts'
+import { assertPrice, understandingCost, understandingCredits } from '../prices.ts'
 import { type FaceCheckResult, inspect } from './face-check.ts'
 import { fileSize, frameSize, voiceChoices } from './facts.ts'
 
@@ -98,6 +98,7 @@ export function openImport(dropped?: File): void {
   const bring = async () => {
     if (!check?.result || shell.projectId !== projectId) throw new Error('请重新选择视频并完成检测')
     const { file, result } = check
+    if (host.live) await assertPrice(() => understandingCredits(result.duration))
     told = '正在保存人物视频…'
     show()
     const presenter = host.live ? await store(check) : undefined
