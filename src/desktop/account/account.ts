@@ -52,6 +52,8 @@ export class Account {
   onChanged: (snapshot: AccountSnapshot) => void = () => {}
 
   private readonly fetcher: HttpClient
+  /** Who was signed in until the last session ended. */
+  private last: AccountUser | null = null
   private snapshotSequence = 0
   private balanceSequence = 0
 
@@ -93,6 +95,13 @@ export class Account {
     if (this.token) content.token_cipher = this.storage.encryptString(this.token).toString('base64')
     mkdirSync(join(this.file, '..'), { recursive: true, mode: 0o700 })
     replaceFileSync(this.file, JSON.stringify(content))
+  }
+
+  /** Does a login belong to whoever is signed in, or was until the session ended? What is under way is theirs. */
+  isOfLast(login: unknown): boolean {
+    const { username, email } = this.user ?? this.last ?? {}
+    const plain = (name: unknown) => String(name).trim().toLowerCase()
+    return [username, email].some(name => name && plain(name) === plain(login))
   }
 
   /** Remembers the session; the returned check fails with the message once the session is another one. */
@@ -256,6 +265,7 @@ export class Account {
   }
 
   private clear(): void {
+    this.last = this.user ?? this.last
     this.token = ''
     this.user = null
     this.balance = null
