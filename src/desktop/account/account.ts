@@ -56,6 +56,8 @@ export class Account {
   private last: AccountUser | null = null
   private snapshotSequence = 0
   private balanceSequence = 0
+  /** How far this machine's clock is ahead of the server's, in milliseconds. */
+  private ahead = 0
 
   /** `earlierDevice` is asked when the file is damaged: other records may still name this device. */
   constructor(
@@ -124,6 +126,8 @@ export class Account {
     const response = await this.fetcher(this.server + endpoint, call)
       .catch(unreachable)
       .finally(stopWatching)
+    const ahead = Date.now() - Date.parse(response.headers.get('date') ?? '')
+    if (Math.abs(ahead - this.ahead) > 2000) this.ahead = ahead // an answer tells whole seconds, and was on its way
     const bytes = Buffer.from(await response.arrayBuffer().catch(unreachable))
     if (response.ok && answersBytes(endpoint)) return bytes as T
     const answer = response.status === 204 ? undefined : parsed(bytes)
@@ -242,14 +246,14 @@ export class Account {
     if (!CHANNELS.has(channel) || !Number.isSafeInteger(amount_cents) || !isName(request_key, /^[\w:-]{1,80}$/))
       throw new Error('充值资料无效')
     const body = { amount_cents, offer_id, request_key, product_id: PRODUCT }
-    return this.#payment(`${channel}/orders`, body)
+    return this.#order(`${channel}/orders`, body)
   }
 
   async paymentStatus(order: { channel: PaymentChannel; id: string; query?: boolean }): Promise<RechargeOrder> {
     const { channel, id, query = false } = order
     if (!CHANNELS.has(channel) || !isName(id, /^[\w-]{1,80}$/)) throw new Error('订单编号无效')
     const path = `${channel}/orders/${id}`
-    return query ? this.#payment(`${path}/query`, {}) : this.#payment(path)
+    return query ? this.#order(`${path}/query`, {}) : this.#order(path)
   }
 
   /** An answer that says nothing is none: whoever waits for it can ask again. */
@@ -257,6 +261,12 @@ export class Account {
     const answer = await this.request<T | undefined>(`/api/payments/${path}`, body)
     if (!answer) throw new Error('账号服务暂不可用，请稍后重试')
     return answer
+  }
+
+  /** The server says by its own clock when an order ends. */
+  async #order(path: string, body?: object): Promise<RechargeOrder> {
+    const { expires_at, ...order } = await this.#payment<RechargeOrder>(path, body)
+    return { ...order, expires_at: expires_at && expires_at + this.ahead }
   }
 
   private end(): void {
