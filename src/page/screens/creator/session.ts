@@ -130,7 +130,7 @@ function restore(owner: string): void {
     const error = messageOf(last, '生成未完成，请查看任务详情')
     Object.assign(own, { error, errorTarget: placeOf(last) })
   }
-  const furthest = own.final ? 2 : own.main ? 1 : 0
+  const furthest = own.final || own.errorTarget === 'final' ? 2 : own.main ? 1 : 0
   choices.step = own.errorTarget === 'main' && !own.main ? 1 : (Math.min(choices.step, furthest) as 0 | 1 | 2)
 }
 
