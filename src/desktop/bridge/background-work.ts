@@ -46,7 +46,7 @@ export class BackgroundWork {
     for (const batch of Object.values(materialBillings))
       if (!batch.billing?.settled && isOwn(batch)) resumeMaterialBatch(engine, batch.id).catch(() => {})
     for (const task of tasks) if (isTakingVoice(task) && isOwn(task)) resumeAvatar(engine, task.id).catch(() => {})
-    for (const task of tasks) if (isUnsent(task) && task.billingOwner === user) resume(engine, task.id).catch(() => {}) // stands on the task
+    for (const task of tasks) if (isUnsent(task) && task.billingOwner === user) resume(engine, task.id).catch(() => {})
     restoreEmptied(engine, isOwn).catch(() => {}) // each stands on its task
     const pending = materials.filter(material => material.analysisStatus === 'pending' && isOwn(material))
     queueMaterialAnalysis(

@@ -28,6 +28,6 @@ export async function assertPrice(credits: () => number | null, read: () => Prom
   const shown = credits()
   await read()
   const now = credits()
-  if (now === null) throw new Error('费用尚未确认，请稍后重试')
-  if (now !== shown) throw new Error(`本次费用已更新为${now}积分，请确认后重新点击`)
+  if (now !== shown)
+    throw new Error(now === null ? '费用尚未确认，请稍后重试' : `本次费用已更新为${now}积分，请确认后重新点击`)
 }

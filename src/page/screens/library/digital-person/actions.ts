@@ -128,12 +128,13 @@ export async function perform(shop: Workshop, name: Action, file?: File): Promis
       await assertPrice(
         () => credits(shop, draft),
         async () => {
-          const [offer] = await Promise.all([host.avatarCapabilities(), confirmedAccount()])
+          const [offer] = await Promise.all([host.avatarCapabilities().catch(() => shop.offer), confirmedAccount()])
           if (!isSame()) throw new Error('工程或账号已变化，请重新打开')
           shop.offer = offer
         },
       )
       const price = credits(shop, draft)
+      if (price === null) throw new Error('费用尚未确认，请稍后重试')
       if (!isAffordable(price)) throw new Error(`本次需要${price}积分，余额不足，请充值后再生成`)
     }
     await run(draft, shop, file)
