@@ -48,9 +48,10 @@ export function writingLabel(name: string, works: Work[]): unknown {
 const price = (capability: BillingCapability, units?: number) =>
   operationEstimate(shell.data.account.creationPricing, capability, units)
 
-/** A video that was made elsewhere is watched before anything is written about it. */
-function wordsCredits({ type, media }: Work): number | null {
-  const [writing, watching] = [price('SCRIPT'), type === 'imported' ? price('VIDEO_UNDERSTAND', media?.duration) : 0]
+/** A video that has no subtitles and scenes to go by is watched before anything is written about it. */
+function wordsCredits({ type, sourceKind, media }: Work): number | null {
+  const isWatched = type === 'imported' || sourceKind === 'talk'
+  const [writing, watching] = [price('SCRIPT'), isWatched ? price('VIDEO_UNDERSTAND', media?.duration) : 0]
   return writing === null || watching === null ? null : writing + watching
 }
 

@@ -73,7 +73,7 @@ const stopped = (): string[] =>
 const cancellable = (): DeliveryView[] =>
   deliveries().filter(delivery => delivery.projectId === shell.projectId && shownOf(delivery).cancel)
 
-/** What is prepared or may have been sent is paid for. */
+/** What stands prepared is paid for. */
 function askToCancel(): void {
   const open = cancellable()
   const paid = open.filter(({ billingMilestone }) => billingMilestone)
