@@ -121,6 +121,8 @@ export interface CreatorDraft {
   voiceChangedAt?: number
   previousScript?: string
   writer?: WriterState
+  /** What it was to be about, and its place in its batch. */
+  subject?: string
   autopilotId?: string
   autopilotTaken?: boolean // its finished video stands in the draft
   /** Composing again from this plan; the id stays until an answer comes, so that a second call is the same one. */

@@ -113,6 +113,19 @@ test('an account is left only when its work is done', async t => {
   await until('the script is being written', () => engine.inflight.size)
   await assert.rejects(host.accountLogout(), { message: '请等待当前生成或发布任务完成后退出账号' })
   await writing
+
+  await fault({ endpoint: '/api/vocaret/transport', how: { delay: 300 } })
+  const underWay = host.write({ projectId: 'p', direction: '养花', templateId: 'tips' }).catch(() => {})
+  await until('another script is being written', () => engine.inflight.size)
+  const { email: username, password } = DEMO_USER
+  await assert.rejects(host.accountLogin({ username: `not.${username}`, password }), {
+    message: '请等待当前生成或发布任务完成后切换账号',
+  })
+  assert.ok(
+    (await host.accountLogin({ username, password })).loggedIn,
+    'whose session has ended comes back to their work',
+  )
+  await underWay
   assert.equal((await host.accountLogout()).loggedIn, false)
   await assert.rejects(host.publishingCall('cancelPublish', ['d']))
 })

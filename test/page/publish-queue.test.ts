@@ -186,4 +186,24 @@ test('what a lost connection or a lost login has stopped goes on with one press'
   assert.deepEqual(await calls('resumePublishes'), [[['d0', 'd1', 'd2']]])
 })
 
+test('all posts of a project are cancelled at their number, with what is paid for them', async () => {
+  const own = { projectId: 'spring', projectName: '春季上新' }
+  const billing = { version: 1, mode: 'cloud', unitPrice: 2, priceVersion: 1, contentHash: '' } as const
+  const prepared = { status: 'review', billingMilestone: 'prepared_for_review', billing } as const
+  await show(
+    { ...own, status: 'queued', billing },
+    { ...own, ...prepared },
+    { ...own, ...prepared },
+    { projectId: 'tea' },
+  )
+  await page.click('[data-route=publishQueue]')
+  await page.click('text=取消未完成的任务')
+  await page.waitForSelector('dialog :text("其中 2 条已准备好，已结算的 4 积分不会退回")')
+  await page.click('dialog :text("继续发布")')
+  assert.deepEqual(await calls('cancelAllPublishes'), [])
+  await page.click('text=取消未完成的任务')
+  await page.click('dialog .danger:text("取消 3 条发布")')
+  await message('已取消 3 条发布')
+})
+
 test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))

@@ -215,6 +215,17 @@ test('a connection lost before or within an answer is no answer', async t => {
   await assert.rejects(cut.request('/api/auth/forgot', {}, false), lost)
 })
 
+test('an order ends by the clock of the server', async t => {
+  const { directory, storage } = profile(t)
+  const minutes = (count: number) => Date.now() + count * 60_000
+  const order = { id: '1', status: 'PENDING', expires_at: minutes(0) }
+  const headers = { date: new Date(minutes(-15)).toUTCString() } // this machine is fast
+  const account = new Account(directory, storage, 'http://server', async () => Response.json(order, { headers }))
+  account.token = 'token'
+  const { expires_at } = await account.paymentStatus({ channel: 'wechat', id: '1' })
+  assert.ok(Math.abs(expires_at! - minutes(15)) < 5000)
+})
+
 test('a payment that is answered with nothing has failed', async t => {
   const { account, reply } = await slowServer(t)
   const failed = { message: '账号服务暂不可用，请稍后重试' }

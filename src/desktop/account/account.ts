@@ -52,8 +52,12 @@ export class Account {
   onChanged: (snapshot: AccountSnapshot) => void = () => {}
 
   private readonly fetcher: HttpClient
+  /** Who was signed in until the last session ended. */
+  private last: AccountUser | null = null
   private snapshotSequence = 0
   private balanceSequence = 0
+  /** How far this machine's clock is ahead of the server's, in milliseconds. */
+  private ahead = 0
 
   /** `earlierDevice` is asked when the file is damaged: other records may still name this device. */
   constructor(
@@ -95,6 +99,13 @@ export class Account {
     replaceFileSync(this.file, JSON.stringify(content))
   }
 
+  /** Does a login belong to whoever is signed in, or was until the session ended? What is under way is theirs. */
+  isOfLast(login: unknown): boolean {
+    const { username, email } = this.user ?? this.last ?? {}
+    const plain = (name: unknown) => String(name).trim().toLowerCase()
+    return [username, email].some(name => name && plain(name) === plain(login))
+  }
+
   /** Remembers the session; the returned check fails with the message once the session is another one. */
   guard(message: string): () => void {
     const { token, revision, user } = this
@@ -115,6 +126,8 @@ export class Account {
     const response = await this.fetcher(this.server + endpoint, call)
       .catch(unreachable)
       .finally(stopWatching)
+    const ahead = Date.now() - Date.parse(response.headers.get('date') ?? '')
+    if (Math.abs(ahead - this.ahead) > 2000) this.ahead = ahead // an answer tells whole seconds, and was on its way
     const bytes = Buffer.from(await response.arrayBuffer().catch(unreachable))
     if (response.ok && answersBytes(endpoint)) return bytes as T
     const answer = response.status === 204 ? undefined : parsed(bytes)
@@ -234,14 +247,14 @@ export class Account {
     if (!CHANNELS.has(channel) || !Number.isSafeInteger(amount_cents) || !isName(request_key, /^[\w:-]{1,80}$/))
       throw new Error('充值资料无效')
     const body = { amount_cents, offer_id, request_key, product_id: PRODUCT }
-    return this.#payment(`${channel}/orders`, body)
+    return this.#order(`${channel}/orders`, body)
   }
 
   async paymentStatus(order: { channel: PaymentChannel; id: string; query?: boolean }): Promise<RechargeOrder> {
     const { channel, id, query = false } = order
     if (!CHANNELS.has(channel) || !isName(id, /^[\w-]{1,80}$/)) throw new Error('订单编号无效')
     const path = `${channel}/orders/${id}`
-    return query ? this.#payment(`${path}/query`, {}) : this.#payment(path)
+    return query ? this.#order(`${path}/query`, {}) : this.#order(path)
   }
 
   /** An answer that says nothing is none: whoever waits for it can ask again. */
@@ -251,12 +264,19 @@ export class Account {
     return answer
   }
 
+  /** The server says by its own clock when an order ends. */
+  async #order(path: string, body?: object): Promise<RechargeOrder> {
+    const { expires_at, ...order } = await this.#payment<RechargeOrder>(path, body)
+    return { ...order, expires_at: expires_at && expires_at + this.ahead }
+  }
+
   private end(): void {
     this.revision++
     this.clear()
   }
 
   private clear(): void {
+    this.last = this.user ?? this.last
     this.token = ''
     this.user = null
     this.balance = null

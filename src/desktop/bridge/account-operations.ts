@@ -9,7 +9,7 @@ export const accountOperations = ({ engine, account, publishing, background }: S
     knownAccount: { run: async () => account.public() },
     accountLogin: {
       async run({ username, password, confirm }) {
-        await leaveSession(engine, publishing, '切换账号')
+        await leaveSession(engine, publishing, '切换账号', account.isOfLast(username))
         const snapshot = await account.login(username, password, confirm)
         background.takeUp()
         return snapshot

@@ -6,7 +6,11 @@ import { readPageState } from '../library/page-state.ts'
 import { tidyRenders } from '../render/tidy.ts'
 import { restoreEmptied } from '../tasks/emptied-outputs.ts'
 import type { Engine } from '../tasks/engine.ts'
+import { resume } from '../tasks/execution.ts'
 import { TaskRecovery } from '../tasks/task-recovery.ts'
+
+/** Asked for by the user, and nothing of it had left when the application ended. */
+const isUnsent = ({ operation, status, detached }: Task) => operation === 'talk' && status === 'new' && !detached
 
 const isTakingVoice = (task: Task) => task.operation === 'avatar-video' && task.voiceExtraction?.status === 'extracting'
 
@@ -44,6 +48,7 @@ export class BackgroundWork {
     for (const batch of Object.values(materialBillings))
       if (!batch.billing?.settled && isOwn(batch)) resumeMaterialBatch(engine, batch.id).catch(() => {})
     for (const task of tasks) if (isTakingVoice(task) && isOwn(task)) resumeAvatar(engine, task.id).catch(() => {})
+    for (const task of tasks) if (isUnsent(task) && task.billingOwner === user) resume(engine, task.id).catch(() => {})
     restoreEmptied(engine, isOwn).catch(() => {}) // each stands on its task
     const pending = materials.filter(material => material.analysisStatus === 'pending' && isOwn(material))
     queueMaterialAnalysis(

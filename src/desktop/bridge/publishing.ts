@@ -30,8 +30,17 @@ export async function usePublishing<T>(
   return work(runtime)
 }
 
-/** Ends the session's publishing windows, once nothing is being made or published under it. */
-export async function leaveSession(engine: Engine, { current }: Publishing, then: '切换账号' | '退出账号') {
-  if (engine.inflight.size || current?.publisher.active.size) throw new Error(`请等待当前生成或发布任务完成后${then}`)
-  await current?.stop()
+/**
+ * Ends the session's publishing windows, once nothing is being made or published under it. Whoever comes back to their own
+ * work, since the session ended by itself, finds it going on.
+ */
+export async function leaveSession(
+  engine: Engine,
+  { current }: Publishing,
+  then: '切换账号' | '退出账号',
+  isReturning = false,
+) {
+  const isPublishing = !!current?.publisher.active.size
+  if ((engine.inflight.size || isPublishing) && !isReturning) throw new Error(`请等待当前生成或发布任务完成后${then}`)
+  if (!isPublishing) await current?.stop()
 }

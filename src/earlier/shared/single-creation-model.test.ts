@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { buildSingleSnapshot, type SharedResource } from './single-creation-model.ts'
+import { buildSingleSnapshot, type SharedResource, type SingleProject } from './single-creation-model.ts'
 
 const resource = (id: string, role: string, more: Partial<SharedResource> = {}): SharedResource => ({
   id,
@@ -14,8 +14,16 @@ const resource = (id: string, role: string, more: Partial<SharedResource> = {}):
 })
 
 /** A library in which everything is there for a narration, but for what a case changes. */
-function narration(changes: { script?: string; fixed?: string; voiceId?: string; resources?: SharedResource[] } = {}) {
-  const { script = '\n 早上好 \n今天聊聊花', fixed, voiceId = '' } = changes
+function narration(
+  changes: {
+    script?: string
+    fixed?: string
+    voiceId?: string
+    profile?: SingleProject['single']['profile']
+    resources?: SharedResource[]
+  } = {},
+) {
+  const { script = '\n 早上好 \n今天聊聊花', fixed, voiceId = '', profile } = changes
   const resources = changes.resources ?? [
     resource('missing', 'video', { state: 'missing' }),
     resource('near', 'video', { appearanceName: '近景' }),
@@ -27,7 +35,7 @@ function narration(changes: { script?: string; fixed?: string; voiceId?: string;
     project: {
       pool: resources.map(({ id }) => id),
       personIds: ['zhou'],
-      single: { personId: 'zhou', voiceId, fixed: fixed ? { video: fixed } : {} },
+      single: { personId: 'zhou', voiceId, fixed: fixed ? { video: fixed } : {}, profile },
     },
   })
 }
@@ -41,6 +49,7 @@ test('a narration is resolved from what its project has chosen', () => {
   assert.deepEqual([appearanceId, appearanceName, voiceId], ['near', '近景', 'warm'])
   assert.deepEqual([ratio, subtitle, subtitlePreset, snapshot!.projectId], ['portrait', 'template', 'clean', 'p'])
   assert.equal(snapshot!.allocation.overridden, false)
+  assert.equal(narration({ profile: 'landscape' }).snapshot!.outputFrame.ratio, '16:9')
   assert.equal(narration({ fixed: 'near' }).snapshot!.allocation.overridden, true)
 })
 

@@ -29,7 +29,13 @@ export interface SharedResource {
 export interface SingleProject {
   pool: string[]
   personIds: string[]
-  single: { personId: string; voiceId: string; fixed: Record<string, string> }
+  single: {
+    personId: string
+    voiceId: string
+    fixed: Record<string, string>
+    /** The shape of the video, when it isn't to follow the appearance. */
+    profile?: OutputFrame['profile']
+  }
 }
 
 export interface SingleDraft {
@@ -67,7 +73,7 @@ export function buildSingleSnapshot(from: {
   const appearance = (person && chosen) ?? null
   const voiceId = single.voiceId || person?.voiceId
   const voice = offered.find(({ id, role, state }) => id === voiceId && role === 'voice' && state === 'ready') ?? null
-  const frame = deriveOutputFrame(appearance ?? {})
+  const frame = deriveOutputFrame(appearance ?? {}, single.profile)
 
   const errors: SingleProblem[] = []
   const missing = (code: SingleProblem['code'], field: SingleProblem['field'], message: string) =>

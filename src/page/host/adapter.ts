@@ -74,9 +74,12 @@ const publishing = Object.fromEntries(
   ]),
 ) as PublishingCalls
 
+/** Nothing that can't be seen, but for what makes one emoji of several. */
+const VISIBLE = /^(?:[^\p{Cc}\p{Cf}<>]|\u200D(?=\p{Extended_Pictographic})){1,80}$/u
+
 function projectName(typed: string): string {
   const name = typed.trim()
-  if (!/^[^\p{Cc}\p{Cf}<>]{1,80}$/u.test(name)) throw new Error('工程名称需为1–80个可见字符')
+  if (!VISIBLE.test(name)) throw new Error('工程名称需为1–80个可见字符')
   return name
 }
 

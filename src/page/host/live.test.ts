@@ -108,6 +108,7 @@ test('a project keeps its name when the new one is no name or can not be saved',
   fake.next('saveState', { refuse: { message: '磁盘空间不足' } })
   await assert.rejects(kesto.renameProject('tea', '山野'), /磁盘空间不足/)
   assert.equal(tea.name, '茶室日常')
+  await kesto.renameProject('tea', '👩🏽‍🏫 茶')
   await kesto.renameProject('tea', ` ${'𠮷'.repeat(80)} `)
   assert.equal(tea.name, '𠮷'.repeat(80))
 })

@@ -22,8 +22,11 @@ const PROFILES = [
 
 const divisor = (a: number, b: number): number => (b ? divisor(b, a % b) : a)
 
-/** The canvas that comes nearest to the shape of a presenter's video. */
-export function deriveOutputFrame(resource: { metadata?: { width?: unknown; height?: unknown } }): OutputFrame {
+/** The canvas that comes nearest to the shape of a presenter's video, unless another one is wanted. */
+export function deriveOutputFrame(
+  resource: { metadata?: { width?: unknown; height?: unknown } },
+  wanted?: OutputFrame['profile'],
+): OutputFrame {
   const [width, height] = [Number(resource.metadata?.width), Number(resource.metadata?.height)]
   const fitting = { fit: 'contain', paddingMode: 'background' } as const
   if (!(Number.isFinite(width) && Number.isFinite(height) && width >= 2 && height >= 2))
@@ -45,7 +48,9 @@ export function deriveOutputFrame(resource: { metadata?: { width?: unknown; heig
     Math.abs(Math.log(sourceWidth / sourceHeight / (across / down)))
   // Between two shapes that are equally near, an upright source takes the narrower one.
   const inOrder = sourceHeight > sourceWidth ? PROFILES : PROFILES.toReversed()
-  const nearest = inOrder.reduce((best, other) => (distance(other) < distance(best) - 1e-10 ? other : best))
+  const nearest =
+    PROFILES.find(({ profile }) => profile === wanted) ??
+    inOrder.reduce((best, other) => (distance(other) < distance(best) - 1e-10 ? other : best))
   const { profile, ratio, across, down, largestUnit, name } = nearest
   const unit = Math.min(largestUnit, Math.max(sourceWidth, sourceHeight) / Math.max(across, down))
   const evenUnit = Math.max(2, Math.floor(unit / 2) * 2)

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { deriveTalkFrame, mediaFrame, validateTalkFormat } from './talk-format.ts'
+import { deriveTalkFrame, mediaFrame, shapeOf, validateTalkFormat } from './talk-format.ts'
 import { normalizeTalkQuality, validateHighTalkFormat } from './talk-quality-plan.ts'
 
 test('each quality takes its own formats', () => {
@@ -22,6 +22,18 @@ test('a made video keeps its own frame', () => {
   assert.deepEqual([ratio, profile], ['16:9', 'landscape'])
   assert.equal(mediaFrame({ width: 1080, height: 1920 }).profile, 'portrait')
   assert.equal(mediaFrame({ width: 1024, height: 1024 }).ratio, '1:1')
+})
+
+test('a shape goes by its usual name, though its sides were rounded', () => {
+  const sizes = [
+    [768, 1366],
+    [1920, 1080],
+    [2100, 900],
+  ] as const
+  assert.deepEqual(
+    sizes.map(([width, height]) => shapeOf(width, height)),
+    ['9:16', '16:9', '7:3'],
+  )
 })
 
 test('a presenter is put into the wanted ratio, the short side kept and both sides even', () => {

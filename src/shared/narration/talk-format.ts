@@ -34,6 +34,15 @@ export function ratioValue(ratio: string): number {
   return width! / height!
 }
 
+const USUAL = [...talkRatios.slice(1), '1:1']
+
+/** What people call the shape of a video: a row of points more or less makes no other one of it. */
+export function shapeOf(width: number, height: number): string {
+  const isNear = (ratio: string) => Math.abs(width / height / ratioValue(ratio) - 1) < 0.01
+  const divisor = commonDivisor(width, height)
+  return USUAL.find(isNear) ?? `${width / divisor}:${height / divisor}`
+}
+
 /** The frame of a video that was made: its own size, never a nominal one. */
 export function mediaFrame({ width, height }: { width: number; height: number }): OutputFrame {
   const divisor = commonDivisor(width, height)

@@ -50,13 +50,13 @@ export async function submitTalk(
 
 async function prepareUpload(engine: Engine, task: Task<'talk'>, character: Character, upload: string): Promise<void> {
   const { resolution } = task.payload
+  const estimate = estimateRange(task, engine.state)
+  await engine.notify(task, 'new', { stage: 'preparing', generationStartedAt: task.createdAt, estimate })
   const { ready, resolutions } = await videoCapabilities(engine)
   if (!ready) throw new Error('口播服务暂未就绪')
   if (resolution && !resolutions.some(offered => offered === resolution))
     throw new Error('口播服务当前不支持所选清晰度，请重新选择')
   await engine.gateway.admit() // a refusal must come before the work on the picture
-  const estimate = estimateRange(task, engine.state)
-  await engine.notify(task, 'new', { stage: 'preparing', generationStartedAt: task.createdAt, estimate })
   await prepareCycle(engine, task, await prepareTalkVisual(engine, character, task), upload)
   await engine.notify(task, 'new', { stage: 'uploading' })
 }

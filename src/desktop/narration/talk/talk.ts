@@ -76,7 +76,9 @@ export const talkKind: TaskKind<'talk'> = {
       restart: () => talk(engine, task.payload, options),
     })
   },
-  recoverable: ({ talkSegments, status }, active) => (talkSegments ? active || status === 'interrupted' : undefined),
+  // High quality is made at the cost that the user has confirmed, whether its parts are fixed yet or not.
+  recoverable: ({ payload, talkSegments, status }, active) =>
+    talkSegments || payload.quality === 'high' ? active || status === 'interrupted' : undefined,
   holdsEnough: ({ talkSegments }) => (talkSegments ? true : undefined),
   driven: ({ talkSegments = [] }) => talkSegments.flatMap(({ taskId }) => taskId ?? []),
   requests: ({ payload, talkSegments }) =>

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { realpathSync } from 'node:fs'
 import { isAbsolute } from 'node:path'
 import type { MediaMetadata } from '../../../shared/library/media.ts'
+import { shapeOf } from '../../../shared/narration/talk-format.ts'
 import type { ImportedWork } from '../../../shared/publishing/operations.ts'
 import { fileStamp } from '../../base/file-stamp.ts'
 import { canRestoreArchived, isArchived } from '../bin/recycle-bin.ts'
@@ -55,15 +56,12 @@ export const unreadable = (cause?: unknown): never => {
   throw new Error('视频无法读取，请选择含有完整画面和时长的视频', { cause })
 }
 
-const common = (a: number, b: number): number => (b ? common(b, a % b) : a)
-
 /** What a probe has to say of a work. */
 export function workMetadata(info: MediaMetadata): Omit<ImportedWork, 'id' | 'name'> {
   const { duration, width, height, codec, audio, audioCodec, video } = info
   const isWhole = [width, height].every(side => Number.isInteger(side) && side > 0)
   if (!video || !isWhole || !codec || !(duration > 0 && duration < Number.POSITIVE_INFINITY)) return unreadable()
-  const unit = common(width, height)
-  const shape = { ratio: `${width / unit}:${height / unit}`, resolution: `${Math.min(width, height)}p` }
+  const shape = { ratio: shapeOf(width, height), resolution: `${Math.min(width, height)}p` }
   return { ...shape, duration, width, height, codec, audio, audioCodec, video }
 }
 

@@ -21,8 +21,8 @@ test("the user's own videos become works, each once, and come back from the bin"
   assert.deepEqual(
     imported.map(({ name, ratio, resolution }) => [name, ratio, resolution]),
     [
-      ['first.MP4', '40:71', '320p'],
-      ['other.mov', '40:71', '320p'],
+      ['first.MP4', '9:16', '320p'],
+      ['other.mov', '9:16', '320p'],
     ],
   )
   const reasons = skipped.map(({ reason }) => reason.split('\n')[0])

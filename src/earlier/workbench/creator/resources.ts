@@ -113,12 +113,12 @@ export function renderSingleResources(library: Library): Markup {
     )}
     ${select({
       label: '画幅',
-      value: library.host.draft.ratio,
+      value: singleSnapshot(library).frame.profile,
       options: [
         ['portrait', '9:16 · 1080p'],
         ['landscape', '16:9 · 1080p'],
       ],
-      data: { libRatio: '' },
+      data: { singleProfile: '' },
     })}</div>
     <p>这里的设置仅影响本条；可在资源库中导入更多素材。</p>${button('保存为完整口播方案', { action: 'lib-save-plan' })}`
 }
@@ -132,6 +132,9 @@ export const singleFields: Record<string, (library: Library, value: string, mark
   },
   singleVoice(library, voiceId) {
     ownOf(library).voiceId = voiceId
+  },
+  singleProfile(library, profile) {
+    ownOf(library).profile = library.host.draft.ratio = profile as typeof library.host.draft.ratio
   },
   singleRole(library, value, role) {
     const { fixed } = ownOf(library)

@@ -75,9 +75,6 @@ const changes: Record<string, Change> = {
   groupField: (library, value, name) => changeGroup(library, name, value),
 }
 const redrawn: Record<string, Change> = {
-  libRatio({ host }, ratio) {
-    host.draft.ratio = ratio as typeof host.draft.ratio
-  },
   libRunMode({ host }, mode) {
     host.draft.runMode = mode as typeof host.draft.runMode
   },

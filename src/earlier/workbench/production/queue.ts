@@ -106,7 +106,7 @@ export function stagePage(bench: Workbench): Markup {
   ]
   return html`${pageHeading('阶段检查', `${title} · 第${phase + 1}阶段`, button('返回创作队列', { action: 'go-queue' }))}
     <ol class="steps">${phases.map((name, at) => html`<li aria-current=${at === phase ? 'step' : nothing}>${at + 1} ${name}</li>`)}</ol>
-    <div class="vc-beside"><section class="lib-details"><h2>${name}检查</h2>${checks[phase]}<p role="alert" class="error" id="stage-error"></p>
+    <div class="vc-beside"><section class="lib-details"><h2>${name.replace('检查', '')}检查</h2>${checks[phase]}<p role="alert" class="error" id="stage-error"></p>
       <div class="line">${button('确认本条并继续', { action: 'confirm-stage', variant: 'primary' })}${button('确认本批同阶段', { action: 'confirm-batch' })}</div>
       <small>当前任务使用提交时的快照。新草稿编辑不会修改已提交任务。</small></section>${preview(bench, `${name}预览`)}</div>`
 }

@@ -9,7 +9,7 @@ import { openWriter } from './content/writer.ts'
 import { choose, draft, saveSoon } from './draft.ts'
 import { finalActions } from './final/final-page.ts'
 import { planActions } from './final/plan-editor.ts'
-import { invalidate } from './invalidation.ts'
+import { reconsider } from './invalidation.ts'
 import { listActions } from './list/list.ts'
 import { generateFinal, generateTalk, generateVoice, recomposeFinal } from './making/generate.ts'
 import { recoverTasks } from './making/recovery.ts'
@@ -65,7 +65,7 @@ export const typeScript: Taker = target => {
   if (!(target instanceof HTMLTextAreaElement) || target.dataset.creatorField !== 'script') return false
   if (isLocked()) return render() // shows what there was
   draft().script = target.value
-  invalidate('voice')
+  reconsider('voice')
   saveSoon()
   render()
 }

@@ -9,7 +9,7 @@ import { vcProjectPeople, vcSelected } from '../../frame/product.ts'
 import { render } from '../../frame/render.ts'
 import { vocaretLocal } from '../../state/store.ts'
 import type { Appearance, CreatorDraft } from '../../state/types.ts'
-import { invalidate, type Level } from './invalidation.ts'
+import { type Level, reconsider } from './invalidation.ts'
 import { ownerOf } from './making/records.ts'
 import { creator, liveTasks, recordOf } from './state.ts'
 
@@ -123,7 +123,7 @@ export function saveSoon(): void {
 /** Takes a choice for the open creation; what was made from the old one is dropped with it. */
 export function choose(choices: Partial<CreatorDraft>, dropped?: Level): void {
   Object.assign(draft(), choices)
-  if (dropped) invalidate(dropped)
+  if (dropped) reconsider(dropped)
   save()
   render()
 }

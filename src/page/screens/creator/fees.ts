@@ -4,6 +4,7 @@ import { operationEstimate, quote, speechCharacters } from '../../../shared/acco
 import { MAX_DURATION } from '../../../shared/narration/talk-cuts.ts'
 import type { Operation } from '../../../shared/tasks/task.ts'
 import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
+import { createDefaultVisualElements } from '../../../shared/video/visual-elements.ts'
 import { confirmedAccount } from '../../host/account.ts'
 import { host } from '../../host/bridge.ts'
 import { shell } from '../../state/shell-state.ts'
@@ -26,6 +27,7 @@ const price = (capability: BillingCapability, units: number | null) =>
   units === null ? null : operationEstimate(catalog(), capability, units)
 
 type Script = Pick<CreatorDraft, 'script' | 'durationFactor'>
+type Film = Partial<Pick<CreatorDraft, 'quality'>> & { resolution: string; duration: number }
 
 /** How long a script will be spoken, at four characters a second. */
 export const speechSeconds = ({ script, durationFactor }: Script) =>
@@ -82,12 +84,31 @@ export function totalFrom(amounts: (number | null)[]): string {
 /** The credits of a call that is made again, since the answer to the last one was of no use. */
 export function creditsAgain(
   operation: Operation,
-  { text = '', durationFactor = 1, mainId, generatedMotion }: Input = {},
+  { text = '', durationFactor = 1, quality, resolution = '720p', speechId, mainId, generatedMotion }: Input = {},
 ): number | null {
   if (operation === 'write') return price('SCRIPT', 1)
   if (operation === 'speech') return price('SPEECH', speechUnits({ script: text, durationFactor }))
-  const talk = liveTasks().find(({ id }) => id === mainId)
-  return generatedMotion ? price('MOTION', talk?.media?.duration ?? null) : 0
+  const lengthOf = (made?: string) => liveTasks().find(({ id }) => id === made)?.media?.duration ?? null
+  if (operation === 'talk') return quality === 'high' ? null : price(talkCapability(resolution)!, lengthOf(speechId))
+  return generatedMotion ? price('MOTION', lengthOf(mainId)) : 0
+}
+
+/** The same, as it stands on a button. */
+export const feeAgain = (operation: Operation, input?: Input) => cost(words(creditsAgain(operation, input)))
+
+/** About what a whole video costs, from its subject on, when nothing has to be made twice. */
+export function filmCredits({ quality, resolution, duration }: Film): number | null {
+  const rule = highQualityRule(resolution)
+  const parts = [
+    price('SCRIPT', 1),
+    price('SPEECH', speechUnits({ script: '字'.repeat(duration * 4), durationFactor: 1 })),
+    quality === 'high'
+      ? quote(rule && { ...rule, rounding_step: 5 }, duration)
+      : price(talkCapability(resolution)!, duration),
+    price('ASR', duration),
+    motionIsGenerated(createDefaultVisualElements()) ? price('MOTION', duration) : 0,
+  ]
+  return parts.includes(null) ? null : parts.reduce<number>((sum, credits) => sum + credits!, 0)
 }
 
 /** What it costs to have a text spoken; without one, the open creation's. */

@@ -124,6 +124,7 @@ const FAILED = {
 export function videoErrorMarkup() {
   const { error, errorTarget } = session()
   if (!error || (errorTarget !== 'main' && errorTarget !== 'final')) return nothing
+  if (errorTarget === 'final' && draft().step !== 2) return nothing // the talking video is finished
   const { title, step, way } = FAILED[errorTarget]
   return html`<div class="video-error" role="alert">${icon('circle-x')}<b>${title}</b><p>${error}</p>
     <div class="line"><button type="button" data-creator="step" data-step=${step}>${way}</button>

@@ -54,3 +54,10 @@ export function invalidate(level: Level, owner = creator.creationId): void {
     if (draft) Object.assign(draft, made.draft)
   }
 }
+
+/** The same for a choice of the user. Something may have been made from the new one before: then that is there again. */
+export function reconsider(level: Level): void {
+  invalidate(level)
+  const session = creator.sessions.get(creator.creationId)
+  if (session) session.isOutdated = true
+}

@@ -8,12 +8,12 @@ import { vocaretLocal } from '../../state/store.ts'
 import type { CreatorDraft } from '../../state/types.ts'
 import { chosen, completeDraft, draft } from './draft.ts'
 import { affordable, operationCredits, packagingFee, speechFee, talkFee } from './fees.ts'
-import { invalidate, type Level } from './invalidation.ts'
+import { invalidate, type Level, reconsider } from './invalidation.ts'
 import { creditsAnew } from './list/batch.ts'
 import { canBeFilmed } from './making/generate.ts'
 import { partIsMade } from './making/known-work.ts'
 import { session, take } from './session.ts'
-import { creator, liveTasks } from './state.ts'
+import { type CreatorSession, creator, liveTasks } from './state.ts'
 import { renderConfig, reusablePlan } from './style/packaging.ts'
 
 const { state } = vocaretLocal
@@ -142,6 +142,19 @@ test('a change drops what was built on it and nothing else', () => {
   assert.deepEqual(left('packaging'), [true, true, false, false, true])
   assert.deepEqual(left('main'), [true, false, false, false, false])
   assert.deepEqual(left('voice'), [false, false, false, false, false])
+})
+
+test('what was made from a choice is there again once it is chosen again', () => {
+  const made = ({ speechTaskId, main }: CreatorSession) => [speechTaskId, main?.id]
+  const before = made(open('郁金香'))
+  const { script } = draft()
+  const type = (text: string) => {
+    draft().script = text
+    reconsider('voice')
+    return made(session())
+  }
+  assert.deepEqual(type(`${script}啊`), ['', undefined])
+  assert.deepEqual(type(script), before)
 })
 
 test('drafts of any age are completed once, so that their videos come out as they were meant', () => {

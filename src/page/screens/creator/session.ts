@@ -115,12 +115,30 @@ export function session(): CreatorSession {
     creator.sessions.set(owner, newSession())
     restore(owner)
   }
-  return creator.sessions.get(owner)!
+  const own = creator.sessions.get(owner)!
+  if (own.isOutdated) findMade(owner)
+  return own
 }
 
 function restore(owner: string): void {
+  const tried = findMade(owner)
   const choices = draft()
   const own = creator.sessions.get(owner)!
+  // What was tried last may have failed, whatever had come of it before.
+  const last = latestOf(tried.filter(task => task !== undefined))
+  if (last && needsUser(last)) {
+    const error = messageOf(last, '生成未完成，请查看任务详情')
+    Object.assign(own, { error, errorTarget: placeOf(last) })
+  }
+  const furthest = own.final || own.errorTarget === 'final' ? 2 : own.main ? 1 : 0
+  choices.step = own.errorTarget === 'main' && !own.main ? 1 : (Math.min(choices.step, furthest) as 0 | 1 | 2)
+}
+
+/** Takes what fits today's choices into the session; answers what was tried last of each kind. */
+function findMade(owner: string): (TaskView | undefined)[] {
+  const choices = draft()
+  const own = creator.sessions.get(owner)!
+  own.isOutdated = false
   const made = liveTasks().filter(task => ownerOf(task) === owner && !task.detached)
   const done = ({ status }: TaskView) => status === 'succeeded'
 
@@ -136,7 +154,7 @@ function restore(owner: string): void {
   const wantedSpeech = spoken()
   const speeches = made.filter(task => speechMatches(task, wantedSpeech))
   const speech = speeches.find(done)
-  if (speech) Object.assign(own, narrationOf(resultOf(speech)))
+  if (speech && speech.id !== own.speechTaskId) Object.assign(own, narrationOf(resultOf(speech)))
 
   const wantedTalk = shown(own.speechTaskId)
   const talks = made.filter(task => taskMatchesMain(task, wantedTalk))
@@ -148,15 +166,8 @@ function restore(owner: string): void {
   const render = talk && packagingOf(talk.id, choices.planId)
   if (render?.plan) take.render(owner, resultOf(render), snapshot())
 
-  // What was tried last may have failed, whatever had come of it before.
   const autopilot = made.find(task => task.operation === 'autopilot' && !isWrittenAnyway(task, choices))
-  const last = latestOf([render, talks[0], speeches[0], autopilot].filter(task => task !== undefined))
-  if (last && needsUser(last)) {
-    const error = messageOf(last, '生成未完成，请查看任务详情')
-    Object.assign(own, { error, errorTarget: placeOf(last) })
-  }
-  const furthest = own.final ? 2 : own.main ? 1 : 0
-  choices.step = own.errorTarget === 'main' && !own.main ? 1 : (Math.min(choices.step, furthest) as 0 | 1 | 2)
+  return [render, talks[0], speeches[0], autopilot]
 }
 
 /** What a creation is busy with while a kind of task runs, and beside what its failure is shown. */

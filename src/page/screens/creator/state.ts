@@ -29,6 +29,8 @@ export interface CreatorSession {
   busy: Busy
   /** Counts the changes of choices: an answer to a call from before the last one is not used. */
   revision: number
+  /** The user has chosen otherwise since the tasks told what there is. */
+  isOutdated: boolean
   error: string
   errorTarget: ErrorTarget
   /** Of an export or a save of the talking video. */
@@ -79,6 +81,7 @@ export interface CreatorSession {
 export const newSession = (): CreatorSession => ({
   busy: '',
   revision: 0,
+  isOutdated: false,
   error: '',
   errorTarget: '',
   mainActionError: '',

@@ -13,6 +13,7 @@ import { vocaretLocal } from '../../state/store.ts'
 import type { Work } from '../../state/types.ts'
 import { chosen, draft, save } from './draft.ts'
 import { operation } from './making/operation.ts'
+import { vocaretCreations } from './making/records.ts'
 import { snapshot } from './making/snapshot.ts'
 import { finalRecord, formatOf, mainWorkRecord } from './making/work-records.ts'
 import { session, take } from './session.ts'
@@ -96,7 +97,8 @@ async function saveFinalWork(): Promise<void> {
   const saved = await operation({
     busy: 'final',
     async call() {
-      draft().saving = { user: currentAccount().user?.id, planId, snapshot: final.snapshot! }
+      const title = vocaretCreations.title(draft()) // the user may have named it since it was composed
+      draft().saving = { user: currentAccount().user?.id, planId, snapshot: { ...final.snapshot!, title } }
       save(creationId)
       return finishWork(creationId)
     },

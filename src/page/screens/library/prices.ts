@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from 'lit-html'
 import { operationEstimate } from '../../../shared/account/pricing.ts'
+import { confirmedAccount } from '../../host/account.ts'
 import { shell } from '../../state/shell-state.ts'
 import type { Asset } from '../../state/types.ts'
 
@@ -12,8 +13,21 @@ const cost = (credits: number | null) => html`<span class="cost">· 预计${cred
 
 export const understandingCost = (seconds: number): TemplateResult => cost(understandingCredits(seconds))
 
+type Looked = Pick<Asset, 'kind' | 'duration'>
+
 /** What it costs to have a picture or a video of a project understood. */
-export const materialCost = ({ kind, duration = 0 }: Pick<Asset, 'kind' | 'duration'>): TemplateResult =>
+export const materialCredits = ({ kind, duration = 0 }: Looked): number | null =>
   kind === '图片'
-    ? cost(operationEstimate(shell.data.account.creationPricing, 'IMAGE_UNDERSTAND', 1))
-    : understandingCost(duration)
+    ? operationEstimate(shell.data.account.creationPricing, 'IMAGE_UNDERSTAND', 1)
+    : understandingCredits(duration)
+
+export const materialCost = (material: Looked): TemplateResult => cost(materialCredits(material))
+
+/** The last look before something is paid: the user pays what the button said, or nothing. */
+export async function assertPrice(credits: () => number | null, read: () => Promise<unknown> = confirmedAccount) {
+  const shown = credits()
+  await read()
+  const now = credits()
+  if (now !== shown)
+    throw new Error(now === null ? '费用尚未确认，请稍后重试' : `本次费用已更新为${now}积分，请确认后重新点击`)
+}

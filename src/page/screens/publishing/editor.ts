@@ -15,7 +15,7 @@ import { chosenAccounts, platformName } from './accounts.ts'
 import { coverOf } from './adopt.ts'
 import { openForm, topicsIn, type WorkForm, write } from './drafts.ts'
 import { helpButton } from './field-help.ts'
-import { currentWorkLabel, generationMessage, isGenerating } from './generation.ts'
+import { generationMessage, isGenerating, writingLabel } from './generation.ts'
 import { type FieldNote, fieldNotes, platformWarnings } from './limits.ts'
 
 // What a work goes out with: its words, its covers, and what its platforms say to them.
@@ -34,7 +34,7 @@ export function renderWorkPublishing(work: Work): TemplateResult {
       <h2 id="publish-title">发布内容</h2>
       <div class="end">${actionButton('publish-platform-settings', '文案与定时发布', { kind: 'plain', id: work.id })}${actionButton(
         'publish-ai-current',
-        currentWorkLabel(),
+        writingLabel('填写当前作品', [work]),
         {
           kind: 'plain',
           id: work.id,

@@ -1,3 +1,6 @@
+import { html, nothing } from 'lit-html'
+import type { BillingCapability } from '../../../shared/account/billing.ts'
+import { operationEstimate } from '../../../shared/account/pricing.ts'
 import type { HostFailure } from '../../../shared/contract.ts'
 import { sharedCopyIssues } from '../../../shared/publishing/copy.ts'
 import type { GeneratedDraft } from '../../../shared/publishing/draft.ts'
@@ -7,6 +10,9 @@ import { readAccount } from '../../host/account.ts'
 import { kesto } from '../../host/adapter.ts'
 import { status } from '../../kit/notice.ts'
 import { fresh, isStale } from '../../kit/scope.ts'
+import { shell } from '../../state/shell-state.ts'
+import type { Work } from '../../state/types.ts'
+import { cost } from '../creator/fees.ts'
 import { adopt, refusal, starting } from './adopt.ts'
 import { formOf, type WorkForm } from './drafts.ts'
 import { confirmOverwrite } from './overwrite.ts'
@@ -30,12 +36,24 @@ const running = () => (batch?.signal.aborted ? undefined : batch)
 
 export const isGenerating = (): boolean => !!running()
 
-const progress = (otherwise: string) => {
+/** What a button says that has works written: how far that is, or what it costs. */
+export function writingLabel(name: string, works: Work[]): unknown {
   const now = running()
-  return now ? `填写中 ${now.current}/${now.total}` : otherwise
+  if (now) return `填写中 ${now.current}/${now.total}`
+  const credits = works.map(wordsCredits)
+  const sum = credits.includes(null) ? '待确认' : credits.reduce<number>((sum, one) => sum + one!, 0)
+  return html`${name}${works.length ? cost(`${sum}积分`) : nothing}`
 }
-export const currentWorkLabel = (): string => progress('填写当前作品')
-export const chosenWorksLabel = (): string => progress('填写选中作品')
+
+const price = (capability: BillingCapability, units?: number) =>
+  operationEstimate(shell.data.account.creationPricing, capability, units)
+
+/** A video that has no subtitles and scenes to go by is watched before anything is written about it. */
+function wordsCredits({ type, sourceKind, media }: Work): number | null {
+  const isWatched = type === 'imported' || sourceKind === 'talk'
+  const [writing, watching] = [price('SCRIPT'), isWatched ? price('VIDEO_UNDERSTAND', media?.duration) : 0]
+  return writing === null || watching === null ? null : writing + watching
+}
 
 /** What there is to say of a work's words, last of all. */
 export const generationMessage = (workId: string): string => messages.get(workId) ?? ''

@@ -5,10 +5,10 @@ import { knownDraft } from '../publishing/drafts.ts'
 // What a work says of itself.
 
 /** Names that earlier versions gave to files: what was made, its number in the batch, and an id between them. */
-const MADE = /^星鹿-(.+)-[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}-(\d+)\.[^.]+$/i
+const MADE = /^星鹿-(.+)-[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}-(\d+)$/i
 
 const nameOfFile = (file: string): string =>
-  file.replace(MADE, (_, label: string, number: string) => `${label} · ${Number(number)}`)
+  file.replace(/\.[^.]+$/, '').replace(MADE, (_, label: string, number: string) => `${label} · ${Number(number)}`)
 
 /** A work goes by the title that it is published with. */
 export const workDisplayName = (work: Work): string =>

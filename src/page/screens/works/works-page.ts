@@ -11,7 +11,7 @@ import { shell } from '../../state/shell-state.ts'
 import type { Work } from '../../state/types.ts'
 import { chosenAccounts } from '../publishing/accounts.ts'
 import { renderWorkPublishing } from '../publishing/editor.ts'
-import { chosenWorksLabel, isGenerating } from '../publishing/generation.ts'
+import { isGenerating, writingLabel } from '../publishing/generation.ts'
 import { deliverySummary } from '../publishing/summary.ts'
 import { isReading, showOutcome } from '../publishing/sync.ts'
 import { timingBadge } from '../publishing/timing.ts'
@@ -104,7 +104,8 @@ function row(work: Work, isChosen: boolean): TemplateResult {
 
 /** What is done with all ticked works at once. */
 function dock(): TemplateResult {
-  const works = shell.selectedWorkIds.size
+  const chosen = visibleCompletedWorks().filter(({ id }) => shell.selectedWorkIds.has(id))
+  const works = chosen.length
   const accounts = chosenAccounts().length
   const busy = isGenerating()
   return html`<footer class="dock"><span>${works ? `已选 ${works} 部作品` : '勾选要操作的作品'}</span>${actionButton(
@@ -114,7 +115,7 @@ function dock(): TemplateResult {
   )}
     <div class="end">${actionButton('publish-choose-accounts', accounts ? `已选 ${accounts} 个账号` : '选择账号', { kind: 'plain' })}${actionButton(
       'publish-batch-ai',
-      chosenWorksLabel(),
+      writingLabel('填写选中作品', chosen),
       { disabled: busy || !works, busy, title: `为选中的 ${works} 个作品填写发布内容` },
     )}${actionButton('publish-batch-send', works > 1 ? `一键发布（${works}）` : '一键发布', {
       kind: 'primary',

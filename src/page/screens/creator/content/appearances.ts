@@ -1,4 +1,5 @@
 import { html, nothing } from 'lit-html'
+import { shapeOf } from '../../../../shared/narration/talk-format.ts'
 import { type Presenter, projectPresenters } from '../../../frame/product.ts'
 import { host } from '../../../host/bridge.ts'
 import { vocaretLive } from '../../../host/live.ts'
@@ -12,14 +13,11 @@ import { session } from '../session.ts'
 import { creator, messageOf, whileOpen } from '../state.ts'
 import { isLocked, pendingStandardMigration } from './quality.ts'
 
-const divisor = (a: number, b: number): number => (b ? divisor(b, a % b) : a)
-
 /** How long a presenter's video is, its shape and its size. */
 export function appearanceMetadata({ duration = 0, width = 0, height = 0 }: Partial<Appearance>): string {
   const time = duration > 0 ? `${duration.toFixed(1)} 秒` : '时长待读取'
   const known = [width, height].every(side => Number.isInteger(side) && side > 0)
-  const shared = divisor(width, height)
-  return [time, known ? `${width / shared}:${height / shared} · ${width} × ${height}` : '尺寸待读取'].join(' · ')
+  return [time, known ? `${shapeOf(width, height)} · ${width} × ${height}` : '尺寸待读取'].join(' · ')
 }
 
 /**

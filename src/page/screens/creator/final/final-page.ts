@@ -7,6 +7,7 @@ import { icon } from '../../../kit/icon-runtime.ts'
 import { exportBundle, showExportPicker } from '../../../player/exports.ts'
 import type { Work } from '../../../state/types.ts'
 import { errorMarkup } from '../error-markup.ts'
+import { feeAgain } from '../fees.ts'
 import { footer, playerMarkup, stepPage } from '../frame-parts.ts'
 import { confirmNewCall } from '../making/generate.ts'
 import { operation } from '../making/operation.ts'
@@ -36,7 +37,7 @@ export function finalPage() {
 function checkPage(final: Work, dock: TemplateResult) {
   const { main, plan, busy } = session()
   const saved = isSaved(final.id)
-  const tool = (action: string, label: string, picture: 'captions' | 'sparkles') =>
+  const tool = (action: string, label: unknown, picture: 'captions' | 'sparkles') =>
     html`<button type="button" class="plain" data-creator=${action} ?disabled=${!!busy}>${icon(picture)}${label}</button>`
   const video = playerMarkup({
     label: saved ? '最终成片' : '成片预览',
@@ -47,7 +48,9 @@ function checkPage(final: Work, dock: TemplateResult) {
   const editor = html`<section class="editor" aria-labelledby="check-title">
       <section>
         <header class="line"><h2 id="check-title">检查成片</h2><div class="end">${
-          plan && mayRemakeArtwork({ plan }) ? tool('retry-artwork', '重试专属动效', 'sparkles') : nothing
+          plan && mayRemakeArtwork({ plan })
+            ? tool('retry-artwork', html`重试专属动效${artworkFee()}`, 'sparkles')
+            : nothing
         }${tool('edit-subtitles', '编辑字幕', 'captions')}</div></header>
         <p class="done">${icon('circle-check')}<span>${saved ? '已保存到我的作品' : '预览已就绪'}<small>${
           saved ? '完整播放，检查画面与声音。' : '确认字幕后保存到我的作品。'
@@ -96,6 +99,9 @@ function showReport() {
 
 const exports = html`<button type="button" class="end" data-creator="export-bundle">${icon('download')}导出完整文件</button>
   <button type="button" class="plain" data-creator="choose-export">单独导出</button>`
+
+/** They are drawn for the whole narration again. */
+const artworkFee = () => feeAgain('render', { mainId: session().main?.id, generatedMotion: true })
 
 /** Draws the graphics anew that were made for this narration only. */
 async function retryArtwork(): Promise<void> {

@@ -22,6 +22,7 @@ import {
   standardQualityAvailable,
   talkAbility,
 } from '../content/quality.ts'
+import { filmCredits } from '../fees.ts'
 import { beginBatch, type Quote, type Wish } from './batch.ts'
 
 /** What a batch costs to begin with. Throws why it can't begin. */
@@ -88,7 +89,9 @@ export async function openAutopilot(): Promise<void> {
   const offer = () => {
     try {
       const quote = quoteOf(wish)
-      return { quote, words: `共 ${wish.count} 条 · 每条文案 ${quote.fee} 积分` }
+      const one = filmCredits(wish)
+      const whole = one === null ? '' : ` · 做完一条约 ${one} 积分，全部约 ${one * wish.count} 积分`
+      return { quote, words: `共 ${wish.count} 条 · 每条文案 ${quote.fee} 积分${whole}` }
     } catch (problem) {
       return { words: (problem as Error).message }
     }

@@ -164,7 +164,7 @@ function row({ record: { id, updatedAt }, draft, status, tasks }: CreationItem) 
   const script = draft.script || (spoken() && inputOf(spoken()!).text) || '选择出镜形象，填写口播文案'
   const reason = status.id === 'failed' && messageOf(status.task)
   const about = reason || (isWorking ? status.label : script.slice(0, 68))
-  const isWaiting = status.task?.status === 'new'
+  const isWaiting = status.task?.status === 'new' && !status.task.executing
   const poster = posterOf(draft)
   const saved = vocaretLocal.state.works.some(work => work.creationId === id && isSaved(work.id))
   return html`<li><button type="button" class="plain" data-creator="creation-open" data-id=${id}>${

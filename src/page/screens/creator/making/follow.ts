@@ -31,8 +31,9 @@ export const autopilotBusy = ({ stage }: TaskView): Busy =>
 export const follow = (own: CreatorSession, { id }: TaskView, busy: Busy): CreatorSession =>
   Object.assign(own, { busy, autoAttached: true, activeTaskId: id, error: '', generationStartedAt: Date.now() })
 
-/** Has the work begun at a service, or in parts that have? */
+/** Has the work begun at a service, or in parts that have, or is somebody at it here? */
 const hasBegun = (task: TaskView) =>
+  task.executing ||
   !!task.remoteId ||
   (task.operation === 'speech' && !!task.segments) ||
   (task.operation === 'talk' && !!task.talkSegments) ||

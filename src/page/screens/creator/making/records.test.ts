@@ -42,6 +42,7 @@ test('what has become of a creation is told by its tasks', () => {
   const rows: [string, TaskView[]][] = [
     ['draft 草稿', []],
     ['draft 草稿', [task('talk', { status: 'new' })]],
+    ['running 生成中', [task('talk', { status: 'new', executing: true })]],
     ['running 生成中', [task('speech', { status: 'running' })]],
     ['running 正在恢复', [task('talk', { status: 'unknown', executing: true })]],
     ['failed 结果待核对', [task('talk', { status: 'unknown', ...open })]],
@@ -89,6 +90,8 @@ test('a creation goes by its script until the user names it', () => {
     { title: '未命名创作', script },
     { title: ' 搭花 ', script },
     { script: '字'.repeat(30) },
+    { subject: '养花 · 2' },
+    { subject: '养花 · 2', script },
   ]
   assert.deepEqual(names.map(title), [
     '未命名创作',
@@ -96,6 +99,8 @@ test('a creation goes by its script until the user names it', () => {
     '主花一支就够，剩下的交给叶材',
     '搭花',
     '字'.repeat(24),
+    '养花 · 2',
+    '主花一支就够，剩下的交给叶材',
   ])
 })
 

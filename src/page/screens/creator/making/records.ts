@@ -42,6 +42,9 @@ export const isSegment = (task: TaskView) => !!wholeOf(task)
 export const counts = (task: TaskView) =>
   MAKING.includes(task.operation) && !task.detached && !task.internal && !isSegment(task) && !inputOf(task).alone
 
+/** Has it begun, or is it being prepared for its service? */
+const isUnderWay = (task: TaskView) => !!taskRule(task).begun || (task.status === 'new' && task.executing)
+
 /** Has a newer one taken its place? */
 export const isReplaced = (task: TaskView, tasks: TaskView[]) => isReplanned(task, tasks) || isRepeated(task, tasks)
 
@@ -237,7 +240,7 @@ function status(record: Creation, state: State, tasks: TaskView[]): CreationStat
   // What was tried with another text takes nothing from a video that is there.
   const isLeftOver = (task: TaskView) => task.operation === 'speech' && !isSpoken(task)
   const related = talk ? worked.filter(task => !isLeftOver(task)) : worked
-  const running = related.find(task => taskRule(task).begun && !wasUseless(task))
+  const running = related.find(task => isUnderWay(task) && !wasUseless(task))
   if (running) return statusOfRunning(running)
   const waiting = related.find(task => task.operation === 'autopilot' && task.status === 'new')
   if (waiting) return { id: 'running', label: '排队中', task: waiting }

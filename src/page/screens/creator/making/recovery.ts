@@ -12,6 +12,7 @@ import { working } from '../../../kit/working.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import { openWriter } from '../content/writer.ts'
 import { draft, save } from '../draft.ts'
+import { feeAgain } from '../fees.ts'
 import { session } from '../session.ts'
 import { creator, liveTasks, messageOf, whileOpen } from '../state.ts'
 import { confirmNewCall } from './generate.ts'
@@ -101,13 +102,13 @@ export async function recoverTasks(): Promise<void> {
   const row = (task: TaskView) => {
     const { id, operation, remoteId, executing } = task
     const said = inputOf(task).text
-    const button = (anew: boolean, label: string) =>
+    const button = (anew: boolean, label: unknown) =>
       html`<button type="button" ?disabled=${!!work.now} aria-busy=${work.now === `${id} ${anew}` || nothing} @click=${() => settle(task, anew)}>${label}</button>`
     return html`<li><div><h3>${NAMES[operation]} · ${wasUseless(task) ? '未完成' : (STATUSES[task.status] ?? '进行中')}</h3>
       <p>${messageOf(task, '继续处理原任务，不重复提交')}</p><small>${said ? `“${said.slice(0, 60)}” · ` : ''}任务 ${remoteId ?? id}</small></div>${
         executing
           ? nothing
-          : html`${wasUseless(task) ? nothing : button(false, wayOn(task))}${mayCallAnew(task) ? button(true, '重新生成（新调用）') : nothing}`
+          : html`${wasUseless(task) ? nothing : button(false, wayOn(task))}${mayCallAnew(task) ? button(true, html`重新生成（新调用）${feeAgain(operation, inputOf(task))}`) : nothing}`
       }</li>`
   }
   const dialog = vcModal(

@@ -11,7 +11,7 @@ import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import type { Asset, CreatorDraft } from '../../../state/types.ts'
 import { choose, draft, saveSoon } from '../draft.ts'
-import { invalidate } from '../invalidation.ts'
+import { reconsider } from '../invalidation.ts'
 import { libraryButton } from '../library-button.ts'
 import { whileOpen } from '../state.ts'
 import { captions, musicList } from './packaging.ts'
@@ -60,7 +60,7 @@ export function chooseMusic(): void {
   const setVolume = (volume: number) => {
     if (!isOpen()) return
     draft().volume = volume
-    invalidate('packaging')
+    reconsider('packaging')
     saveSoon()
     render() // the next composition has a price again
   }

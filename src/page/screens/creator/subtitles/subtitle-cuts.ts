@@ -45,6 +45,10 @@ export function split(cue: SubtitleCue, caret: number): [SubtitleCue, SubtitleCu
   ]
 }
 
+/** Why a subtitle can't be joined to the next one; nothing when it can. */
+export const whyApart = (one?: SubtitleCue, next?: SubtitleCue): string =>
+  joined(one, next) ? '' : !one ? '请先选择字幕' : next ? `合并后超过 ${LONGEST} 个字，一眼读不完` : '后面没有字幕了'
+
 /** One subtitle in the place of two, if it can still be read at a glance. */
 export function joined(one?: SubtitleCue, next?: SubtitleCue): SubtitleCue | undefined {
   if (!one || !next || [...one.text, ...next.text].length > LONGEST) return undefined

@@ -1,4 +1,4 @@
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { SubtitleCue } from '../../../../shared/video/subtitle-types.ts'
@@ -7,7 +7,7 @@ import { $ } from '../../../kit/html.ts'
 import { type IconName, icon } from '../../../kit/icon-runtime.ts'
 import { nextItem } from '../../../kit/roving.ts'
 import { filled } from '../../../kit/ui.ts'
-import { marks, preciseClock } from './subtitle-cuts.ts'
+import { marks, preciseClock, whyApart } from './subtitle-cuts.ts'
 import type { SubtitleEditing } from './subtitle-editing.ts'
 
 /** Follows the pointer that has pressed an element until it is released. */
@@ -27,8 +27,8 @@ export function subtitleTimeline(editing: SubtitleEditing, film: HTMLElement) {
   const { cues, current, duration, zoom } = editing
   const share = (time: number) => `${(time / duration) * 100}%`
 
-  const tool = (label: string, picture: IconName, usable: boolean, press: () => void) =>
-    html`<button type="button" class="plain" ?disabled=${!usable} @click=${press}>${icon(picture)}${label}</button>`
+  const tool = (label: string, picture: IconName, usable: boolean, press: () => void, why = '') =>
+    html`<button type="button" class="plain" title=${why || nothing} ?disabled=${!usable} @click=${press}>${icon(picture)}${label}</button>`
   const split = () => editing.split($<HTMLTextAreaElement>('.properties textarea')!.selectionStart)
   const enlarge = ({ target }: Event) => {
     editing.update({ zoom: (target as HTMLInputElement).valueAsNumber })
@@ -52,7 +52,7 @@ export function subtitleTimeline(editing: SubtitleEditing, film: HTMLElement) {
 
   return html`<section class="timeline" aria-label="字幕时间轴">
     <header class="line"><h3>字幕轨道</h3>
-      ${tool('拆分字幕', 'scissors', !!current, split)}${tool('合并下一条', 'merge', !!editing.joined, () => editing.join())}${tool(
+      ${tool('拆分字幕', 'scissors', !!current, split)}${tool('合并下一条', 'merge', !!editing.joined, () => editing.join(), whyApart(current, cues[editing.selected + 1]))}${tool(
         '删除字幕',
         'trash-2',
         !!current,

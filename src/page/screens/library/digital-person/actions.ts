@@ -13,7 +13,7 @@ import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import type { AvatarDraft } from '../../../state/types.ts'
 import { inspect, inspectPicture } from '../people/face-check.ts'
-import { understandingCredits } from '../prices.ts'
+import { assertPrice, understandingCredits } from '../prices.ts'
 import { library } from '../tab.ts'
 import { isAffordable, pictureCredits, suggestionCredits, tierOf, videoCredits } from './prices.ts'
 import { startAfresh } from './settings.ts'
@@ -124,8 +124,15 @@ export async function perform(shop: Workshop, name: Action, file?: File): Promis
   shop.show()
   try {
     if (credits) {
-      await confirmedAccount()
-      if (!isSame()) throw new Error('工程或账号已变化，请重新打开')
+      // What the service offers may have another version at the same price: only the newest is accepted.
+      await assertPrice(
+        () => credits(shop, draft),
+        async () => {
+          const [offer] = await Promise.all([host.avatarCapabilities().catch(() => shop.offer), confirmedAccount()])
+          if (!isSame()) throw new Error('工程或账号已变化，请重新打开')
+          shop.offer = offer
+        },
+      )
       const price = credits(shop, draft)
       if (price === null) throw new Error('费用尚未确认，请稍后重试')
       if (!isAffordable(price)) throw new Error(`本次需要${price}积分，余额不足，请充值后再生成`)

@@ -13,7 +13,7 @@ import { keepPlayer } from '../../../player/player.ts'
 import { dropMedia, videoStage } from '../../../player/video-stage.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import type { Asset } from '../../../state/types.ts'
-import { materialCost } from '../prices.ts'
+import { assertPrice, materialCost, materialCredits } from '../prices.ts'
 import { titleOf } from '../project-assets.ts'
 import { analysisFault, analysisLabel } from './analysis-state.ts'
 
@@ -39,7 +39,11 @@ export function showMaterial(id: string): void {
     render()
   }
 
-  const understand = () => attempt(() => kesto.analyzeContent(id), 'understanding')
+  const understand = () =>
+    attempt(async () => {
+      if (current().analysisStatus !== 'success') await assertPrice(() => materialCredits(current()))
+      await kesto.analyzeContent(id)
+    }, 'understanding')
   const save = () =>
     attempt(async () => {
       const title = name.trim() || titleOf(opened)

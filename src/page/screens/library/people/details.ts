@@ -19,7 +19,7 @@ import { unsavedVideos } from '../../creator/list/list.ts'
 import { newCreation } from '../../creator/list/opening.ts'
 import { creator } from '../../creator/state.ts'
 import { nameField } from '../name-field.ts'
-import { understandingCost } from '../prices.ts'
+import { assertPrice, understandingCost, understandingCredits } from '../prices.ts'
 import { fileSize, frameSize, shapeVoice, voiceChoices } from './facts.ts'
 
 const CHANGED = '工程内容已变化，请重新打开详情'
@@ -38,6 +38,7 @@ export function showDetails(id: string): void {
 
   const understand = () =>
     work.run(async () => {
+      await assertPrice(() => understandingCredits(duration))
       const answer = await vocaretLive.analyzeCharacter(appearance.sourceCharacterId ?? id, projectId)
       description = answer.character.description ?? description
       status('形象理解已完成', 'done')

@@ -4,6 +4,7 @@ import { LONGEST_NAME } from '../../../../shared/library/library.ts'
 import { vcChoose } from '../../../frame/product.ts'
 import { newProject } from '../../../frame/projects.ts'
 import { render } from '../../../frame/render.ts'
+import { confirmedAccount } from '../../../host/account.ts'
 import { host } from '../../../host/bridge.ts'
 import { liveListeners, vocaretLive } from '../../../host/live.ts'
 import { vcModal } from '../../../kit/dialog.ts'
@@ -18,7 +19,7 @@ import { videoStage } from '../../../player/video-stage.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import type { Appearance, Person } from '../../../state/types.ts'
-import { understandingCost } from '../prices.ts'
+import { assertPrice, understandingCost, understandingCredits } from '../prices.ts'
 import { type FaceCheckResult, inspect } from './face-check.ts'
 import { fileSize, frameSize, voiceChoices } from './facts.ts'
 
@@ -98,6 +99,9 @@ export function openImport(dropped?: File): void {
   const bring = async () => {
     if (!check?.result || shell.projectId !== projectId) throw new Error('请重新选择视频并完成检测')
     const { file, result } = check
+    // Without a connection the video comes in all the same, and is understood later.
+    const read = () => confirmedAccount().catch(() => {})
+    if (host.live) await assertPrice(() => understandingCredits(result.duration), read)
     told = '正在保存人物视频…'
     show()
     const presenter = host.live ? await store(check) : undefined

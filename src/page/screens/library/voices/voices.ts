@@ -68,6 +68,7 @@ function row({ id, name, url, custom }: Voice): TemplateResult {
 async function remove(id: string, button: HTMLButtonElement): Promise<void> {
   const { response } = await kestoConfirm({
     title: '删除这个音色？',
+    subject: state.voices.find(voice => voice.id === id)?.name,
     message: '本地参考录音将从音色库移除，已生成的配音和原始录音会保留。',
     buttons: ['取消', '删除音色'],
     type: 'warning',

@@ -14,6 +14,7 @@ import { accountOf, platformName } from '../accounts.ts'
 import type { PublishingActions } from '../actions.ts'
 import { sentListeners } from '../confirm.ts'
 import { publishStatusLabel } from '../delivery-status.ts'
+import { askToDo } from '../dialogs.ts'
 import { accountAvatar, platformLogo } from '../pictures.ts'
 import { sessionListeners } from '../scope.ts'
 import { isReading, showOutcome } from '../sync.ts'
@@ -69,8 +70,28 @@ const stopped = (): string[] =>
     .filter(delivery => canGoOn(delivery, accountOf(delivery.accountId)?.loginStatus))
     .map(({ id }) => id)
 
-const canCancelOwn = (): boolean =>
-  deliveries().some(delivery => delivery.projectId === shell.projectId && shownOf(delivery).cancel)
+const cancellable = (): DeliveryView[] =>
+  deliveries().filter(delivery => delivery.projectId === shell.projectId && shownOf(delivery).cancel)
+
+/** What stands prepared is paid for. */
+function askToCancel(): void {
+  const open = cancellable()
+  const paid = open.filter(({ billingMilestone }) => billingMilestone)
+  const credits = paid.reduce((sum, { billing }) => sum + (billing?.unitPrice ?? 0), 0)
+  const lost = credits ? `其中 ${paid.length} 条已准备好，已结算的 ${credits} 积分不会退回。` : ''
+  askToDo(
+    `取消 ${open.length} 条发布？`,
+    `“${projectNameOf(open[0]!)}”中所有未完成的发布都会取消，其他工程的不受影响。${lost}`,
+    '继续发布',
+    [{ name: `取消 ${open.length} 条发布`, kind: 'danger', run: cancelAll }],
+  )
+}
+
+async function cancelAll(): Promise<void> {
+  const { canceled, confirming } = await kesto.cancelAllPublishes(shell.projectId)
+  await showOutcome()
+  status(`已取消 ${canceled} 条发布${confirming ? ` · ${confirming} 条已提交，继续核对结果` : ''}`, 'done')
+}
 
 export const queueActions: PublishingActions = {
   async 'publish-queue-resume-all'() {
@@ -78,11 +99,7 @@ export const queueActions: PublishingActions = {
     await showOutcome()
     status(`${count} 条发布将依次继续`, 'done')
   },
-  async 'publish-queue-cancel-all'() {
-    const { canceled, confirming } = await kesto.cancelAllPublishes(shell.projectId)
-    await showOutcome()
-    status(`已取消 ${canceled} 条发布${confirming ? ` · ${confirming} 条已提交，继续核对结果` : ''}`, 'done')
-  },
+  'publish-queue-cancel-all': askToCancel,
 }
 
 function renderQueue(): TemplateResult {
@@ -96,7 +113,7 @@ function renderQueue(): TemplateResult {
         })
       : nothing
   }${
-    canCancelOwn()
+    cancellable().length
       ? actionButton('publish-queue-cancel-all', '取消未完成的任务', {
           kind: 'plain',
           title: '仅取消当前工程未完成的发布任务',
