@@ -1,6 +1,6 @@
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import { channelsText, channelsTitle } from '../../../shared/publishing/post-text.ts'
-import { clickOf, hasSentPublication, submissionOf } from '../engine/evidence.ts'
+import { type ClickRecord, clickOf, hasSentPublication, submissionOf } from '../engine/evidence.ts'
 import type { OwnList } from '../engine/page-publisher.ts'
 import { strangerIssue } from '../engine/person.ts'
 import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
@@ -47,10 +47,10 @@ export const ownList: OwnList<ChannelsPageState> = {
   note: async run => ({ before: await readList(run, () => true).catch(() => undefined) }),
   words: ({ title, description }) => ({ title, caption: description }),
   async holds(run) {
-    const noted = clickOf(run.delivery)
+    const noted = clickOf(run.delivery) as (ClickRecord & NotedPost) | undefined
     if (!noted?.before || noted.refused) return false
     const sent = run.others.flatMap(sentWords)
-    const isThere = (list: PostList) => holdsPost(list, noted as unknown as NotedPost, sent, Date.now())
+    const isThere = (list: PostList) => holdsPost(list, noted, sent, Date.now())
     return (await readList(run, isThere)) !== undefined
   },
 }

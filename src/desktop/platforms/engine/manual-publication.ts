@@ -52,7 +52,7 @@ function refusedByHand(delivery: Delivery, windowId: string): Partial<Delivery> 
     ...(!usesApi(delivery) && { ...lookFirst(delivery), ...nativeReviewReady(delivery) }),
     status: 'review',
     postedByHand: undefined,
-    message: `${name}没有接受在它页面上发布的内容，作品尚未发布。请按页面上的提示修改后重新发布`,
+    message: `${name}没有接受在它页面上发布的内容，作品尚未发布。请按页面上的提示处理后再发布`,
   }
 }
 

@@ -8,8 +8,9 @@ const NOTICE = 'KESTO_SUCCESS_NOTICE'
 const HELD = '上一次发布还没有结果，为避免重复，这次没有发出去。请先查看作品列表，再回到岚音口播确认结果'
 
 /**
- * Tells of every post that leaves the window, of its refusal, and of what a page shows after one; ours are among them. The next one leaves
- * only when the platform has refused the last: its user may have passed a check since, or mended what was wrong.
+ * Tells of every post that leaves the window, of its refusal, and of what a page shows after one; ours are among them. The
+ * next one leaves only when the platform has refused the last: its user may have passed a check since, or mended what was
+ * wrong.
  */
 export function watchForPosts(window: PlatformWindow, posted: string[], seen: (sign: HandSign) => void): void {
   const look = () => {

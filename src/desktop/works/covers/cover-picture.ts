@@ -25,7 +25,7 @@ export function frameFilter(aspect: CoverAspect): string {
   const filled = coverFilter(aspect)
   if (aspect === 'original') return filled
   const whole = `scale=${SIZES[aspect]!.join(':')}:force_original_aspect_ratio=decrease`
-  return `split[a][b];[a]${filled},gblur=40,eq=brightness=-0.06[back];[b]${whole}[front];[back][front]overlay=(W-w)/2:(H-h)/2`
+  return `split[a][b];[a]${filled},gblur=60,eq=brightness=-0.06[back];[b]${whole}[front];[back][front]overlay=(W-w)/2:(H-h)/2`
 }
 
 export function cropFilter(picture: MediaMetadata, aspect: CoverAspect, area: CropArea): string {
