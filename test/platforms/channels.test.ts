@@ -113,6 +113,31 @@ suite('视频号', { concurrency: true }, () => {
         },
       )
 
+    await t.test('its form says how far it is', async () => {
+      settings.publishing.channelsApiEnabled = false
+      rig.set({ uploadTime: 4000 })
+      const work = await rig.addWork(upright)
+      const { id: portrait } = await rig.addCover(work, 'portrait')
+      const id = await rig.start(work, aDraft({ ...words, coverIds: { portrait, landscape: '' } }))
+      const said = new Set<string>()
+      const { active } = rig.runtime.publisher
+      for (; active.has(id) || !said.size; await sleep(5))
+        said.add(active.get(id)?.delivery.message.replace(/\d+%/, '…%') ?? '')
+      const { status } = await rig.rest(id)
+      await rig.settle(await rig.delivery(id))
+      rig.set({})
+      const steps = [
+        '正在核对视频号账号与发布页面',
+        '正在后台上传视频号作品',
+        '视频正在上传（…%）',
+        '视频上传完成，正在准备文案与封面',
+        '视频已上传，正在等待视频号准备封面',
+        '视频上传完成，正在设置发布封面',
+        '正在等待视频号确认发布',
+      ]
+      assert.deepEqual([status, ...[...said].filter(one => steps.includes(one))], ['published', ...steps])
+    })
+
     for (const apiEnabled of [true, false])
       await t.test(`nobody else's account gets the post ${JSON.stringify({ apiEnabled })}`, async () => {
         settings.publishing.channelsApiEnabled = apiEnabled

@@ -9,6 +9,7 @@ import { type End, everywhere, type Trouble, withstandsPeople } from './troubles
 
 const published: End = ['published', /确认发布|完成发布/, 1, 'settled']
 const formLate: End = ['review', /请在抖音窗口检查上传、封面和发布设置/, 0, 'held']
+const otherForm: End = ['review', /平台尚未就绪，请检查后再继续/, 0, 'held']
 const unseen: End = ['unknown', /未收到明确的发布成功提示/, 1, 'held']
 const unasked: End = ['unknown', /请核对平台作品列表，不会自动重发/, 1, 'held']
 
@@ -27,8 +28,8 @@ const troubles: Trouble[] = [
     form: formLate,
     hurry: 'uploading',
   },
-  { name: 'two title fields', change: { doubled: 'title' }, form: formLate, hurry: 'uploading' },
-  { name: 'two buttons to publish', change: { doubled: 'publish' }, form: formLate, hurry: 'uploading' },
+  { name: 'two title fields', change: { doubled: 'title' }, form: otherForm, hurry: 'uploading' },
+  { name: 'two buttons to publish', change: { doubled: 'publish' }, form: otherForm, hurry: 'uploading' },
   {
     name: 'other modules',
     change: { modules: 'doubled' },

@@ -68,6 +68,19 @@ export interface PublishSubmission {
   [field: string]: unknown
 }
 
+/** Why a delivery stopped, for whoever has to find out: redacted, and short. What its user reads is its `message`. */
+export interface Diagnostics {
+  at: number
+  /** What its page was told last: so far it had come. */
+  step: string
+  /** What failed, and what was behind that. */
+  errors: string[]
+  /** Where its page stood. */
+  path: string
+  /** What the page was asked, and what came back; the latest comes last. */
+  page: string[]
+}
+
 /** The platform's word that the post is there. */
 export interface PublishReceipt {
   objectId?: string
@@ -162,6 +175,11 @@ export interface Delivery {
   postedByHand?: string
   manualPublicationSubmission?: { token: string; startedAt: number }
   manualPublicationReceipt?: PublishReceipt
+  /** Of a post that the form's own button has sent: what said that it is there, the page or the list of posts. */
+  publishReceipt?: PublishReceipt
+
+  /** Of the last run, unless it came to its end or to the user's look. */
+  diagnostics?: Diagnostics
 
   /** Records of the publishers: which way it went, submissions, receipts, stages, media. `recordKeys` names them. */
   [record: string]: unknown

@@ -44,7 +44,6 @@ export interface ArchivePageState extends UploadPageState {
   tagInputCount: number
   /** What stands there isn't a tag yet. */
   tagInput: string
-  fileCount: number
   /** Exactly one video, and it is up. */
   uploadReady: boolean
   blockingDialog: boolean

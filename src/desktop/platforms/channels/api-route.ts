@@ -74,9 +74,7 @@ export const channelsServices: ApiRoute<ChannelsMedia> = {
     otherAttempt: '视频号发布回执不匹配',
     published: '视频号接口已确认发布，展示以平台审核结果为准',
     scheduled: time => `视频号已接收定时发布，计划 ${time}`,
-    // What isn't in the user's language is a code of the page's.
-    unknown: reason =>
-      `视频号接口结果未确认${/\p{Script=Han}/u.test(reason) ? `：${reason}` : ''}；请核对作品列表，不会自动重发`,
+    unknown: reason => `视频号接口结果未确认：${reason}；请核对作品列表，不会自动重发`,
     late: '视频号迟到的发布回执已核实，展示以平台审核结果为准',
   },
   draftIssues: apiDraftIssues,

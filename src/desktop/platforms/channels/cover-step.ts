@@ -3,6 +3,7 @@ import { coverSaved, savedPreview } from '../engine/cover-check.ts'
 import { chosenCover } from '../engine/draft-covers.ts'
 import { givePicture } from '../engine/files.ts'
 import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
+import { tell } from '../engine/user-words.ts'
 import { pause, waitFor } from '../engine/waiting.ts'
 import type { CoverLayer } from './in-page/covers.ts'
 import { call, probe } from './page-calls.ts'
@@ -27,6 +28,7 @@ export async function setCover(run: PublishRun, page: PublishPage): Promise<stri
   if (!coverId || !coverIssues(run, await probe(run)).length) return []
   const before = await openEditor(run, page)
   if (!before) return ['视频已上传，等待视频号准备封面超时，请稍后继续；尚未发送发布请求']
+  tell(run, '视频上传完成，正在设置发布封面')
   await givePicture(run, page, '[data-kesto-cover]', run.coverFile(coverId))
   // Whoever confirms twice saves twice, and the second picture comes when nobody waits for it any more.
   const confirmed = new Set<CoverLayer>()
@@ -47,6 +49,7 @@ async function openEditor(run: PublishRun, page: PublishPage) {
   return waitFor(run, { every: EVERY, limit: LIMIT }, async () => {
     const { cover } = await probe(run)
     if (cover.editor && cover.inputCount === 1) return before ?? cover
+    tell(run, before ? '视频已上传，正在等待封面编辑器准备完成' : '视频已上传，正在等待视频号准备封面')
     if (!cover.pickerReady || !cover.preview) return
     before = cover
     // The page shows the way in only under the pointer.

@@ -9,9 +9,11 @@ export interface ChannelsPageState extends UploadPageState {
   title: string
   descriptionCount: number
   description: string
-  /** Places for a video. */
-  fileCount: number
   uploading: boolean
+  /** Of the way up, where the page says it. */
+  percent?: number
+  /** The platform has it all, and works on it. */
+  processing: boolean
   /** The platform has the video, and its form goes on with that. */
   uploaded: boolean
   cover: CoverState

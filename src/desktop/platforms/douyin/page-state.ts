@@ -17,7 +17,6 @@ export interface DouyinPageState extends UploadPageState {
   smsVerificationRequired: boolean
   titleCount: number
   descriptionCount: number
-  fileCount: number
   imageCount: number
   title: string
   description: string

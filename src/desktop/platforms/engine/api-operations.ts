@@ -26,6 +26,8 @@ export type ApiReadiness =
       loadFailed?: boolean
       /** Names the part that the page still lacks. */
       stage?: string
+      /** There has to be one. */
+      inputCount?: number
     }
 
 /** A file as it was chosen: the page takes no other one. */
@@ -58,6 +60,7 @@ export type PageReview = { ready: true; token: string } | { ready: false; reason
 export interface RefusedSend {
   sent: false
   message?: string
+  reason?: string
 }
 
 /** The page's own record of the one request; made before it leaves. */

@@ -7,7 +7,7 @@ import type { BridgeSubmission, PageReview, RefusedSend, UploadTaskStatus } from
 import { unprepared, unsent } from './attempt-archive.ts'
 import { servicesOf, serviceValues } from './evidence.ts'
 import { endManualWatch, watchManualPublication } from './manual-publication.ts'
-import { bindLook } from './page-look.ts'
+import { bindLook, notPassed, preparing } from './page-look.ts'
 import { type ApiPage, connect, findServices, isLoggedOut, type MirrorMessages, type Ready } from './page-services.ts'
 import { type PersonStop, strangerStop, waitForLogin, whoIsThere } from './person.ts'
 import type { PublishPage, PublishRun } from './publish-run.ts'
@@ -20,7 +20,8 @@ import {
   tooLate,
 } from './review.ts'
 import { confirmPublication, isRefused, isSettled, submitOnce, unconfirmed } from './send-once.ts'
-import { unread } from './transient-failure.ts'
+import { refusedByPage, unread } from './transient-failure.ts'
+import { isForUser } from './user-words.ts'
 import { sourceFile } from './work-file.ts'
 
 // Publishes through the services of the platform's own page: the page signs and sends, we tell it what and read small
@@ -150,7 +151,8 @@ async function personStop(run: PublishRun, { uid, name }: Ready, login: PersonSt
 
 async function prepare<Media>(api: ApiPage, route: ApiRoute<Media>): Promise<object> {
   api.run.update({ status: 'uploading' })
-  return route.build(api, await route.media(api))
+  const media = await preparing(route.label, 'media', route.media(api))
+  return preparing(route.label, 'content', route.build(api, media))
 }
 
 async function open<Media>(run: PublishRun, { messages, uploadPage }: ApiRoute<Media>): Promise<PublishPage> {
@@ -182,10 +184,11 @@ async function isLookedAt<Media>(api: ApiPage, route: ApiRoute<Media>, approved:
     return false
   }
   if (!shown) return prepareAnew(messages.review)
-  const look = await bindLook(run, shown, expectedToken => ask<PageReview>('review', { expectedToken }), approved)
+  const asked = bindLook(run, shown, expectedToken => ask<PageReview>('review', { expectedToken }), approved)
+  const look = await preparing(label, 'page', asked)
   if ('missing' in look) {
     const asChanged = approved && '。要按页面上现在的内容发布，请直接点平台页面上的发布按钮'
-    return prepareAnew(`${label}发布页面尚未通过检查：${look.missing}；尚未发送投稿，请继续准备后检查${asChanged}`)
+    return prepareAnew(notPassed(label, look.missing) + asChanged)
   }
   if (!approved)
     run.update({ status: 'review', ...mountedApiReviewReady(run.delivery, look.token), message: messages.ready })
@@ -232,8 +235,7 @@ async function send<Media>(api: ApiPage, route: ApiRoute<Media>, named: object, 
     const way = byForm && { reviewTransport: 'native' as const }
     return run.update({ ...unsent(run.delivery, 'refused-by-platform'), ...way, message })
   }
-  // A failed request names itself in English, or by a code.
-  const reason = [record?.message, record?.error].find(said => said && /\p{Script=Han}/u.test(said)) ?? '未收到明确回执'
+  const reason = [record?.message, record?.error].find(isForUser) ?? '未收到明确回执'
   run.update(unconfirmed(run.delivery, messages.unknown(reason, record?.code)))
 }
 
@@ -269,7 +271,11 @@ async function confirm<Media>(
       if (receipt || refusal) return { answer: { receipt, refusal } }
       if (!told && run.delivery.status === 'submitting') run.update(confirming(submission))
       told = true
-      return { page: await route.probe(run) }
+      // However the page looks by now, its record tells of the post.
+      const page = await route.probe(run).catch(error => {
+        if (!refusedByPage(error)) throw error
+      })
+      return { page: page || undefined }
     },
   })
   return { ...outcome, record }

@@ -24,6 +24,8 @@ const stages: Record<string, string> = {
   vue_root: '投稿页面组件尚未挂载',
   identity_api: '账号接口尚未初始化',
   upload_input: '视频选择控件尚未就绪',
+  page_timeout: '页面响应超时',
+  identity_request: '账号接口读取失败',
 }
 
 export const buildPost = ({ run, build }: ApiPage): Promise<void> => build({ draft: run.delivery.draft })

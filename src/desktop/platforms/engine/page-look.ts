@@ -1,6 +1,7 @@
 import type { PageReview } from './api-operations.ts'
 import type { PublishRun } from './publish-run.ts'
 import { type FilledPage, reviewReadiness } from './review.ts'
+import { isForUser } from './user-words.ts'
 import { waitFor } from './waiting.ts'
 
 // The user looks at the post on the page that will send it. What they approve is bound to that page as it stands.
@@ -16,7 +17,18 @@ const texts: Record<string, string> = {
   platform_error: '平台提示',
   dialog: '页面弹窗',
   binding: '发布内容绑定',
+  page: '页面状态',
 }
+
+/** What the user reads when a page can't be made ready: which part of it, and how it goes on. */
+export const notPassed = (label: string, missing: string): string =>
+  `${label}发布页面尚未通过检查：${missing}；尚未发送投稿，请继续准备后检查`
+
+/** A part of the page's preparation. Where its failure has no words for the user, they hear which part it was. */
+export const preparing = <Result>(label: string, part: string, work: Promise<Result>): Promise<Result> =>
+  work.catch(cause => {
+    throw isForUser(cause.message) ? cause : new Error(notPassed(label, texts[part]), { cause })
+  })
 
 /**
  * Waits until the page shows the whole post, and answers the token that stands for it. With the token of an approved one

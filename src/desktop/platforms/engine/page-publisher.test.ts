@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { aDelivery, aDraft } from '../../../../test/platforms/delivery.ts'
-import { PAGE_WENT_ON } from '../../browser/platform-window.ts'
+import { PAGE_WENT_ON, SCRIPT_FAILED } from '../../browser/platform-window.ts'
 import { expectedVideo } from './files.ts'
 import type { FileReceipts } from './in-page/receipts.ts'
 import { type PageFlow, publishByPage, type UploadPageState } from './page-publisher.ts'
@@ -20,6 +20,8 @@ function openForm(values: Parameters<typeof aDelivery>[0] = {}) {
     clicks: 0,
     receipts: {} as FileReceipts,
     fails: undefined as unknown,
+    /** How the form is other than we know it. */
+    isOther: {} as Partial<UploadPageState> & { fails?: Error },
     ...happens,
     isChanged: false,
     says: '',
@@ -70,27 +72,30 @@ function openForm(values: Parameters<typeof aDelivery>[0] = {}) {
         return []
       },
     ],
-    messages: { late: '请检查上传', published: '已发布', remoteError: String },
+    messages: { late: '请检查上传', notReady: '页面尚未就绪', published: '已发布', remoteError: String },
     async probe() {
-      const { fails } = seen
+      const { fails = seen.isOther.fails } = seen
       seen.fails = undefined
       if (fails) throw fails
       return {
         login: false,
         verificationRequired: false,
         remoteError: seen.says,
+        fileCount: 1,
+        publishButtonCount: 1,
         publishReady: !!seen.receipts.video,
         successFor: seen.clicks ? delivery.id : '',
+        ...seen.isOther,
       }
     },
-    videoInput: (state: UploadPageState) => (state.publishReady ? undefined : 'input'),
-    isForm: (state: UploadPageState) => state.publishReady,
+    videoInput: ({ fileCount }: UploadPageState) => (fileCount === 1 ? 'input' : undefined),
+    isForm: () => !!seen.receipts.video,
     hasText: () => !seen.isChanged,
     issues: () => [],
     click: async () => void seen.clicks++,
   } as unknown as PageFlow<UploadPageState>
   const services = { uploadPage: flow.uploadPage } as Parameters<typeof publishByPage>[2]
-  return { delivery, seen, publish: () => publishByPage(run, flow, services, { anew: false }) }
+  return { delivery, seen, run, publish: () => publishByPage(run, flow, services, { anew: false }) }
 }
 
 test('a page that went on after the click is asked again', async () => {
@@ -147,6 +152,28 @@ test('a cover that is refused costs no second upload', async () => {
   seen.says = ''
   await publish()
   assert.deepEqual([delivery.status, seen.videos], ['published', 1], delivery.message)
+})
+
+test('a page that is other than expected says so in seconds, and what is missing there', async () => {
+  const fails = Object.assign(new Error("Cannot read properties of undefined (reading 'value')"), {
+    code: SCRIPT_FAILED,
+  })
+  const cases = [
+    [{ fails }, '页面尚未就绪'],
+    [{ fileCount: 0 }, '平台未找到视频上传入口，请检查发布画面后继续'],
+    [{ fileCount: 2 }, '平台出现多个视频上传入口，请检查发布画面后继续'],
+    [{ publishButtonCount: 2, publishReady: false }, '页面尚未就绪'],
+  ] as const
+  for (const [isOther, message] of cases) {
+    const { delivery, seen, run, publish } = openForm()
+    seen.isOther = isOther
+    const said = await publish().then(
+      () => delivery.message,
+      (error: Error) => error.message,
+    )
+    assert.equal(said, message)
+    assert.ok(run.now() < 60_000, `${said}: ${run.now()} ms`)
+  }
 })
 
 test('a platform that was asked too often is left alone, and no login counts as lost', async () => {

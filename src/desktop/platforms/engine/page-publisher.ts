@@ -4,7 +4,7 @@ import type { DraftContent } from '../../../shared/publishing/draft.ts'
 import type { LateCheckResult } from '../../../shared/publishing/operations.ts'
 import type { ApiRoute } from './api-publisher.ts'
 import { unsent } from './attempt-archive.ts'
-import { clickValues } from './evidence.ts'
+import { clickValues, hasSentPublication } from './evidence.ts'
 import { giveVideo, hasLostVideo, videoIssue } from './files.ts'
 import { askServices, isAt, isLoggedOut, loadFromMirror, type MirrorMessages, unlessLate } from './page-services.ts'
 import { PATIENCE, type PersonStop, strangerStop, waitForLogin, whoIsThere } from './person.ts'
@@ -20,7 +20,8 @@ import {
   tooLate,
 } from './review.ts'
 import { confirmPublication, isRefused, isSettled, submitOnce, unconfirmed } from './send-once.ts'
-import { unread } from './transient-failure.ts'
+import { refusedByPage, unread } from './transient-failure.ts'
+import { isForUser, tell } from './user-words.ts'
 import { pause, waitFor } from './waiting.ts'
 import { sourceFile } from './work-file.ts'
 
@@ -30,6 +31,9 @@ import { sourceFile } from './work-file.ts'
 /** What every platform's upload page tells of itself. */
 export interface UploadPageState extends VerificationState {
   login: boolean
+  /** Places for a video. */
+  fileCount: number
+  publishButtonCount: number
   publishReady: boolean
   /** What the page says went wrong. */
   remoteError: string
@@ -56,6 +60,8 @@ export interface PageFlow<State extends UploadPageState> {
   over?: Cards<State>
   /** The input that waits for the video. */
   videoInput(state: State): string | undefined
+  /** How far it is with the video that it was given, for the user. */
+  progress?(state: State): string
   /** The video is taken, and the form is there. */
   isForm(state: State): boolean
   /** Each makes a part of the form what the draft asks for. Nothing to do when it is; answers what it couldn't do. */
@@ -101,11 +107,18 @@ export interface PageMessages extends MirrorMessages {
   remoteError(text: string): string
   foreignForm: string
   late: string
+  /** The video has not arrived in all its time. */
+  uploadLate?: string
+  /** The video is up, and the form is filled in; then it is, and the page has to agree. */
+  filling?: string
+  filled?: string
   ready: string
   sourceChanged: string
   otherUpload: string
   notReady: string
   sending: string
+  /** The platform's own list is asked for the post. */
+  listing?: string
   published: string
   noReceipt: string
   /** The page has said why it doesn't take the post: then nobody waits any longer. Without this its word isn't final. */
@@ -125,11 +138,15 @@ export async function publishByPage<State extends UploadPageState>(
   try {
     await publish(run, flow, services, options)
   } catch (error) {
-    if (!(await isLoggedOut(run, services))) throw error
+    if (!(await isLoggedOut(run, services))) throw inWords(run, flow, error as Error)
     run.loginLost()
     run.update(waitForLogin({ message: flow.messages.login }))
   }
 }
+
+/** What a script says of a page that it doesn't know is nothing for the user. What was sent has other words. */
+const inWords = <State extends UploadPageState>(run: PublishRun, { messages }: PageFlow<State>, cause: Error) =>
+  isForUser(cause.message) || hasSentPublication(run.delivery) ? cause : new Error(messages.notReady, { cause })
 
 async function publish<State extends UploadPageState>(
   run: PublishRun,
@@ -234,6 +251,8 @@ interface Filling<State extends UploadPageState> {
   latest: number
   /** How often each card has been closed. */
   closed: Map<string, number>
+  /** How the page looks, and since when. */
+  look: { said: string; since: number }
   isLoginOver(): Promise<boolean>
 }
 
@@ -256,6 +275,7 @@ async function fillForm<State extends UploadPageState>(
     page,
     uploaded: held,
     closed: new Map(),
+    look: { said: '', since: 0 },
     end: run.now() + (isPageConfirmed(run.delivery) ? FORM : form).limit,
     latest: run.now() + UPLOAD_LIMIT,
     isLoginOver: loginWatch(run, services),
@@ -294,16 +314,30 @@ function loginWatch(run: PublishRun, services: Services): () => Promise<boolean>
   }
 }
 
+/** A page that has not become what we know in this time, and where nothing changes any more, never will. */
+const STANDS_STILL = 30_000
+
+function standsStill<State extends UploadPageState>({ run, look }: Filling<State>, state: State | Error): boolean {
+  const said = state instanceof Error ? state.message : JSON.stringify(state)
+  if (look.said !== said) Object.assign(look, { said, since: run.now() })
+  return run.now() - look.since >= STANDS_STILL
+}
+
 /** Looks at the page once and does what is next there. Without an answer it has to be looked at again. */
 async function goOn<State extends UploadPageState>(filling: Filling<State>): Promise<'ready' | Halt | undefined> {
   const { run, flow, page, uploaded } = filling
   const { messages, over } = flow
   if (!page.open) throw new Error('平台窗口已关闭')
   const login = { login: { message: messages.login } }
-  const state = await flow.probe(run).catch(() => undefined)
-  if (await loginLost(run, flow, page, state ?? NOTHING_SAID)) return login
+  const state = await flow.probe(run).catch((error: Error) => error)
+  const isRead = !(state instanceof Error)
+  if (await loginLost(run, flow, page, isRead ? state : NOTHING_SAID)) return login
   if (await filling.isLoginOver()) return login
-  if (!state) return
+  const isStuck = standsStill(filling, state)
+  if (!isRead) {
+    if (isStuck && refusedByPage(state)) throw state
+    return
+  }
   if (LOGGED_OUT.test(state.remoteError) && endLogin(run, { loggedOut: true })) return login
   if (state.remoteError) {
     if (isLost(state)) run.update({ uploadSession: undefined })
@@ -315,9 +349,16 @@ async function goOn<State extends UploadPageState>(filling: Filling<State>): Pro
   if (uploaded && (await hasLostVideo(run, page))) return { review: RELOADED }
   const input = uploaded ? undefined : flow.videoInput(state)
   if (input) return upload(filling, input)
-  if (uploaded && state.uploading) return waitForUpload(filling)
-  if (!flow.isForm(state)) return
-  return uploaded ? unlessLate(fillIn(filling)) : { review: messages.foreignForm }
+  if (uploaded && state.uploading) return waitForUpload(filling, state)
+  if (!flow.isForm(state)) return isStuck ? { review: unknownPage(filling, state) } : undefined
+  if (!uploaded) return { review: messages.foreignForm }
+  const next = await unlessLate(fillIn(filling))
+  return next ?? (isStuck && state.publishButtonCount !== 1 ? { review: messages.notReady } : undefined)
+}
+
+function unknownPage<State extends UploadPageState>({ flow, uploaded }: Filling<State>, { fileCount }: State): string {
+  if (uploaded) return flow.messages.notReady
+  return `${flow.label}${fileCount ? '出现多个' : '未找到'}视频上传入口，请检查发布画面后继续`
 }
 
 async function closeCard<State extends UploadPageState>(
@@ -345,12 +386,12 @@ async function upload<State extends UploadPageState>(
   filling.uploaded = true
 }
 
-function waitForUpload<State extends UploadPageState>(filling: Filling<State>): Halt | undefined {
+function waitForUpload<State extends UploadPageState>(filling: Filling<State>, state: State): Halt | undefined {
   const { run, flow, latest } = filling
   filling.end = run.now() + flow.form.limit
-  if (run.now() < latest) return
+  if (run.now() < latest) return void tell(run, flow.progress?.(state), { status: 'uploading' })
   run.update({ uploadSession: undefined }) // it hangs: the next run begins a new one
-  return { review: flow.messages.late }
+  return { review: flow.messages.uploadLate ?? flow.messages.late }
 }
 
 /** What was under way fails before the page itself notices. */
@@ -364,13 +405,16 @@ async function fillIn<State extends UploadPageState>({
   page,
 }: Filling<State>): Promise<'ready' | Halt | undefined> {
   const issues: string[] = []
+  const { filling, filled: done } = flow.messages
+  if (run.delivery.message !== done) tell(run, filling, { status: 'preparing' })
   const isConfirmed = isPageConfirmed(run.delivery)
   if (!isConfirmed) for (const step of flow.steps) issues.push(...(await step(run, page)))
   const filled = await flow.probe(run)
   issues.push(...(await videoIssue(run, page, flow.label)), ...(isConfirmed ? [] : flow.issues(run, filled)))
   // A page that loads anew while it is filled in holds nothing of what was asked for.
   if (issues.length) return { review: (await hasLostVideo(run, page)) ? RELOADED : [...new Set(issues)].join('；') }
-  return filled.publishReady ? 'ready' : undefined
+  if (filled.publishReady) return 'ready'
+  tell(run, done, { status: 'preparing' })
 }
 
 /** What on the form isn't as it is to be sent. */
@@ -438,10 +482,18 @@ async function submit<State extends UploadPageState>(
   // Whatever the list holds is another one.
   if (page.refused && !isSettled(run)) run.update(clickValues(platform, { ...click, refused: true }))
   const published = outcome !== undefined && !outcome.refused
-  if (published || (!isSettled(run) && (await flow.list?.holds(run)))) {
-    run.update({ status: 'published', message: messages.published })
+  if (published || (await isListed(run, flow))) {
+    const { attemptId } = click
+    const receipt = { attemptId, confirmedAt: Date.now(), signal: published ? 'page' : 'list' }
+    run.update({ status: 'published', publishReceipt: receipt, message: messages.published })
     await run.closePage()
   } else if (!isSettled(run)) run.update(unconfirmed(run.delivery, outcome?.refused ?? messages.noReceipt))
+}
+
+async function isListed<State extends UploadPageState>(run: PublishRun, { list, messages }: PageFlow<State>) {
+  if (!list || isSettled(run)) return false
+  tell(run, messages.listing)
+  return list.holds(run)
 }
 
 /** Looks once more at the page that was clicked. It clicks nothing. */

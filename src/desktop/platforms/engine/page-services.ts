@@ -4,6 +4,7 @@ import { hasSentPublication, serviceValues } from './evidence.ts'
 import { PATIENCE } from './person.ts'
 import type { PublishPage, PublishRun } from './publish-run.ts'
 import { isLate } from './transient-failure.ts'
+import { isForUser, tell } from './user-words.ts'
 import { pause, waitFor } from './waiting.ts'
 import { asChosen } from './work-file.ts'
 
@@ -27,12 +28,14 @@ export interface ApiPage {
   build<Answer>(order: object, options?: { limit?: number; meanwhile?(): Promise<unknown> }): Promise<Answer>
 }
 
-type Answer = ApiReadiness & { failure?: unknown }
+type Answer = ApiReadiness & { failure?: Error }
 
 /** Whether the page's services are there, and for whom. */
 export async function askServices<Media>(run: PublishRun, { bridge }: ApiRoute<Media>): Promise<Answer> {
   const call = run.page!.call<ApiReadiness>(bridge, { op: 'init', jobId: run.delivery.id }, { readOnly: true })
-  const answer: Answer = await call.catch(failure => ({ ready: false, failure }))
+  const answer: Answer = await call.catch(failure => {
+    return { ready: false, failure, stage: isLate(failure) ? 'page_timeout' : 'identity_request' }
+  })
   if (answer.ready || answer.login || answer.refusal) return answer
   // Without a login a page may never have such services, or lead away from them.
   const identity = await run.identity().catch(() => undefined)
@@ -73,7 +76,7 @@ export async function findServices<Media>(
   page: PublishPage,
 ): Promise<Ready | undefined> {
   const { ready, messages } = route
-  let failure: unknown
+  let failure: Error | undefined
   let lacks = ''
   let leftAt: number | undefined
   const found = await waitFor(run, ready, async () => {
@@ -86,15 +89,14 @@ export async function findServices<Media>(
     }
     failure = answer.failure ?? failure
     lacks = stage ?? lacks
-    const message = stage && messages.waiting?.(stage)
-    if (message && message !== run.delivery.message) run.update({ message })
+    tell(run, stage && messages.waiting?.(stage))
     if (loadFailed) await loadFromMirror(run, page, route.uploadPage, messages)
     leftAt = login ? (leftAt ?? run.now()) : undefined
     return leftAt !== undefined && run.now() - leftAt >= LOGIN_LASTS && { answer: undefined }
   })
   if (found) return found.answer
   run.update({ uploadSession: undefined }) // only a fresh page may have them
-  throw failure ?? new Error(messages.notReady(lacks))
+  throw isForUser(failure?.message) ? failure : new Error(messages.notReady(lacks), { cause: failure })
 }
 
 /** What the user is told when the host of a page's scripts fails: the next one is tried, and there is none left. */

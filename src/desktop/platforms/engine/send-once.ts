@@ -8,6 +8,7 @@ import {
   waitForVerification,
 } from './publish-verification.ts'
 import { refusedByPage, transientPublicationReadError } from './transient-failure.ts'
+import { isForUser } from './user-words.ts'
 
 // The narrow gate through which a post leaves, and through which its outcome is read back. A delivery says "submitting"
 // on disk before it comes here. What can't be confirmed stays unknown; nothing is sent a second time.
@@ -45,11 +46,7 @@ export async function submitOnce<Answer>(
   }
 }
 
-/** What a browser says of a failure is nothing for the user. */
-const refusal = ({ message }: Error): RefusedSend => ({
-  sent: false,
-  ...(/\p{Script=Han}/u.test(message) && { message }),
-})
+const refusal = ({ message }: Error): RefusedSend => ({ sent: false, ...(isForUser(message) && { message }) })
 
 export interface Look<Answer> {
   /** The platform's word on this post. */

@@ -43,6 +43,7 @@ export const kuaishouForm: PageFlow<KuaishouPageState> = {
     stuck: card => stuck[card as keyof typeof stuck],
   },
   videoInput: ({ fileCount }) => (fileCount === 1 ? '[data-kesto-ks-video]' : undefined),
+  progress: () => '快手正在上传或处理视频，请稍候',
   isForm: ({ descriptionCount, uploadComplete }) => descriptionCount === 1 && uploadComplete,
   steps: [fillText, applySettings, applyCover],
   hasText,

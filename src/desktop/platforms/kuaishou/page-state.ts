@@ -27,7 +27,6 @@ export interface CoverDialog {
 export interface KuaishouPageState extends UploadPageState {
   descriptionCount: number
   description: string
-  fileCount: number
   uploadComplete: boolean
   /** What lies over the form. */
   card: '' | 'survey' | 'guide'

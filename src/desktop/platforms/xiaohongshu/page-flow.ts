@@ -22,7 +22,7 @@ export const xiaohongshuForm: PageFlow<NotePageState> = {
     ready: '上传及文案检查完成，请查看发布画面后确认发布',
     sourceChanged: '成片文件已变化，请重新创建上传检查',
     otherUpload: '视频或上传会话已变化，请重新检查',
-    notReady: '小红书标题、正文或话题尚未匹配，请重试',
+    notReady: '小红书发布页面尚未准备完成，请检查平台提示后继续',
     sending: '已发送发布请求，正在等待小红书确认',
     published: '小红书已确认发布，展示以平台审核为准',
     noReceipt: '未收到小红书明确成功提示，请核对作品列表，避免重复发布',

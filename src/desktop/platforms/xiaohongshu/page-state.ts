@@ -23,7 +23,6 @@ export interface NotePageState extends UploadPageState, ShownWords {
   accountName: string
   titleCount: number
   descriptionCount: number
-  fileCount: number
   uploadReady: boolean
   visibility: 'public' | 'private' | 'friends' | ''
   cover: CoverState

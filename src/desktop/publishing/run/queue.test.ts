@@ -88,6 +88,40 @@ test('what fails never looks as if it could be sent again once it may have been'
   }
 })
 
+test('a delivery keeps why it stopped, shortly and without a secret, until it goes well', async () => {
+  let isKnown = false
+  const { host, deliveries } = fakeHost(
+    [{}],
+    publisher(async run => {
+      const page = run.page!
+      const long = Object.fromEntries(Array.from({ length: 30 }, (_, at) => [`field${at}`, 'x'.repeat(500)]))
+      for (const op of ['rules', 'mode', 'topics']) await page.call('bridge', { op, ...long }, { readOnly: true })
+      await page.call('bridge', { op: 'upload', kind: 'video', token: 'abc-123', to: 'https://up.test/?sign=abc-123' })
+      await page.call('look', { titles: 2 }, { readOnly: true })
+      if (isKnown) return
+      const cause = Object.assign(new Error("Cannot read 'abc'; cookie: abc-123"), { code: 'PAGE_SCRIPT_FAILED' })
+      throw new Error('failed to build', { cause })
+    }),
+  )
+  const queue = new PublishQueue(host)
+  queue.open()
+  await until('it stops', () => deliveries[0]!.status === 'review' && !queue.active.size)
+  const { message, diagnostics } = deliveries[0]!
+  assert.equal(message, '任务准备未完成，请检查后继续')
+  const { step, path, errors, page } = diagnostics!
+  assert.deepEqual([step, path], ['upload video', '/upload'])
+  assert.deepEqual(errors, ['failed to build', "PAGE_SCRIPT_FAILED: Cannot read 'abc'; cookie: [已隐藏]"])
+  assert.equal(page.at(-1), 'look: {"titles":2}')
+  assert.match(page.at(-2)!, /^upload video: .*"to":"\[服务地址\]"/)
+  const kept = JSON.stringify(diagnostics)
+  assert.ok(kept.length < 3000 && !kept.includes('abc-123'), kept)
+
+  isKnown = true
+  await queue.resume('1')
+  await until('it is published', () => deliveries[0]!.status === 'published')
+  assert.equal(deliveries[0]!.diagnostics, undefined)
+})
+
 test('after a stop with three waiting, each that the user continues gets its turn', async () => {
   const { host, statuses } = fakeHost([{}, {}, {}], publisher())
   const queue = new PublishQueue(host)

@@ -9,6 +9,8 @@ import { type HandSign, postedByHand } from '../../platforms/engine/manual-publi
 import { personOf, strangerIssue } from '../../platforms/engine/person.ts'
 import type { SeenIdentity } from '../../platforms/engine/publish-run.ts'
 import { invalidatePublishReview } from '../../platforms/engine/review.ts'
+import { unconfirmed } from '../../platforms/engine/send-once.ts'
+import { isForUser } from '../../platforms/engine/user-words.ts'
 import { DeliveryWindows } from './delivery-windows.ts'
 import type { PublishHost } from './host.ts'
 import { Run } from './run.ts'
@@ -187,22 +189,19 @@ export class PublishQueue {
    * something that would be sent again. That has to reach the disk, however long the disk is full.
    */
   async #settle(run: Run, error?: Error): Promise<void> {
-    // What a browser says of a page that went on is nothing for the user.
-    const said = /\p{Script=Han}/u.test(error?.message ?? '') ? error!.message : ''
+    const said = isForUser(error?.message) ? error!.message : ''
     while (!run.stopped) {
       const { delivery } = run
       const isAtWork = ['preparing', 'uploading', 'submitting', 'verification_required'].includes(delivery.status)
-      if (isFinished(delivery) || delivery.status === 'unknown' || (!error && !isAtWork)) return
+      if (isFinished(delivery) || (!error && !isAtWork)) return
       const unsent = { status: 'review', message: said || '任务准备未完成，请检查后继续' } as const
       const reason = said && `（${said}）`
-      const sent = {
-        status: 'unknown',
-        message: `发布结果尚未确认，请先检查${platformMetadata[delivery.platform].name}作品列表${reason}`,
-        verificationInterrupted:
-          delivery.status === 'verification_required' || delivery.verificationInterrupted === true,
-      } as const
+      const list = `请先检查${platformMetadata[delivery.platform].name}作品列表`
+      // Whoever has written that it is unknown has said more of it.
+      const isSaid = delivery.status === 'unknown'
+      const sent = unconfirmed(delivery, isSaid ? delivery.message : `发布结果尚未确认，${list}${reason}`)
       try {
-        return run.update(hasSentPublication(delivery) ? sent : unsent)
+        return run.update(hasSentPublication(delivery) ? sent : unsent, error)
       } catch {
         await run.wait(RETRY)
       }

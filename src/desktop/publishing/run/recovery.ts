@@ -4,6 +4,7 @@ import { elapsed } from '../../base/elapsed.ts'
 import { archiveConfirmed } from '../../platforms/engine/attempt-archive.ts'
 import { hasSentPublication } from '../../platforms/engine/evidence.ts'
 import { lookFirst } from '../../platforms/engine/review.ts'
+import { Trail } from '../../platforms/engine/trail.ts'
 import type { PublishHost } from './host.ts'
 import type { PublishQueue } from './queue.ts'
 import { closeWindow, Run } from './run.ts'
@@ -186,13 +187,13 @@ export class Recovery {
         ...lookFirst(delivery),
       })
       if (starts) await this.#queue.resume(id)
-    } catch {
+    } catch (error) {
       const now = records.delivery(id)
-      const message = '已保留平台核对结果，请检查发布内容后继续准备'
+      const why = { diagnostics: new Trail().told(error), message: '已保留平台核对结果，请检查发布内容后继续准备' }
       // Still interrupted, its attempt stands where it was: the user's next "continue" takes it away.
-      if (now.status === 'interrupted') records.update(id, { message })
+      if (now.status === 'interrupted') records.update(id, why)
       else if (now.status !== 'canceled' && !hasSentPublication(now))
-        records.update(id, { status: 'review', preparedForReview: false, message })
+        records.update(id, { status: 'review', preparedForReview: false, ...why })
     } finally {
       this.#queue.wake()
       this.schedule()

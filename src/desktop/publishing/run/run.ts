@@ -10,6 +10,7 @@ import type { PlatformWindow } from '../../browser/platform-window.ts'
 import { submissionOf } from '../../platforms/engine/evidence.ts'
 import { type Person, personOf } from '../../platforms/engine/person.ts'
 import type { PlatformSite, PublishPage, PublishRun, SeenIdentity } from '../../platforms/engine/publish-run.ts'
+import { Trail } from '../../platforms/engine/trail.ts'
 import type { DeliveryWindows } from './delivery-windows.ts'
 import type { PublishHost } from './host.ts'
 
@@ -22,6 +23,7 @@ export class Run implements PublishRun {
   readonly #host: PublishHost
   readonly #windows: DeliveryWindows
   readonly #stop = new AbortController()
+  readonly #trail = new Trail()
   readonly #sameSession: () => boolean
 
   constructor(id: string, host: PublishHost, windows: DeliveryWindows) {
@@ -52,11 +54,21 @@ export class Run implements PublishRun {
     return this.#host.site(this.delivery.platform)
   }
 
-  /** What sends says so in the same write: a crash in between leaves no attempt that nobody knows of. */
-  update(values: Partial<Delivery>): void {
+  /**
+   * What sends says so in the same write: a crash in between leaves no attempt that nobody knows of. What stops the
+   * delivery says why; `failure` is what its user is not told.
+   */
+  update(values: Partial<Delivery>, failure?: unknown): void {
     if (this.stopped) return
-    const begins = values.status === 'submitting' && !statusRule(this.delivery.status).sent
-    this.#host.records.update(this.id, begins ? { ...values, publishAttempt: this.#attempt(values) } : values)
+    const { status, preparedForReview } = values
+    const begins = status === 'submitting' && !statusRule(this.delivery.status).sent
+    const rests = status !== undefined && !statusRule(status).stopped
+    const isWell = status === 'published' || preparedForReview
+    this.#host.records.update(this.id, {
+      ...values,
+      ...(begins && { publishAttempt: this.#attempt(values) }),
+      ...(rests && { diagnostics: isWell ? undefined : this.#trail.told(failure, this.#window?.url) }),
+    })
   }
 
   #attempt(values: Partial<Delivery>): PublishAttempt {
@@ -111,7 +123,11 @@ export class Run implements PublishRun {
         return window.posted === 'refused'
       },
       navigate: (url, options) => window.navigate(url, options),
-      call: (script, argument, options) => window.call(script, argument, options),
+      call: (script, argument, options) => {
+        const { op = script, kind = '' } = (argument ?? {}) as { op?: string; kind?: string }
+        const answer = window.call<never>(script, argument, options)
+        return this.#trail.ask(`${op} ${kind}`.trim(), answer, { changes: !options?.readOnly })
+      },
       setFile: async (selector, file, options) => {
         this.assertCanSubmit()
         if (!existsSync(file)) throw new Error('本地文件已移动或删除')
@@ -187,7 +203,7 @@ export class Run implements PublishRun {
   async identity(): Promise<SeenIdentity> {
     const window = this.#window
     if (!window) throw new Error('本条发布窗口已变化，请重新核对任务')
-    return this.#host.accounts.inspect(this.delivery.accountId, window)
+    return this.#trail.ask('identity', this.#host.accounts.inspect(this.delivery.accountId, window))
   }
 
   rememberLogin(identity: SeenIdentity): void {

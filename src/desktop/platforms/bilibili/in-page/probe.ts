@@ -47,7 +47,8 @@ export function pageProbe(): ArchivePageState {
   mark(NAME, descriptions, 'description')
   mark(NAME, tagInputs, 'tags')
   mark(NAME, files, 'video')
-  const button = mark(NAME, publishButtons(), 'publish')
+  const buttons = publishButtons()
+  const button = mark(NAME, buttons, 'publish')
 
   const row = only(seen('.file-item'))
   const states = row ? texts(seen('.file-item-content-status-text span.success', row)) : []
@@ -72,6 +73,7 @@ export function pageProbe(): ArchivePageState {
     smsVerificationRequired: /短信/.test(said),
     remoteError,
     blockingDialog: dialogs.length > 0,
+    publishButtonCount: buttons.length,
     publishReady: isFree && files.length === 1 && !!button && !isOff(button),
     successFor: publishedId(),
     cover,

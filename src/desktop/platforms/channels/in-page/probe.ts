@@ -16,9 +16,10 @@ export function pageProbe(): ChannelsPageState {
   for (const name of MARKS) for (const input of present(`[${name}]`)) input.removeAttribute(name)
   const here = atForm()
   const ifHere = (find: () => HTMLElement[]) => (here ? find() : [])
-  const [titles, descriptions, videos] = [titleFields, descriptionFields, videoInputs].map(ifHere)
+  const found = [titleFields, descriptionFields, videoInputs, publishButtons].map(ifHere)
+  const [titles, descriptions, videos, buttons] = found
   mark('data-kesto-video', videos!)
-  const button = only(ifHere(publishButtons))
+  const button = only(buttons!)
   const blockingDialog = dialogs().length > 0
   return {
     login: /\/login(\.html|\/|$)/.test(location.pathname),
@@ -32,6 +33,7 @@ export function pageProbe(): ChannelsPageState {
     fileCount: videos!.length,
     ...findUpload(),
     cover: findCover(),
+    publishButtonCount: buttons!.length,
     publishReady: !!button && !isIdle(button) && !blockingDialog,
     successFor: publishedId(),
   }

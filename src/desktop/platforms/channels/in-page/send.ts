@@ -16,10 +16,9 @@ interface Attempt {
 // The page's own function for it sends up to three times.
 export const sendOrder = ({ posts }: ChannelsApi, post: PageObject, attempt: Attempt): BridgeSubmission =>
   sendPost({
-    attempt: { ...attempt, startedAt: Date.now() },
+    attempt: { ...attempt, startedAt: Date.now(), apiPrefix: posts.baseURL },
     send: () => posts.post(posts.getApiUrl('create'), { data: post }),
     read: told,
-    failed: ({ code }) => ({ error: shortCode(code) }),
   })
 
 const isAccepted = ({ errCode, data }: PageObject) => errCode === 0 && !data?.baseResp?.errcode
@@ -40,7 +39,9 @@ const CLOCKS = 5000
 /** Looks for exactly this post among the account's latest ones. A refused one isn't looked for. */
 export async function findInList({ posts, videoKey }: ChannelsApi, post: PageObject, submission: BridgeSubmission) {
   if (submission.code || submission.baseCode || !videoKey) return
-  const answer = await posts.getPostList({ pageSize: 20, currentPage: 1 }).catch(() => undefined)
+  const answer = await posts.getPostList({ pageSize: 20, currentPage: 1 }).catch((failure: PageObject) => {
+    submission.lastVerificationError = shortCode(failure?.code)
+  })
   if (!answer || !isAccepted(answer)) return
   const since = (Number(submission.startedAt) - CLOCKS) / 1000
   const isOurs = ({ objectId, status, createTime, desc }: PageObject) =>

@@ -48,6 +48,7 @@ export function pageProbe(): DouyinPageState {
     imageCount: imageInputs().length,
     title,
     description,
+    publishButtonCount: buttons.length,
     publishReady: !!button && !isDisabled(button),
     success: showsSuccess(),
     successFor: publishedId(),

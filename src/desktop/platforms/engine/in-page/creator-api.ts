@@ -9,7 +9,7 @@ import type {
 import { bridge, type Wanted } from './bridge.ts'
 import { buildOperations } from './building.ts'
 import { only } from './elements.ts'
-import { shortCode, shortMessage } from './failures.ts'
+import { shortMessage } from './failures.ts'
 import type { FilledPage } from './manual-publication.ts'
 import type { PageObject } from './page-modules.ts'
 import { isAt } from './platforms.ts'
@@ -149,8 +149,8 @@ export function creatorApi<Order, Cover>(page: CreatorPage<Order, Cover>) {
       api: CreatorApi,
     ): Promise<BridgeSubmission | RefusedSend> {
       if (api.submission) return api.submission
-      const seen = await review(api, reviewToken).catch(() => undefined)
-      if (!seen?.ready) return { sent: false }
+      const seen = await review(api, reviewToken)
+      if (!seen.ready) return { sent: false, reason: seen.reason }
       api.submission ??= send(api.post, attemptId)
       return api.submission
     },
@@ -172,7 +172,6 @@ export function creatorApi<Order, Cover>(page: CreatorPage<Order, Cover>) {
           ...(!!objectId && { objectId: String(objectId) }),
         }
       },
-      failed: ({ code, message }) => ({ error: shortCode(code), message: shortMessage(message) }),
     })
 
   async function init({ jobId }: Wanted): Promise<ApiReadiness> {
@@ -183,7 +182,8 @@ export function creatorApi<Order, Cover>(page: CreatorPage<Order, Cover>) {
     const known = globalThis.__kestoCreatorApi
     if (known?.jobId === jobId && known.uid === person.uid) return { ready: true, ...person }
     if (known?.submission) return { ready: false, refusal: '此前发布请求尚未核对' }
-    if (page.inputs().length !== 1) return { ready: false, stage: 'upload_input' }
+    const inputCount = page.inputs().length
+    if (inputCount !== 1) return { ready: false, stage: 'upload_input', inputCount }
     globalThis.__kestoCreatorApi = { jobId, ...person, tasks: {}, media: {} }
     return { ready: true, ...person }
   }

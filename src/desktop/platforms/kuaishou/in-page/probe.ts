@@ -39,7 +39,8 @@ export function pageProbe(): KuaishouPageState {
   const editor = mark('data-kesto-ks-description', fields)
   const videos = fileInputs(VIDEO)
   mark('data-kesto-ks-video', videos)
-  const button = only(publishButtons())
+  const buttons = publishButtons()
+  const button = only(buttons)
   const description = editor ? textOf(editor) : ''
   const words = location.pathname.startsWith('/article/publish/')
     ? formWords([description, ...headerBlocks().flatMap(namesIn)])
@@ -55,6 +56,7 @@ export function pageProbe(): KuaishouPageState {
     descriptionCount: fields.length,
     description,
     fileCount: videos.length,
+    publishButtonCount: buttons.length,
     publishReady: !!button && !isDisabled(button) && complete && !coverDialog,
     uploadComplete: complete,
     uploading: busy,

@@ -78,6 +78,7 @@ export function pageProbe(): NotePageState {
     uploading,
     visibility: visibilityIn(words),
     successFor: publishedId(),
+    publishButtonCount: buttons.length,
     publishReady: !!button && isEnabled(button),
     login: /^\/login(\/|$)/.test(location.pathname),
     verificationRequired: VERIFICATION.test(words),
