@@ -76,9 +76,10 @@ async function openAccounts(t: TestContext) {
 for (const platform of ['douyin', 'kuaishou', 'channels', 'xiaohongshu', 'bilibili'] as const)
   test(`${platform}: add, log in, start anew, still logged in; an expired login is noticed`, async t => {
     const accounts = await openAccounts(t)
+    accounts.world.people[0]!.name = '小满  说茶' // pages show one blank
     const id = await accounts.add(platform)
     const [account] = accounts.view()
-    assert.deepEqual([account!.name, account!.fansCount, account!.worksCount], ['小满说茶', 12_000, 36])
+    assert.deepEqual([account!.name, account!.fansCount, account!.worksCount], ['小满 说茶', 12_000, 36])
     assert.deepEqual([account!.loginStatus, account!.loginMessage], ['logged_in', '登录有效'])
     const { bilibiliCatalogs } = accounts.service.snapshot()
     assert.equal(bilibiliCatalogs[id]?.partitions.length, platform === 'bilibili' ? 5 : undefined)

@@ -144,7 +144,7 @@ export async function withstandsPeople(t: TestContext, rig: Rig, { usual, draft,
       const { status, message } = await rig.rest(id)
       assert.equal(status, 'login_required', message)
       assert.match(message, /登录|扫码/)
-      own.name = `${own.name}铺` // people give themselves other names
+      own.name = `${own.name}  铺` // people give themselves other names
       world.change(platform, own.uid)
       await until('it goes on', async () => {
         const waits = (await rig.delivery(id)).status === 'login_required'

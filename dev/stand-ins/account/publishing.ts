@@ -17,6 +17,8 @@ export interface PublishHold {
   price_version: number
   charge: number
   attempt: number
+  /** For what it was charged. */
+  reason?: string
 }
 
 export interface PublishPrice {
@@ -77,14 +79,15 @@ function holdOf({ store, user, body, params }: Call): PublishHold {
 function settle(call: Call) {
   const hold = holdOf(call)
   if (hold.status === 'released') throw new Refusal(409, 'HOLD_RELEASED', '这条发布的积分已退回')
-  if (hold.status === 'held') hold.status = 'settled'
+  if (hold.status === 'held') Object.assign(hold, { status: 'settled', reason: text(call.body.reason) })
   call.store.save()
   return hold
 }
 
 function release(call: Call) {
   const hold = holdOf(call)
-  if (hold.status === 'held') {
+  // A preparation that came to nothing may be given back, a post never.
+  if (hold.status === 'held' || (hold.status === 'settled' && hold.reason === 'prepared_for_review')) {
     hold.status = 'released'
     call.store.book(call.user, hold.charge, 'PUBLISH_RELEASE', hold.delivery_id)
   }

@@ -19,6 +19,8 @@ interface WindowEvents {
   popup: [window: PlatformWindow]
   /** A post leaves, from this window or a popup of it, once everybody who listens has returned and nobody held it. */
   posting: [hold: () => void]
+  /** The site hasn't taken the last one. */
+  refused: []
   /** The user closed the window while it was held: it works on unseen. */
   hidden: []
   closed: []
@@ -220,7 +222,10 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
     const isPost = request.method === 'POST' && this.options.posting?.paths.some(path => pathname.startsWith(path))
     if (paused.responseStatusCode || paused.responseErrorReason) {
       // Heard before the page hears it, which may send the same once more.
-      if (isPost && (await this.#isRefused(paused))) this.root.posted = 'refused'
+      if (isPost && (await this.#isRefused(paused))) {
+        this.root.posted = 'refused'
+        this.root.emit('refused')
+      }
       return void page.send('Fetch.continueRequest', { requestId })
     }
     let held = !!this.#withheld && pathname.startsWith(this.#withheld)

@@ -171,6 +171,8 @@ export interface Delivery {
   verificationKind?: 'sms' | 'security' | ''
   verificationRequestedAt?: number
   verificationCompletedAt?: number
+  /** The window in which its user has pressed the platform's own button, if nothing else of it is open. */
+  postedByHand?: string
   manualPublicationSubmission?: { token: string; startedAt: number }
   manualPublicationReceipt?: PublishReceipt
   /** Of a post that the form's own button has sent: what said that it is there, the page or the list of posts. */

@@ -1,10 +1,13 @@
-import { clickOf } from '../engine/evidence.ts'
+import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import { channelsText, channelsTitle } from '../../../shared/publishing/post-text.ts'
+import { type ClickRecord, clickOf, hasSentPublication, submissionOf } from '../engine/evidence.ts'
 import type { OwnList } from '../engine/page-publisher.ts'
 import { strangerIssue } from '../engine/person.ts'
 import type { PublishPage, PublishRun } from '../engine/publish-run.ts'
 import { waitFor } from '../engine/waiting.ts'
 import { call } from './page-calls.ts'
-import { holdsPost, type NotedList, type PostList } from './post-list.ts'
+import type { ChannelsPageState } from './page-state.ts'
+import { holdsPost, type NotedPost, type PostList, type SentWords } from './post-list.ts'
 
 const LOOK = { every: 500, limit: 20_000 }
 
@@ -32,13 +35,22 @@ const isTheirs = (run: PublishRun, page: PublishPage) =>
     return seen.loggedIn && { same: !strangerIssue(run.person, seen) }
   }).then(found => found?.same === true)
 
-export const ownList: OwnList = {
+/** What another delivery has sent, by services or by a click; nothing when it hasn't, or was refused. */
+function sentWords(delivery: Delivery): SentWords[] {
+  const { draft } = delivery
+  const { startedAt = 0 } = submissionOf(delivery) ?? {}
+  const words = { title: channelsTitle(draft), caption: channelsText(draft), ...clickOf(delivery), startedAt }
+  return hasSentPublication(delivery) && !clickOf(delivery)?.refused ? [words] : []
+}
+
+export const ownList: OwnList<ChannelsPageState> = {
   note: async run => ({ before: await readList(run, () => true).catch(() => undefined) }),
+  words: ({ title, description }) => ({ title, caption: description }),
   async holds(run) {
-    const { delivery } = run
-    const noted = clickOf(delivery) as NotedList | undefined
-    if (!noted?.before) return false
-    const isThere = (list: PostList) => holdsPost(list, delivery.draft, noted, Date.now())
+    const noted = clickOf(run.delivery) as (ClickRecord & NotedPost) | undefined
+    if (!noted?.before || noted.refused) return false
+    const sent = run.others.flatMap(sentWords)
+    const isThere = (list: PostList) => holdsPost(list, noted, sent, Date.now())
     return (await readList(run, isThere)) !== undefined
   },
 }

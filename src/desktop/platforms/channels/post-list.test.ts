@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { aDraft } from '../../../../test/platforms/delivery.ts'
 import { holdsPost, type ListedPost } from './post-list.ts'
 
 test('one row of the list proves a post, when it can be no other', () => {
-  const draft = aDraft({ title: '手冲咖啡误区', description: '先看豆子', tags: ['咖啡'] })
   const startedAt = Date.parse('2026-05-01T10:05:40+08:00')
+  const sent = { startedAt, title: '手冲咖啡误区', caption: '先看豆子\n#咖啡' }
   const post = (values: Partial<ListedPost> = {}): ListedPost => ({
     text: '先看豆子 #咖啡',
     time: '2026年05月01日 10:05',
@@ -14,7 +13,7 @@ test('one row of the list proves a post, when it can be no other', () => {
     ...values,
   })
   const holds = (posts: ListedPost[], before: ListedPost[] = [], shows: 'caption' | 'title' = 'caption') =>
-    holdsPost({ shows, posts }, draft, { startedAt, before: { shows, posts: before } }, startedAt + 20_000)
+    holdsPost({ shows, posts }, { ...sent, before: { shows, posts: before } }, [], startedAt + 20_000)
 
   const old = post({ time: '2026年04月30日 09:00' })
   const cases: [ListedPost[], ListedPost[]?, ('caption' | 'title')?][] = [
@@ -39,5 +38,11 @@ test('one row of the list proves a post, when it can be no other', () => {
     [[post({ id: '7' })], [post({ id: '7', time: '' })]],
   ]
   for (const [posts, before] of others) assert.ok(!holds(posts, before), JSON.stringify(posts))
-  assert.ok(!holdsPost({ shows: 'caption', posts: [post()] }, draft, { startedAt }, startedAt + 20_000))
+  const list = { shows: 'caption' as const, posts: [post()] }
+  assert.ok(!holdsPost(list, sent, [], startedAt + 20_000))
+  // It may as well be that of another delivery.
+  const noted = { ...sent, before: { shows: 'caption' as const, posts: [] } }
+  const other = { ...sent, startedAt: startedAt - 5000 }
+  assert.ok(!holdsPost(list, noted, [other], startedAt + 20_000))
+  assert.ok(holdsPost(list, noted, [{ ...other, caption: '早晨' }], startedAt + 20_000))
 })

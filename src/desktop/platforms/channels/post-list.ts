@@ -1,9 +1,7 @@
-import type { DraftContent } from '../../../shared/publishing/draft.ts'
-import { channelsText, channelsTitle } from '../../../shared/publishing/post-text.ts'
 import { flatText } from '../engine/flat-text.ts'
 
-// The account's own list of posts. A post counts as ours only when one row, and no other, says what our draft says, came
-// at the right time, and wasn't there before the click.
+// The account's own list of posts. A post counts as ours only when one row, and no other, says what we have sent, came at
+// the right time, and wasn't there before the click; and when nothing else was sent then that says the same.
 
 export interface ListedPost {
   /** What the row shows of the post: its caption in the usual list, its title in others. */
@@ -19,9 +17,15 @@ export interface PostList {
   posts: ListedPost[]
 }
 
-/** Noted before the click. */
-export interface NotedList {
+/** What has been sent, by which the list knows it. */
+export interface SentWords {
   startedAt: number
+  title: string
+  caption: string
+}
+
+/** Noted before the click. */
+export interface NotedPost extends SentWords {
   /** Missing when the list couldn't be read: then it never proves anything. */
   before?: PostList
 }
@@ -29,8 +33,12 @@ export interface NotedList {
 const POSTED = ['已发表', '已发布', '审核通过', '审核中']
 const MINUTE = 60_000
 
-export function holdsPost(list: PostList, draft: DraftContent, { startedAt, before }: NotedList, now: number): boolean {
-  const wanted = flatText(list.shows === 'caption' ? channelsText(draft) : channelsTitle(draft))
+/** `sent` is what else went to the account. */
+export function holdsPost(list: PostList, noted: NotedPost, sent: SentWords[], now: number): boolean {
+  const { startedAt, before } = noted
+  const wanted = flatText(noted[list.shows])
+  const isSame = (one: SentWords) => flatText(one[list.shows]) === wanted
+  if (sent.some(one => isSame(one) && Math.abs(one.startedAt - startedAt) <= 10 * MINUTE)) return false
   const [post, ...others] = list.posts.filter(({ text }) => flatText(text) === wanted)
   if (!post || others.length || !POSTED.includes(post.status) || before?.shows !== list.shows) return false
   const time = timeOf(post.time)

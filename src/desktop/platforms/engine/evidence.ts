@@ -27,6 +27,8 @@ export interface ServiceRecords {
 export interface ClickRecord {
   /** Stored by earlier versions when the page did not let itself be clicked. */
   guardRejected?: boolean
+  /** The platform hasn't taken the post. */
+  refused?: true
   [field: string]: unknown
 }
 

@@ -1,28 +1,58 @@
 import { randomUUID } from 'node:crypto'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
+import { usesApi } from '../../../shared/publishing/prepared-page.ts'
 import { isFinished } from '../../../shared/publishing/status.ts'
-import { hasSentPublication, serviceValues, submissionOf } from './evidence.ts'
+import { unsent } from './attempt-archive.ts'
+import { ended, hasSentPublication, serviceValues, submissionOf } from './evidence.ts'
 import type { PublishPage, PublishRun } from './publish-run.ts'
+import { lookFirst, nativeReviewReady } from './review.ts'
 
 // While a delivery waits for its user, the user may publish it by hand, on the platform's own filled page. What that page
 // tells of it keeps the delivery truthful: sent, it is never sent again; answered, it is published.
 
-/** How a window shows that somebody has posted there: a request leaves, or its page says or does what comes after one. */
-export type HandSign = 'request' | 'aftermath'
+/**
+ * How a window shows that somebody has posted there: a request leaves, for the first time or after the platform has refused
+ * the last one; the platform refuses it; or the page says or does what comes after one.
+ */
+export type HandSign = 'request' | 'retry' | 'refusal' | 'aftermath'
 
 /** What a delivery becomes whose window shows a post that isn't ours; nothing when it is, or says nothing of this one. */
 export function postedByHand(delivery: Delivery, sign: HandSign, windowId: string): Partial<Delivery> | undefined {
   const { status, platform, uploadSession } = delivery
-  // What nobody has confirmed was refused if another one leaves: then that one counts.
-  const isAnother = status === 'unknown' && sign === 'request'
+  if (sign === 'refusal') return refusedByHand(delivery, windowId)
+  // Of one that nobody has confirmed, whatever leaves next is another attempt.
+  const isAnother = status === 'unknown' && sign !== 'aftermath'
   if ((hasSentPublication(delivery) && !isAnother) || isFinished(delivery)) return
   // Whoever only looks around in the platform's pages comes to its list, too.
   if (sign === 'aftermath' && (status !== 'review' || uploadSession !== windowId)) return
   const { name } = platformMetadata[platform]
+  const last = delivery.postedByHand ?? delivery.publishAttempt?.windowSession
+  const wasRefused = isAnother && sign === 'retry' && last === windowId
   return {
+    ...(wasRefused && refusedAttempt(delivery)),
     status: 'unknown',
+    postedByHand: !isAnother || wasRefused ? windowId : undefined,
     message: `这条作品可能已经在${name}页面上发布，请查看${name}作品列表后确认结果；不会自动重发`,
+  }
+}
+
+/** The services of a page remember what they have sent; a form only shows it, and stays as its user left it. */
+const refusedAttempt = (delivery: Delivery) =>
+  usesApi(delivery) && delivery.publishAttempt
+    ? unsent(delivery, 'refused-by-platform')
+    : ended(delivery, 'refused-by-platform')
+
+/** Nothing is there, if this was the only attempt that was open. */
+function refusedByHand(delivery: Delivery, windowId: string): Partial<Delivery> | undefined {
+  if (delivery.status !== 'unknown' || delivery.postedByHand !== windowId) return
+  const { name } = platformMetadata[delivery.platform]
+  return {
+    ...refusedAttempt(delivery),
+    ...(!usesApi(delivery) && { ...lookFirst(delivery), ...nativeReviewReady(delivery) }),
+    status: 'review',
+    postedByHand: undefined,
+    message: `${name}没有接受在它页面上发布的内容，作品尚未发布。请按页面上的提示处理后再发布`,
   }
 }
 

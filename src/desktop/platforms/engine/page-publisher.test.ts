@@ -192,5 +192,5 @@ test('a work whose time went by while somebody looked at it is not posted', asyn
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 4 * HOUR })
   await publish()
   assert.deepEqual([delivery.status, seen.clicks], ['review', 0])
-  assert.match(delivery.message, /请选择未来时间。.*请取消后重新发布/)
+  assert.match(delivery.message, /时间已过.*请取消后重新发布/)
 })

@@ -78,13 +78,15 @@ export interface PageFlow<State extends UploadPageState> {
   /** Another sign that the post is there. `before` is how the page looked before the click. */
   showsSuccess?(state: State, before: State): boolean
   /** Where the platform's own list tells of a post that its page has said nothing of. */
-  list?: OwnList
+  list?: OwnList<State>
 }
 
 /** The account's posts, read in a window of its own. */
-export interface OwnList {
+export interface OwnList<State> {
   /** What is there before the click, for the record that is kept of it. */
   note(run: PublishRun): Promise<object>
+  /** By which the post will be found there: what stands on the form as it is sent. */
+  words(state: State): object
   /** The post is there, and it can be no other. */
   holds(run: PublishRun): Promise<boolean>
 }
@@ -459,9 +461,9 @@ async function submit<State extends UploadPageState>(
   const late = tooLate(run.delivery)
   if (late) return run.update(late)
   run.assertCanSubmit()
-  const click = { attemptId: randomUUID(), startedAt: Date.now() }
+  const click = { attemptId: randomUUID(), startedAt: Date.now(), ...noted, ...flow.list?.words(before) }
   // Without this on disk nothing is clicked.
-  run.update({ status: 'submitting', ...clickValues(platform, { ...click, ...noted }), message: messages.sending })
+  run.update({ status: 'submitting', ...clickValues(platform, click), message: messages.sending })
   const clicked = await submitOnce(run, page, async () => void (await flow.click(run, page, before)))
   if (isRefused(clicked)) {
     const message = clicked.message ?? messages.notReady
@@ -477,8 +479,8 @@ async function submit<State extends UploadPageState>(
       return { answer: isThere ? {} : refused ? { refused } : undefined, page: state }
     },
   })
-  // In the list, another work with the same words would prove it.
-  if (page.refused && !isSettled(run)) run.update(clickValues(platform, click))
+  // Whatever the list holds is another one.
+  if (page.refused && !isSettled(run)) run.update(clickValues(platform, { ...click, refused: true }))
   const published = outcome !== undefined && !outcome.refused
   if (published || (await isListed(run, flow))) {
     const { attemptId } = click

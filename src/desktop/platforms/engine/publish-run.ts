@@ -61,6 +61,8 @@ export interface PlatformSite {
 export interface PublishRun {
   /** The live record: a cancellation made elsewhere shows at once. */
   readonly delivery: Delivery
+  /** What else goes or went to the same account. */
+  readonly others: Delivery[]
   readonly account: PlatformAccount
   readonly site: PlatformSite
   /** The finished video; fails when it is gone. */

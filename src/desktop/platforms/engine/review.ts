@@ -49,9 +49,9 @@ export const lookFirst = ({ reviewBeforePublish }: Delivery): Partial<Delivery> 
 
 /** What a delivery becomes whose time is too near or has gone by; nothing while there is time. */
 export function tooLate({ platform, draft }: Delivery): Partial<Delivery> | undefined {
-  const issues = schedule.issues(platform, draft.settings.scheduleAt)
-  const message = `${issues.join('；')}。这条任务的时间不能再改，请取消后重新发布`
-  return issues.length ? { status: 'review', reviewReason: 'error', message } : undefined
+  if (!schedule.issues(platform, draft.settings.scheduleAt).length) return
+  const message = `定时发布的时间已过，或离现在太近，${platformMetadata[platform].name}不再接受。这条任务的时间不能再改，请取消后重新发布`
+  return { status: 'review', reviewReason: 'error', message }
 }
 
 /** What the user approves: another account, text, file or derived cover is another content. */

@@ -196,13 +196,26 @@ test('a look that nobody ordered costs nothing', async t => {
   assert.deepEqual(await paid(), [['released', 0]])
 })
 
-test('a fee is due once a publication stands ready for the look that the user asked for, whatever comes then', async t => {
-  const { publishing, credits, entries, paid } = await open(t)
-  const [delivery] = await credits.enqueueBatch(entries, { billingQuote, reviewBeforePublish: true })
-  const { id, workId } = delivery as Delivery
-  publishing.update(id, { uploadSession: 'window', uploadWorkId: workId })
-  publishing.update(id, { status: 'review', ...nativeReviewReady(publishing.delivery(id)) })
-  cancelMany(publishing, [id])
+test('a fee is due once a publication stands ready for the look that the user asked for, unless its time goes by', async t => {
+  const { publishing, credits, entries, paid } = await open(t, 2)
+  const inThreeHours = new Date(Date.now() + 3 * 3_600_000).toISOString()
+  for (const { draft } of entries) draft.settings.scheduleAt = inThreeHours
+  const deliveries = await credits.enqueueBatch(entries, { billingQuote, reviewBeforePublish: true })
+  for (const { id, workId } of deliveries) {
+    publishing.update(id, { uploadSession: 'window', uploadWorkId: workId })
+    publishing.update(id, { status: 'review', ...nativeReviewReady(publishing.delivery(id)) })
+  }
+  const [changed, late] = deliveries
+  cancelMany(publishing, [changed!.id])
   await credits.flush()
-  assert.deepEqual(await paid(), [['settled', -2]])
+  assert.deepEqual(await paid(), Array(2).fill(['settled', -2]))
+  const clock = t.mock.method(Date, 'now', () => Date.parse(inThreeHours))
+  cancelMany(publishing, [late!.id])
+  clock.mock.restore()
+  await credits.flush()
+  await credits.recover()
+  assert.deepEqual(await paid(), [
+    ['settled', -2],
+    ['released', 0],
+  ])
 })

@@ -13,8 +13,10 @@ import {
   contentHash,
   DAMAGED,
   type Hold,
+  type Intent,
   isFinal,
   isQuote,
+  isTold,
   jobOf,
   type Ledger,
   type LedgerBatch,
@@ -108,7 +110,7 @@ export class PublishCredits {
       for (const { delivery_id, unit_price, price_version, charge, status, attempt } of holds) {
         const item = items[delivery_id]!
         Object.assign(item, { quote: { unit_price, price_version }, charge, status, attempt, updatedAt: Date.now() })
-        if (isFinal(item)) item.desired = null
+        if (isTold(item)) item.desired = null
       }
       if (batch) batch.phase = phase!.is
     })
@@ -246,7 +248,7 @@ export class PublishCredits {
     const item = this.#file.state.items[delivery.id]
     if (delivery.billing?.version !== 1 || !item) return
     const intent = intentOf(delivery, item)
-    if (!intent || isFinal(item) || (intent.action === 'release' && item.status === 'released')) return
+    if (!intent || isTold(item, intent) || (intent.action === 'release' && item.status === 'released')) return
     if (!this.#try(() => this.#change(delivery.id, { desired: nextIntent(item, intent) }))) this.#isBehind = true
     if (this.#flushing) return
     this.#flushing = true
@@ -274,14 +276,14 @@ export class PublishCredits {
   /** What got no answer is told again, without anybody doing anything. */
   #tellLater(scope: Scope): void {
     clearTimeout(this.#later)
-    const isLeft = this.#isBehind || this.#items(scope).some(item => item.desired && !isFinal(item))
+    const isLeft = this.#isBehind || this.#items(scope).some(item => item.desired && !isTold(item))
     this.#pause = isLeft ? Math.min(this.#pause * 2, LATEST) : SOON
     if (isLeft) this.#later = setTimeout(() => this.flush().catch(() => {}), this.#pause).unref()
   }
 
   async #flush(scope: Context, items: LedgerItem[]): Promise<void> {
-    for (const { payload, desired } of items.filter(item => item.desired && !isFinal(item))) {
-      const { action, ...why } = desired!
+    for (const { payload, desired } of items.filter(item => item.desired && !isTold(item))) {
+      const { action, isRefund: _, ...why } = desired as Intent & { isRefund?: true }
       const { delivery_id } = payload
       try {
         const answer = await this.#ask(scope, action, { delivery_id, ...why })

@@ -36,7 +36,7 @@ export interface Hold extends Omit<HoldJob, 'review_before_publish'>, Quote {
 /** What the account server still has to be told. */
 export type Intent =
   | { action: 'settle'; reason: 'published' | 'prepared_for_review'; evidence: string }
-  | { action: 'release'; reason: 'confirmed_not_published' | 'not_submitted' }
+  | { action: 'release'; reason: 'confirmed_not_published' | 'not_submitted'; isRefund?: true }
 
 /** Whose credits they are, and where. */
 export interface Scope {
@@ -121,6 +121,10 @@ export const jobOf = (delivery: Delivery): HoldJob => ({
 })
 
 export const isFinal = ({ status }: LedgerItem): boolean => status === 'settled' || status === 'exempt'
+
+/** The server has heard all about it. Only a refund comes after a payment. */
+export const isTold = (item: LedgerItem, intent = item.desired): boolean =>
+  isFinal(item) && !(item.status === 'settled' && intent?.action === 'release' && intent.isRefund)
 
 /** The server's answer, if it is about exactly this delivery at the price that was confirmed. */
 export function checkedHold(answer: unknown, item: LedgerItem): Hold {

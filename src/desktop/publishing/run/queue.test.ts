@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { type FakeWindow, fakeHost } from '../../../../test/publishing/fake-host.ts'
 import { until } from '../../../../test/until.ts'
 import type { PlatformAccount } from '../../../shared/publishing/account.ts'
-import type { Delivery, DeliveryStatus } from '../../../shared/publishing/delivery.ts'
+import type { Delivery, DeliveryStatus, PublishAttempt } from '../../../shared/publishing/delivery.ts'
 import { mayCostCredits } from '../../platforms/engine/evidence.ts'
 import type { Publisher, PublishRun } from '../../platforms/engine/publish-run.ts'
 import type { Publishing } from '../records/publishing.ts'
@@ -275,6 +275,42 @@ test('once a post has left, another follows only where the platform has refused 
   assert.equal(isHeld('refused'), false)
   await until('the user is told', () => /可能已经在抖音页面上发布/.test(deliveries[0]!.message))
   await queue.close()
+})
+
+test('what its user posts on the page and the platform refuses waits for them again, if nothing else is open', async () => {
+  const attempt = { attemptId: 'ours', startedAt: 1 }
+  const cases: [before: string, values: Partial<Delivery>, posted: FakeWindow['posted'], to: DeliveryStatus][] = [
+    ['nothing', { status: 'review' }, undefined, 'review'],
+    ['one of ours that was refused', { status: 'submitting' }, 'refused', 'review'],
+    [
+      'one of which nobody knows',
+      { status: 'unknown', publishAttempt: attempt as PublishAttempt },
+      undefined,
+      'unknown',
+    ],
+  ]
+  for (const [before, values, posted, to] of cases) {
+    const publish = async (run: PublishRun) => {
+      const { id } = await run.openPage('https://creator.douyin.com/upload')
+      run.update({ uploadSession: id, uploadWorkId: run.delivery.workId, ...values })
+      if (values.status === 'submitting') run.update({ status: 'unknown' })
+    }
+    const { host, deliveries, windows } = fakeHost([{}], { publish, check })
+    const queue = new PublishQueue(host)
+    queue.open()
+    await until(before, () => windows.length > 0 && !queue.active.size)
+    const [window] = windows
+    window!.posted = posted
+    window!.emit('posting')
+    await until('the user is told', () => /可能已经在抖音页面上发布/.test(deliveries[0]!.message))
+    window!.emit('refused')
+    const { status, message, preparedForReview, publishAttempt } = deliveries[0]!
+    assert.equal(status, to, before)
+    if (to === 'review') assert.match(message, /抖音没有接受/)
+    const isFree = to === 'review'
+    assert.deepEqual([preparedForReview === true, !publishAttempt], [isFree, isFree], before)
+    await queue.close()
+  }
 })
 
 test('a post of which the user told the end keeps no place in its account', async () => {

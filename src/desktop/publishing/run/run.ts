@@ -37,6 +37,11 @@ export class Run implements PublishRun {
     return this.#host.records.delivery(this.id)
   }
 
+  get others(): Delivery[] {
+    const { accountId } = this.delivery
+    return this.#host.records.deliveries().filter(one => one.accountId === accountId && one.id !== this.id)
+  }
+
   get account(): PlatformAccount {
     return this.#host.accounts.account(this.delivery.accountId)
   }

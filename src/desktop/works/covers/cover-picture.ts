@@ -11,13 +11,21 @@ const SIZES: Partial<Record<CoverAspect, [width: number, height: number]>> = {
 }
 const MAX_SIDE = 2400
 
-/** How FFmpeg brings a picture into the shape of a cover. */
+/** How FFmpeg brings a picture into the shape of a cover: its middle fills that. */
 export function coverFilter(aspect: CoverAspect): string {
   if (aspect === 'original')
     return `scale=w='min(${MAX_SIDE},iw)':h='min(${MAX_SIDE},ih)':force_original_aspect_ratio=decrease,setsar=1`
-  const size = SIZES[aspect]
+  const size = SIZES[aspect]?.join(':')
   if (!size) throw new CoverError('封面比例无效')
-  return `scale=${size.join(':')}:force_original_aspect_ratio=increase,crop=${size.join(':')},setsar=1`
+  return `scale=${size}:force_original_aspect_ratio=increase,crop=${size},setsar=1`
+}
+
+/** The same for a frame of a work, whose title and presenter stand anywhere: it stays whole, on a blurred one of itself. */
+export function frameFilter(aspect: CoverAspect): string {
+  const filled = coverFilter(aspect)
+  if (aspect === 'original') return filled
+  const whole = `scale=${SIZES[aspect]!.join(':')}:force_original_aspect_ratio=decrease`
+  return `split[a][b];[a]${filled},gblur=60,eq=brightness=-0.06[back];[b]${whole}[front];[back][front]overlay=(W-w)/2:(H-h)/2`
 }
 
 export function cropFilter(picture: MediaMetadata, aspect: CoverAspect, area: CropArea): string {

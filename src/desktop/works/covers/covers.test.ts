@@ -13,8 +13,8 @@ async function open(t: TestContext) {
   const folder = join(base, 'covers')
   mkdirSync(folder)
   const file = join(base, 'work.mp4')
-  // Each picture is brighter than the one before: 5 in a second, the last one shown from 0.8 s on.
-  const steps = "color=black:s=180x320:r=5:d=1,format=gray,geq=lum='40+40*N',format=yuv420p"
+  // Each picture is brighter than the one before: 5 in a second, the last one shown from 0.8 s on. Its upper rim is white.
+  const steps = "color=black:s=180x320:r=5:d=1,format=gray,geq=lum='if(lt(Y,16),255,40+40*N)',format=yuv420p"
   await command(ffmpeg, ['-v', 'error', '-f', 'lavfi', '-i', steps, file])
   const pending = new Set<string>()
   const session = { owner: 'me', used: '' }
@@ -41,14 +41,14 @@ async function open(t: TestContext) {
 
 test('a cover shows what the video shows at that time', async t => {
   const { covers, records, sizeOf, file, folder, session } = await open(t)
-  const light = async (id: string) => {
+  const light = async (id: string, part = 'iw:ih') => {
     const args = [
       '-v',
       'error',
       '-i',
       records.coverFile(id),
       '-vf',
-      'scale=1:1',
+      `crop=${part},scale=1:1`,
       '-f',
       'rawvideo',
       '-pix_fmt',
@@ -62,7 +62,11 @@ test('a cover shows what the video shows at that time', async t => {
   const [first, same, second, third, last] = seen as [number, number, number, number, number]
   assert.equal(first, same)
   assert.ok(first < second && second < third && third < last, seen.join())
-  assert.deepEqual(await sizeOf(await covers.captureCover('w', 0, 'landscape')), [1200, 900])
+  for (const aspect of ['portrait', 'landscape'] as const) {
+    const cover = await covers.captureCover('w', 0, aspect)
+    assert.deepEqual(await sizeOf(cover), aspect === 'portrait' ? [900, 1200] : [1200, 900])
+    assert.ok((await light(cover, '400:30:(iw-400)/2:0')) > 200, `its rim is cut off: ${aspect}`)
+  }
   await assert.rejects(covers.captureCover('w', 1), { message: '请选择视频时长内的封面画面' })
 
   const made = readdirSync(folder).length

@@ -8,7 +8,15 @@ import { type FileStamp, fileStamp, sameFile } from '../../base/file-stamp.ts'
 import { flushFiles, placeFile, rmSync } from '../../base/files.ts'
 import { ffmpeg } from '../../base/media.ts'
 import { execute, probe, shownAt } from '../media.ts'
-import { assertPicture, assertPixels, assertSize, CoverError, coverFilter, cropFilter } from './cover-picture.ts'
+import {
+  assertPicture,
+  assertPixels,
+  assertSize,
+  CoverError,
+  coverFilter,
+  cropFilter,
+  frameFilter,
+} from './cover-picture.ts'
 
 /** What covers need of those who publish. */
 export interface CoverRecords {
@@ -66,7 +74,7 @@ export class PublishCovers {
   /** The picture that a work shows at a time. */
   captureCover(workId: string, time: number, aspect: CoverAspect = 'original', options: Options = {}): Promise<string> {
     return this.make(workId, options, async job => {
-      const filter = coverFilter(aspect)
+      const filter = frameFilter(aspect)
       const file = this.records.workFile(workId)
       const info = await look(file, job)
       if (!info.video || !(time >= 0 && time < info.duration)) throw new CoverError('请选择视频时长内的封面画面')

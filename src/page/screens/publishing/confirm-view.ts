@@ -32,6 +32,12 @@ interface Post {
   isRepeated?: boolean
 }
 
+/**
+ * What is sent of a work: its words as the platforms' services take them, or as their forms do, or whatever stands on a
+ * page that its user has checked.
+ */
+export type Source = 'services' | 'form' | 'page'
+
 /** How much of it goes out. */
 export function departure(postings: Posting[]) {
   const going = postings.filter(({ draft }) => draft.accountIds.length)
@@ -58,12 +64,16 @@ function postFacts({ account, draft }: Post): string {
   return [`${title}${short}`, visibilityName(account.platform, settings.visibility), time, ...more].join(' · ')
 }
 
-function work({ workId, draft, posts }: Posting, byForm: boolean): TemplateResult {
+const AS_SHOWN = '按平台页面上现在的标题、正文、封面和设置发布'
+
+function work({ workId, draft, posts }: Posting, source: Source): TemplateResult {
   const { title, description, tags } = draft
   const words = [description || '无描述', topicLine(tags)].filter(Boolean).join(' ')
   const known = shell.data.works.find(({ id }) => id === workId)
-  return html`<li>${known ? thumbnail(known) : html`<span class="thumb">${title[0] ?? '作'}</span>`}<div><b title=${title}>${title}</b><small title=${words}>${words}</small>
-    <dl>${posts.map(post => html`<dt>${platformName(post.account.platform)}</dt>${post.issues.length ? unready(post, workId) : ready(post, posts, byForm)}`)}</dl></div></li>`
+  const picture = known ? thumbnail(known) : html`<span class="thumb">${title[0] ?? '作'}</span>`
+  if (source === 'page') return html`<li>${picture}<div><b>${AS_SHOWN}</b></div></li>`
+  return html`<li>${picture}<div><b title=${title}>${title}</b><small title=${words}>${words}</small>
+    <dl>${posts.map(post => html`<dt>${platformName(post.account.platform)}</dt>${post.issues.length ? unready(post, workId) : ready(post, posts, source === 'form')}`)}</dl></div></li>`
 }
 
 /** All accounts of a platform get the same text: it is shown once. */
@@ -89,12 +99,11 @@ function unready({ account, draft, issues }: Post, workId: string): TemplateResu
   return html`<dd><b class="warning">暂不发布：${issues.join('；')}</b> <button type="button" class="link" @click=${open}>${isText ? '修改作品文案' : '打开发布设置'}</button></dd>`
 }
 
-/** `byForm` when the posts go through the platforms' forms, which may take a text otherwise. */
-export function postingList(postings: Posting[], byForm: boolean): TemplateResult {
+export function postingList(postings: Posting[], source: Source): TemplateResult {
   const { going, accounts, tasks, allToAll } = departure(postings)
   const [times, equals] = allToAll ? ['×', '='] : ['，', '，']
   return html`<p class="line numbers"><span><b>${going.length}</b>个作品</span>${times}<span><b>${accounts.length}</b>个账号</span>${equals}<span><b>${tasks}</b>条发布任务</span></p>
-    <section><h3>发布作品</h3><ul class="rows">${postings.map(posting => work(posting, byForm))}</ul></section>
+    <section><h3>发布作品</h3><ul class="rows">${postings.map(posting => work(posting, source))}</ul></section>
     <aside><h3>发布到 ${accounts.length} 个账号</h3><ul class="rows">${byPlatform(accounts).flatMap(([platform, own]) =>
       own.map(account => {
         const name = accountLabel(account)

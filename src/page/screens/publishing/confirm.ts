@@ -16,7 +16,7 @@ import { status } from '../../kit/notice.ts'
 import { choice } from '../../kit/ui.ts'
 import { shell } from '../../state/shell-state.ts'
 import { accountOf, chosenAccounts } from './accounts.ts'
-import { departure, type Posting, postingList } from './confirm-view.ts'
+import { departure, type Posting, postingList, type Source } from './confirm-view.ts'
 import { publishCanConfirm } from './delivery-status.ts'
 import { openDialog } from './dialogs.ts'
 import { formOf } from './drafts.ts'
@@ -61,8 +61,8 @@ interface Confirmation {
   title: string
   postings: Posting[]
   option: string
-  /** Whether the posts go through the platforms' forms then. */
-  byForm: (option: boolean) => boolean
+  /** Where the words of the posts come from then. */
+  source: (option: boolean) => Source
   fee: string
   button: string
   cost?: string
@@ -93,7 +93,7 @@ export function confirmBatch(workIds: string[]): void {
     title: '确认一键发布',
     postings,
     option: '上传后先检查，确认后再发布',
-    byForm: looksFirst => looksFirst,
+    source: looksFirst => (looksFirst ? 'form' : 'services'),
     fee: tasks ? feeMessage(quote, tasks) : '完成上面的设置后，请再次点击发布。',
     button: '开始发布',
     cost: quote ? `预计${tasks * quote.unitPrice}积分` : '价格待确认',
@@ -137,7 +137,7 @@ export function confirmReviewed(delivery: DeliveryView): void {
     title: '确认发布',
     postings: [{ workId, draft, posts: [{ account, draft, issues: [] }] }],
     option: '我已检查平台页面的封面、话题和发布设置',
-    byForm: () => !usesApi(delivery),
+    source: platformReviewed => (usesApi(delivery) ? 'services' : platformReviewed ? 'page' : 'form'),
     fee: reviewedFeeMessage(delivery),
     button: '确认发布',
     async check() {
@@ -224,7 +224,7 @@ function openConfirmation(confirmation: Confirmation): void {
 
   const dialog = openDialog(
     confirmation.title,
-    () => html`${postingList(postings, confirmation.byForm(chosen))}
+    () => html`${postingList(postings, confirmation.source(chosen))}
       <label class="line choice">${choice(html`<input type="checkbox" .checked=${live(chosen)} ?disabled=${busy}
         @change=${(event: Event) => {
           chosen = (event.target as HTMLInputElement).checked

@@ -9,6 +9,7 @@ import {
   isPortrait,
   issueIn,
   personId,
+  personName,
   pictureAddress,
   seen,
   shortPage,
@@ -77,7 +78,7 @@ function identity(): Partial<AccountProbeState> {
   const isHeader = typeof component?.getHeaderNav === 'function' && typeof component.clickLogOut === 'function'
   const navigation = (isHeader && component.navData) as Navigation | undefined
   if (navigation?.isLogin !== true) return navigation?.isLogin === false ? { loggedOut: true } : pending
-  const name = String(navigation.uname ?? '').trim()
+  const name = personName(navigation.uname)
   const platformUserId = personId(navigation.mid, 20)
   const face = faceOf(navigation.face)
   const picture = only(seen(`${named(markup.avatarLink)} img`, header))

@@ -2,6 +2,7 @@ import type { DraftContent } from '../../../../shared/publishing/draft.ts'
 import { type CreatorPage, creatorApi } from '../../engine/in-page/creator-api.ts'
 import type { PageObject } from '../../engine/in-page/page-modules.ts'
 import { platforms } from '../../engine/in-page/platforms.ts'
+import { personName } from '../../engine/in-page/reading.ts'
 import { isSame } from '../../engine/in-page/uploads.ts'
 import { businessOf, type CoverPair, fillArchive, formOf, mayHide, rootOf, taskOf } from './archive.ts'
 import { videoInputs } from './fields.ts'
@@ -36,7 +37,7 @@ const uploadPage: CreatorPage<{ draft: DraftContent }, CoverPair> = {
 
   async user() {
     const { mid, name } = (await rootOf().$api.pre())?.myinfo ?? {}
-    return mid ? { uid: String(mid), name: String(name ?? '') } : undefined
+    return mid ? { uid: String(mid), name: personName(name) } : undefined
   },
 
   inputs: videoInputs,

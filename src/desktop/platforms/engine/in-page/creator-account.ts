@@ -2,7 +2,7 @@ import { type AccountProbeState, nobody } from './account-state.ts'
 import { only } from './elements.ts'
 import { platformWords } from './page-words.ts'
 import { isAt } from './platforms.ts'
-import { distinct, isName, issueIn, seen, shortPage, sourceOf, texts } from './reading.ts'
+import { distinct, isName, issueIn, personName, seen, shortPage, sourceOf, texts } from './reading.ts'
 
 // Who is logged in on a page for creators that shows each account as a block with a name and a picture in it.
 
@@ -48,7 +48,7 @@ export function creatorAccount(page: CreatorPage): AccountProbeState {
   if (atLogin || hindered) return { ...state, loggedOut: atLogin && !hindered }
 
   const shown = page.names.flatMap(selector => seen(selector))
-  const name = only(distinct(texts(shown)).filter(text => isName(text) && !NO_NAME.test(text)))
+  const name = only(distinct(texts(shown).map(personName)).filter(text => isName(text) && !NO_NAME.test(text)))
   if (!name) return { ...state, profilePending: true }
   const blocks = distinct(shown.map(element => element.closest<HTMLElement>(page.block) ?? undefined))
   const avatarUrl = only(distinct(blocks.flatMap(block => seen(page.avatar, block).map(sourceOf))))

@@ -36,6 +36,11 @@ export function personId(value: unknown, longest: number): string | undefined {
   return typeof id === 'string' && /^[1-9]\d*$/.test(id) && id.length <= longest ? id : undefined
 }
 
+/** What somebody is called. A page shows blanks in a row as one, its data keeps them all. */
+export const personName = (value: unknown): string =>
+  String(value ?? '')
+    .trim()
+    .replace(/[^\S\n]+/g, ' ')
 // biome-ignore lint/suspicious/noControlCharactersInRegex: no name holds any
 export const isName = (name: string): boolean => name !== '' && name.length <= 80 && !/[\0-\x1f]/.test(name)
 

@@ -9,6 +9,7 @@ import {
   isPortrait,
   issueIn,
   personId,
+  personName,
   pictureAddress,
   seen,
   shortPage,
@@ -46,7 +47,8 @@ export function userRecords(block: Element): UserRecord[] {
 }
 
 export const headerBlocks = (): HTMLElement[] => seen(`${named(markup.headerBar)} ${named(markup.headerUser)}`)
-export const namesIn = (block: Element): string[] => distinct(texts(seen(named(markup.userName), block)))
+export const namesIn = (block: Element): string[] =>
+  distinct(texts(seen(named(markup.userName), block)).map(personName))
 const sections = () => distinct(texts(seen(NAVIGATION)).filter(text => SECTIONS.split(' ').includes(text)))
 
 export function accountProbe(): AccountProbeState {
@@ -74,7 +76,7 @@ function identityIn(
   const name = nameOf(block)!
   const records = userRecords(block)
   const contradicts = ({ logined, userName }: UserRecord) =>
-    logined === false || (typeof userName === 'string' && userName.trim() !== name)
+    logined === false || (typeof userName === 'string' && personName(userName) !== name)
   const ids = distinct(records.map(({ logined, userId }) => (logined === true ? personId(userId, 25) : undefined)))
   if (records.some(contradicts) || ids.length > 1) return undefined
   const avatarUrl = only(

@@ -1,6 +1,6 @@
 import { only } from '../../engine/in-page/elements.ts'
 import { named, platforms } from '../../engine/in-page/platforms.ts'
-import { type Component, componentOf, personId, seen } from '../../engine/in-page/reading.ts'
+import { type Component, componentOf, personId, personName, seen } from '../../engine/in-page/reading.ts'
 import { at, labelled, type Totals, WORKS, written } from '../../engine/in-page/totals.ts'
 import { headerBlocks, namesIn, type UserRecord, userRecords } from './account.ts'
 import { markup } from './markup.ts'
@@ -19,12 +19,12 @@ function coreUsers(): CoreUser[] | undefined {
   const name = block && only(namesIn(block))
   const user: UserRecord | undefined = block && userRecords(block)[0]
   const id = personId(user?.userId, 25)
-  if (!name || !id || user?.logined !== true || user.userName !== name) return undefined
+  if (!name || !id || user?.logined !== true || personName(user.userName) !== name) return undefined
   const components = seen(`${named(markup.creatorCentre)}, ${named(markup.headCard)}`).map(componentOf)
   return components.flatMap(component => {
     const { loading, userInfo, data } = (component ?? {}) as Component & Record<'userInfo' | 'data', Holder>
     const core = userInfo?.coreUserInfo ?? data?.coreUserInfo
-    return !loading && core && String(core.userId) === id && core.userName === name ? [core] : []
+    return !loading && core && String(core.userId) === id && personName(core.userName) === name ? [core] : []
   })
 }
 type Holder = { coreUserInfo?: CoreUser } | undefined

@@ -2,6 +2,7 @@ import type { DraftContent } from '../../../../shared/publishing/draft.ts'
 import { type CreatorPage, creatorApi } from '../../engine/in-page/creator-api.ts'
 import type { PageObject } from '../../engine/in-page/page-modules.ts'
 import { platforms } from '../../engine/in-page/platforms.ts'
+import { personName } from '../../engine/in-page/reading.ts'
 import { isSame } from '../../engine/in-page/uploads.ts'
 import { fillNote, mayDeclareOriginal, type NoteMedia, noteServices } from './note.ts'
 import { pageProbe, videoInputs } from './probe.ts'
@@ -32,7 +33,7 @@ const noteEditor: CreatorPage<{ draft: DraftContent }, NoteMedia['cover']> = {
     const { publish } = page
     await publish.initUserInfo()
     const { id, nickName } = publish.getUserState().userInfo.value ?? {}
-    return id ? { uid: String(id), name: String(nickName ?? '') } : undefined
+    return id ? { uid: String(id), name: personName(nickName) } : undefined
   },
 
   inputs: videoInputs,
