@@ -1,7 +1,7 @@
 import type { ArtworkSample } from '../../../shared/video/generated-artwork.ts'
 import { withoutTurns } from '../../../shared/video/line-breaks.ts'
 import type { Size } from '../composition/geometry.ts'
-import { FILLED, inPercent, leadingText, type SceneWindow, windowAt } from './zones.ts'
+import { BARE, FILLED, inPercent, leadingText, SAID, type SceneWindow, windowAt } from './zones.ts'
 
 // Is a drawing better than what the storyboard's own components make of the same scenes? Those fill the frame with what is
 // said; a drawing has to be as easy to read on a phone.
@@ -52,12 +52,17 @@ const SETTLES = 0.7 // seconds in which a scene comes or goes
 /** What is reached three quarters of the time. */
 const usual = (values: number[]): number => values.sort((a, b) => a - b)[Math.floor(values.length / 4)]!
 
-/** Small type, or a sheet that stays empty. */
+/** Small type, or a sheet that stays empty. Over the talk only the heading counts: little has room below it. */
 function isPoor(samples: ArtworkSample[], { start, end, presenter }: SceneWindow, size: Size): boolean {
   const settled = samples.filter(({ time }) => time >= start + SETTLES && time <= end - SETTLES)
   if (!settled.length) return false
-  const [largest, filled] = [settled.map(({ largest = 0 }) => largest), settled.map(({ filled = 0 }) => filled)]
-  return usual(largest) < leadingText(size) || usual(filled) < FILLED[presenter]
+  const reached = (measure: 'largest' | 'said' | 'filled', least: number) => {
+    const values = settled.flatMap(sample => sample[measure] ?? [])
+    return !values.length || usual(values) >= least
+  }
+  if (!reached('largest', leadingText(size)) || !reached('filled', FILLED[presenter])) return true
+  if (presenter === 'full') return false
+  return !reached('said', SAID * leadingText(size)) || Math.min(...settled.map(({ empty = 0 }) => empty)) > BARE
 }
 
 /**
