@@ -47,6 +47,7 @@ export function measureArtwork(
   const isSafe = ({ left, top, right, bottom }: DOMRect) => {
     if (scene.presenter === 'full')
       return (top >= 0 && bottom <= face.top * height) || (top >= face.bottom * height && bottom <= end * height)
+    if (bottom > end * height) return false
     const isBeside = right <= round.left * width || left >= round.right * width
     return isBeside || bottom <= round.top * height || top >= round.bottom * height
   }
