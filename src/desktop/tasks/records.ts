@@ -1,20 +1,17 @@
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync } from 'node:fs'
 import { setImmediate } from 'node:timers/promises'
 import type { Task } from '../../shared/tasks/task.ts'
-import { hash } from '../base/digest.ts'
 import { replaceFile, rm, writeEnd } from '../base/files.ts'
+import { type Entry, journalOf, lineOf, longestJournal, readJournalled, WHOLE } from '../base/record-journal.ts'
 import { largeOf, type TaskKinds } from './kinds.ts'
 import { fold, isAs } from './record-changes.ts'
 import type { EngineState } from './state.ts'
 import { StateText } from './state-text.ts'
 
-// The library's document, and a journal of what has changed since it was written: a save adds a line with the records that
-// differ. So it costs little more with a thousand videos than with ten. Now and then, and when the application ends, the
-// document is written anew, and the journal goes.
+// The library's document, and its journal: a save adds a line with the records that differ. So it costs little more with a
+// thousand videos than with ten. Now and then, and when the application ends, the document is written anew.
 
 const SLICE = 8 // milliseconds of looking for changes before other work has its turn
-const SHORT = 4 << 20 // bytes of a journal that are read in no time
 
 interface Row {
   /** What it was when it was last read or saved. */
@@ -33,11 +30,9 @@ interface Change {
 }
 
 type Members = Record<string, unknown>
-/** A record as a line of the journal has it; without a value it has gone. */
-type Entry = [part: string, id: string, value?: unknown]
 
 const TASKS = 'tasks'
-const WHOLE = '' // the part of members that are no map: their names are the ids there
+const parts = { [TASKS]: { id: (task: Task) => task.id, isNewestFirst: true } } as const
 
 export class RecordStore {
   readonly #file: string
@@ -58,20 +53,18 @@ export class RecordStore {
 
   constructor(file: string, kinds: TaskKinds = {}) {
     this.#file = file
-    this.#journal = file.replace(/json$/, 'journal')
+    this.#journal = journalOf(file)
     this.#kinds = kinds
   }
 
   /** The document as it was last saved. Changes nothing on the disk. */
   read(): EngineState {
-    // The journal comes first: should its application write the document anew meanwhile, that has everything.
-    const journal = existsSync(this.#journal) ? readFileSync(this.#journal) : Buffer.alloc(0)
-    const text = readFileSync(this.#file)
-    const state = JSON.parse(text.toString())
-    if (!Array.isArray(Object(state).tasks)) throw new Error('no document')
-    this.#digest = hash(text)
-    this.#length = replay(journal, this.#digest, state)
-    this.#limit = this.#length ? 0 : limitFor(text.length) // after a crash the next save writes the document
+    const { document, digest, bytes, length } = readJournalled(this.#file, parts)
+    if (!Array.isArray(Object(document).tasks)) throw new Error('no document')
+    const state = document as EngineState
+    this.#digest = digest
+    this.#length = length
+    this.#limit = length ? 0 : longestJournal(bytes) // after a crash the next save writes the document
     for (const [part, id, value] of recordsOf(state))
       this.#part(part).set(id, { held: fold(value, this.#replaced(part, value)), round: 0, written: 0 })
     return state
@@ -133,9 +126,8 @@ export class RecordStore {
   }
 
   async #append(changes: Change[]): Promise<void> {
-    const line = `[${changes.map(({ entry }) => entry).join()}]\n`
-    const text = this.#length ? line : `${JSON.stringify(this.#digest)}\n${line}`
-    this.#length = await writeEnd(this.#journal, this.#length, text)
+    const entries = changes.map(({ entry }) => entry)
+    this.#length = await writeEnd(this.#journal, this.#length, lineOf(entries, this.#length, this.#digest))
   }
 
   /** Writes the document anew, as it is with its journal. When that fails, the journal goes on. */
@@ -150,17 +142,15 @@ export class RecordStore {
     try {
       await replaceFile(this.#file, pieces)
     } catch {
-      this.#limit = this.#length + limitFor(bytes)
+      this.#limit = this.#length + longestJournal(bytes)
       return
     }
     this.#digest = digest.digest('hex')
     this.#length = 0
-    this.#limit = limitFor(bytes)
+    this.#limit = longestJournal(bytes)
     await rm(this.#journal, { force: true })
   }
 }
-
-const limitFor = (bytes: number) => Math.max(SHORT, bytes / 2)
 
 const isMap = (value: unknown): value is Members => !!value && typeof value === 'object' && !Array.isArray(value)
 
@@ -179,30 +169,4 @@ function* recordsOf(state: EngineState): Generator<[part: string, id: string, va
     const [part, records] = isParted ? [name, value] : [WHOLE, { [name]: value }]
     for (const id in records) if (records[id] !== undefined) yield [part, id, records[id]]
   }
-}
-
-/** Brings a document to where its journal ends; answers how much of that is good. Lines hold whole records. */
-function replay(journal: Buffer, digest: string, state: EngineState & Members): number {
-  const tasks = new Map(state.tasks.toReversed().map(task => [task.id, task]))
-  let length = 0
-  for (let end = 0; (end = journal.indexOf('\n', length)) >= 0; length = end + 1) {
-    let line: string | Entry[]
-    try {
-      line = JSON.parse(journal.toString('utf8', length, end))
-    } catch (error) {
-      if (end + 1 < journal.length) throw error
-      break // the last line was being written when the power went: nobody has relied on it
-    }
-    if (!length && line !== digest) return 0
-    if (typeof line === 'string') continue
-    for (const [part, id, value] of line)
-      if (part !== TASKS) {
-        const records = part === WHOLE ? state : ((state[part] ??= {}) as Members)
-        if (value === undefined) delete records[id]
-        else records[id] = value
-      } else if (value === undefined) tasks.delete(id)
-      else tasks.set(id, value as Task)
-  }
-  if (length) state.tasks = [...tasks.values()].reverse()
-  return length
 }
