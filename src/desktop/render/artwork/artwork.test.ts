@@ -245,13 +245,13 @@ test('a design is checked, repaired once, and otherwise the storyboard takes its
 })
 
 test('a scene is left to the storyboard where it is harder to read or stays half empty', () => {
-  const good = { largest: 170, said: 110, filled: 0.3, empty: 0.3 }
+  const good = { largest: 170, said: 110, filled: 0.4, empty: 0.3 }
   const changes: [Partial<ArtworkSample>, left: boolean][] = [
     [{}, false],
     [{ largest: 100 }, true],
     [{ said: 85 }, true],
     [{ said: undefined }, false],
-    [{ filled: 0.15 }, true],
+    [{ filled: 0.3 }, true],
     [{ empty: 0.5 }, true],
   ]
   const windows = ['a', 'b'].map((id, i) => ({ id, start: 4 * i, end: 4 * i + 4, presenter: 'circle' as const }))

@@ -33,7 +33,7 @@ export const leadingText = ({ width, height }: { width: number; height: number }
 export const SAID = 0.85
 
 /** So much of the picture above the subtitles is used at least: beside a presenter who fills the frame, and in the window. */
-export const FILLED = { full: 0.115, circle: 0.2 }
+export const FILLED = { full: 0.115, circle: 0.35 }
 
 /** So much of a sheet's height is left by its largest bare part, from edge to edge, at least. */
 export const USED = 0.58
