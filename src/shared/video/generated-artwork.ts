@@ -46,7 +46,9 @@ export interface ArtworkSample {
   smallText: string[]
   collisions: { kind: 'text' | 'icon'; text: string; other: string }[]
   largest?: number // pixels: the size of the largest words that can be read
+  said?: number // the same without the scene's heading, where more is written
   filled?: number // how much of its room words, pictures and blocks of colour take
+  empty?: number // how much of its height lies bare in one piece
 }
 
 export interface PreflightReport {

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { Head } from '../../../shared/face/head.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
-import { type Artwork, mayRemakeArtwork } from '../../../shared/video/generated-artwork.ts'
+import { type Artwork, type ArtworkSample, mayRemakeArtwork } from '../../../shared/video/generated-artwork.ts'
 import type { RenderInput } from '../../../shared/video/render-config.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
@@ -16,6 +16,7 @@ import type { CompositionPlan } from '../composition/composition-plan.ts'
 import { compositionHTML } from '../composition/render-composition.ts'
 import { RenderHost } from '../render-host.ts'
 import { CHECKS } from './in-frame/checks.ts'
+import { judge } from './judge.ts'
 import { ensureArtwork } from './make-artwork.ts'
 import { sampleTimes } from './preflight.ts'
 import { scenesForArtwork } from './room.ts'
@@ -197,7 +198,7 @@ async function openRender(t: TestContext, answers: Answer[]) {
 const design = (js = '', html = '') =>
   JSON.stringify({
     html: `<div id="a"><p>水温</p>${html}</div>`,
-    css: '#a{position:absolute;opacity:0}p{position:absolute;margin:0;left:20px;top:100px;font-size:90px;padding:120px 60px;background:#246}',
+    css: '#a{position:absolute;opacity:0}p{position:absolute;margin:0;left:20px;top:100px;font-size:90px;padding:220px 60px;background:#246}',
     js: `tl.to('#a',{opacity:1,duration:.2},1)${js}`,
   })
 const repair = (find: string, replace: string) => JSON.stringify({ edits: [{ field: 'html', find, replace }] })
@@ -247,6 +248,25 @@ test('a design is checked, repaired once, and otherwise the storyboard takes its
     assert.deepEqual([asked.length, task.plan!.generatedArtwork?.validated], [1, true])
     await engine.save()
   })
+})
+
+test('a scene is left to the storyboard where it is harder to read or stays half empty', () => {
+  const good = { largest: 170, said: 110, filled: 0.4, empty: 0.3 }
+  const changes: [Partial<ArtworkSample>, left: boolean][] = [
+    [{}, false],
+    [{ largest: 100 }, true],
+    [{ said: 85 }, true],
+    [{ said: undefined }, false],
+    [{ filled: 0.3 }, true],
+    [{ empty: 0.5 }, true],
+  ]
+  const windows = ['a', 'b'].map((id, i) => ({ id, start: 4 * i, end: 4 * i + 4, presenter: 'circle' as const }))
+  const nothing = { visible: 1, unsafeText: [], overflow: [], smallText: [], collisions: [] }
+  for (const [change, isLeft] of changes) {
+    const samples = [2, 6].map(time => ({ time, ...nothing, ...good, ...(time === 6 && change) }))
+    const { left } = judge(samples, windows, { width: 1080, height: 1920 })
+    assert.deepEqual(left, isLeft ? ['b'] : [], JSON.stringify(change))
+  }
 })
 
 test('a scene that says too little is left to the storyboard, the others keep their artwork', async t => {

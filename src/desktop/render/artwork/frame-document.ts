@@ -32,7 +32,7 @@ export function childHTML({ html, css, js }: Artwork, settings: FrameSettings, l
   return `<!doctype html><html><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${policy}">
 <meta http-equiv="Content-Security-Policy" content="script-src 'unsafe-inline'"><style>
 *{box-sizing:border-box}html,body{margin:0;${size};background:transparent;font-family:"PingFang SC","Microsoft YaHei",sans-serif}
-#stage{position:relative;${size};word-break:keep-all;overflow-wrap:anywhere;text-wrap:balance}
+#stage{position:relative;${size};word-break:keep-all;overflow-wrap:break-word;text-wrap:balance}
 ${css}
 ${hidden}{display:none!important}</style><script nonce="${nonce}">${inScript(readFileSync(animationLibrary.file, 'utf8'))}</script></head>
 <body><div id="stage">${html}</div><script nonce="${nonce}">${inScript(script)}</script></body></html>`

@@ -1,7 +1,7 @@
 import type { ArtworkSample } from '../../../shared/video/generated-artwork.ts'
 import { withoutTurns } from '../../../shared/video/line-breaks.ts'
 import type { Size } from '../composition/geometry.ts'
-import { FILLED, inPercent, leadingText, type SceneWindow, windowAt } from './zones.ts'
+import { FILLED, inPercent, leadingText, SAID, type SceneWindow, USED, windowAt } from './zones.ts'
 
 // Is a drawing better than what the storyboard's own components make of the same scenes? Those fill the frame with what is
 // said; a drawing has to be as easy to read on a phone.
@@ -28,7 +28,7 @@ function problemsOf(samples: ArtworkSample[]): string[] {
   const { top, bottom, end } = inPercent
   const lists: [problem: string, found: string][] = [
     [
-      `文字进入人物保护区，全屏时限顶部0至${top}%或下部${bottom}至${end}%，圆形小窗须避开右下角`,
+      `文字进入人物保护区，全屏时限顶部0至${top}%或下部${bottom}至${end}%，圆形小窗须避开右下角，底部留给字幕`,
       distinct(
         samples.flatMap(({ unsafeText }) => unsafeText),
         6,
@@ -52,12 +52,18 @@ const SETTLES = 0.7 // seconds in which a scene comes or goes
 /** What is reached three quarters of the time. */
 const usual = (values: number[]): number => values.sort((a, b) => a - b)[Math.floor(values.length / 4)]!
 
-/** Small type, or a sheet that stays empty. */
+/** Small type, or a sheet that stays empty. Over the talk only the heading counts: little has room below it. */
 function isPoor(samples: ArtworkSample[], { start, end, presenter }: SceneWindow, size: Size): boolean {
   const settled = samples.filter(({ time }) => time >= start + SETTLES && time <= end - SETTLES)
   if (!settled.length) return false
-  const [largest, filled] = [settled.map(({ largest = 0 }) => largest), settled.map(({ filled = 0 }) => filled)]
-  return usual(largest) < leadingText(size) || usual(filled) < FILLED[presenter]
+  const reached = (measure: 'largest' | 'said' | 'filled', least: number) => {
+    const values = settled.flatMap(sample => sample[measure] ?? [])
+    return !values.length || usual(values) >= least
+  }
+  if (!reached('largest', leadingText(size)) || !reached('filled', FILLED[presenter])) return true
+  if (presenter === 'full') return false
+  const used = usual(settled.map(({ empty = 0 }) => 1 - empty))
+  return !reached('said', SAID * leadingText(size)) || used < USED
 }
 
 /**
@@ -79,6 +85,6 @@ export function judge(
   const left = isLast ? seen.filter(one => one.poor || one.faulty) : poor
   const isSound = isLast || seen.every(one => one.poor || !one.faulty)
   if (isSound && left.length < seen.length) return { problems: [], left: idsOf(left) }
-  const tooLittle = `场景 ${idsOf(poor).join('、')} 文字太小或画面太空：每一刻正在说的那句至少 ${leadingText(size)} px，人物全屏时有色块衬底，文字和图形撑满可用画面`
+  const tooLittle = `场景 ${idsOf(poor).join('、')} 文字太小或画面太空：每一刻正在说的那句至少 ${leadingText(size)} px，人物全屏时有色块衬底，文字和图形撑满可用画面，还没说到的先用色块占位`
   return { problems: [...problemsOf(samples), ...(poor.length ? [tooLittle] : [])], left: [] }
 }

@@ -42,8 +42,8 @@ function castOf({ artwork, duration, scenes }: ArtworkRequest): { id: string; ar
 const [above, below, end] = [inPercent.top, inPercent.bottom, inPercent.end].map(part => `${part}%`)
 
 /**
- * Around a presenter who fills the frame only the head and foot of an artwork show; one in the window stands on it.
- * Subtitles are never covered.
+ * Around a presenter who fills the frame only the head and foot of an artwork show; one in the window stands on it, and its
+ * ground goes on below the subtitles.
  */
 const LOOKS = {
   full: {
@@ -51,7 +51,7 @@ const LOOKS = {
     zIndex: 4,
   },
   // As many corners as the other, so that one becomes the other.
-  circle: { clipPath: `polygon(0% 0%,100% 0%,100% ${end}${`,0% ${end}`.repeat(5)})`, zIndex: 1 },
+  circle: { clipPath: `polygon(0% 0%,100% 0%,100% 100%${',0% 100%'.repeat(5)})`, zIndex: 1 },
 }
 
 const stepsOf = (id: string, windows: SceneWindow[]): Step[] =>

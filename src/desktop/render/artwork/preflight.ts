@@ -46,12 +46,16 @@ export class Refused extends Error {
   }
 }
 
+export interface Judged extends SceneWindow {
+  heading: string
+}
+
 export interface Candidate {
   file: string
   width: number
   height: number
   duration: number
-  windows: SceneWindow[]
+  windows: Judged[]
   range?: Span
   isLast?: boolean // it won't be mended any more
 }
@@ -82,7 +86,13 @@ async function look(page: RenderPage, candidate: Candidate): Promise<ArtworkSamp
     if (!shown) return
     if (lasts > duration + LONGER) throw new Error('动画超出成片时长')
     frame ??= await page.frame(0, CHECKS)
-    const { fault, ...measured } = await frame(measureArtwork, width, height, shown.presenter, BOUNDS)
+    const { fault, ...measured } = await frame(
+      measureArtwork,
+      width,
+      height,
+      { presenter: shown.presenter, heading: shown.heading },
+      BOUNDS,
+    )
     if (fault) throw new Error(fault)
     samples.push({ time, ...measured })
   }

@@ -6,7 +6,7 @@ export const FACE = { top: 0.15, bottom: 0.55 }
 /** The presenter's round window is within this part, in which nothing is written. */
 export const WINDOW = { left: 0.72, right: 0.96, top: 0.65, bottom: 0.82 }
 
-/** It never shows below this. */
+/** Nothing is written below this. */
 export const END = 0.84
 
 const percent = (part: number) => Math.round(100 * part)
@@ -29,8 +29,14 @@ export const smallestText = (width: number): number => Math.ceil(0.035 * width)
 export const leadingText = ({ width, height }: { width: number; height: number }): number =>
   Math.ceil(0.1 * Math.min(width, height))
 
+/** What is listed below a heading may be so much smaller. */
+export const SAID = 0.85
+
 /** So much of the picture above the subtitles is used at least: beside a presenter who fills the frame, and in the window. */
-export const FILLED = { full: 0.115, circle: 0.2 }
+export const FILLED = { full: 0.115, circle: 0.35 }
+
+/** So much of a sheet's height is left by its largest bare part, from edge to edge, at least. */
+export const USED = 0.58
 
 /** Beside artwork a film has a low place: one that is so much higher than wide would lose what it shows. */
 export const isTall = ({ width = 0, height = 0 }: { width?: number; height?: number } = {}): boolean =>
@@ -52,5 +58,5 @@ export const drawnOf = <S extends { plain?: true }>(scenes: S[] = []): S[] => sc
 export const windowsOf = (scenes?: (SceneWindow & { plain?: true })[]): SceneWindow[] =>
   drawnOf(scenes).map(({ id, start, end, presenter }) => ({ id, start, end, presenter }))
 
-export const windowAt = (windows: SceneWindow[], time: number): SceneWindow | undefined =>
+export const windowAt = <W extends SceneWindow>(windows: W[], time: number): W | undefined =>
   windows.find(({ start, end }) => start <= time && time < end)

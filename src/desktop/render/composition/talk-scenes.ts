@@ -95,7 +95,7 @@ export function drawTalkScene(
       const place = free(lead, start, end)
       const asks = /[？?]$/.test(heading) // what is added is the answer then
       if (!heading || asks || place.height < FOR_BOTH * unit) return list()
-      const [upper, lower] = inParts(place, [1.6, 1])
+      const [upper, lower] = inParts(place, [2.2, 1])
       const most = 0.7 * largestIn(upper!, stage, heading)
       return join([strip(id, heading, upper!, { opens }), ...each(items, `${id}-adds`, lower!, { ...beneath, most })])
     },

@@ -1,3 +1,4 @@
+import { fitTexts } from './fit-texts.ts'
 import { inspectLayout } from './inspect-layout.ts'
 import { artworkTypography } from './typography.ts'
 import { weighPicture } from './weigh.ts'
@@ -8,9 +9,10 @@ declare global {
       inspectLayout: typeof inspectLayout
       artworkTypography: typeof artworkTypography
       weighPicture: typeof weighPicture
+      fitTexts: typeof fitTexts
     }
   }
 }
 
 /** The checks as a frame gets them. Loaders that keep function names wrap inner functions in `__name`. */
-export const CHECKS = `{const __name=named=>named;window.checks={inspectLayout:${inspectLayout},artworkTypography:${artworkTypography},weighPicture:${weighPicture}}}`
+export const CHECKS = `{const __name=named=>named;window.checks={inspectLayout:${inspectLayout},artworkTypography:${artworkTypography},weighPicture:${weighPicture},fitTexts:${fitTexts}}}`

@@ -13,7 +13,12 @@ export interface Measured extends Omit<ArtworkSample, 'time'> {
 }
 
 /** Runs beside an artwork, in a world that its script can't reach: what shows now, and what of it can't be read. */
-export function measureArtwork(width: number, height: number, presenter: string, bounds: Bounds): Measured {
+export function measureArtwork(
+  width: number,
+  height: number,
+  scene: { presenter: string; heading: string },
+  bounds: Bounds,
+): Measured {
   const { elements, face, round, end } = bounds
   const stage = document.getElementById('stage')!
   const faultOf = () => {
@@ -40,8 +45,9 @@ export function measureArtwork(width: number, height: number, presenter: string,
     .filter(element => !element.children.length && element.textContent!.trim())
     .map(element => ({ text: element.textContent!.trim(), box: element.getBoundingClientRect() }))
   const isSafe = ({ left, top, right, bottom }: DOMRect) => {
-    if (presenter === 'full')
+    if (scene.presenter === 'full')
       return (top >= 0 && bottom <= face.top * height) || (top >= face.bottom * height && bottom <= end * height)
+    if (bottom > end * height) return false
     const isBeside = right <= round.left * width || left >= round.right * width
     return isBeside || bottom <= round.top * height || top >= round.bottom * height
   }
@@ -57,6 +63,6 @@ export function measureArtwork(width: number, height: number, presenter: string,
     }),
     smallText: window.checks.artworkTypography(stage, width).small,
     collisions: window.checks.inspectLayout(stage, width),
-    ...window.checks.weighPicture(shown, new DOMRect(0, 0, width, end * height), presenter === 'full'),
+    ...window.checks.weighPicture(shown, new DOMRect(0, 0, width, end * height), scene),
   }
 }

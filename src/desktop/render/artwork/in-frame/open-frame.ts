@@ -70,6 +70,8 @@ export function openFrame(
   function prepare(): void {
     isolate()
     window.checks.artworkTypography(stage, width, true)
+    markLines()
+    window.checks.fitTexts(stage, width)
     draw(stage, width, height, timeline)
     markLines()
     if (!timeline.getChildren().length) throw new Error('时间轴为空')

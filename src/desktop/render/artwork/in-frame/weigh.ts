@@ -1,12 +1,14 @@
+import type { ArtworkSample } from '../../../../shared/video/generated-artwork.ts'
+
 /**
- * What a picture is worth to somebody who looks at a phone: how large its largest words are, and how much of the sheet is
- * used. Over a talk only words count that stand on something. Sent to the frame as text, like its neighbours.
+ * What a picture is worth to somebody who looks at a phone: how large its words are, and how much of the sheet is used.
+ * Over a talk only words count that stand on something. Sent to the frame as text, like its neighbours.
  */
 export function weighPicture(
   shown: Element[],
   sheet: DOMRect,
-  isOverTalk: boolean,
-): { largest: number; filled: number } {
+  { presenter, heading }: { presenter: string; heading: string },
+): Pick<ArtworkSample, 'largest' | 'said' | 'filled' | 'empty'> {
   const CELLS = 24 // each way
   const wordsOf = (element: Element) =>
     [...element.childNodes].filter(node => node.nodeType === 3 && node.textContent!.trim())
@@ -30,7 +32,7 @@ export function weighPicture(
 
   const isLegible = ({ element, lines: [line] }: (typeof written)[number]) => {
     const { textShadow, webkitTextStrokeWidth } = getComputedStyle(element)
-    if (!isOverTalk || textShadow !== 'none' || webkitTextStrokeWidth !== '0px') return true
+    if (presenter === 'circle' || textShadow !== 'none' || webkitTextStrokeWidth !== '0px') return true
     const [x, y] = [(line!.left + line!.right) / 2, (line!.top + line!.bottom) / 2]
     return painted.some(({ left, right, top, bottom }) => left < x && x < right && top < y && y < bottom)
   }
@@ -47,8 +49,21 @@ export function weighPicture(
     const [x, y] = [((column + 0.5) * sheet.width) / CELLS, ((row + 0.5) * sheet.height) / CELLS]
     return boxes.some(({ left, right, top, bottom }) => left <= x && x < right && top <= y && y < bottom)
   })
+  const rows = Array.from({ length: CELLS }, (_, at) => (taken.some(([, row]) => row === at) ? '1' : '0'))
+  const largestOf = (texts: typeof written) => Math.round(Math.max(0, ...texts.map(({ element }) => sizeOf(element))))
+  const lettersOf = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, '')
+  const legible = written.filter(isLegible)
+  const items = written.filter(({ element }) => !lettersOf(heading).includes(lettersOf(element.textContent!)))
   return {
-    largest: Math.round(Math.max(0, ...written.filter(isLegible).map(({ element }) => sizeOf(element)))),
+    largest: largestOf(legible),
+    said: items.length ? largestOf(items.filter(isLegible)) : undefined,
     filled: taken.length / cells.length,
+    empty:
+      Math.max(
+        ...rows
+          .join('')
+          .split('1')
+          .map(({ length }) => length),
+      ) / CELLS,
   }
 }

@@ -1,0 +1,49 @@
+/**
+ * Makes texts smaller that are larger than the block they stand in: who designs can't see where lines break. What is listed
+ * together keeps one size. Runs before anything moves. Sent to the frame as text, like its neighbours.
+ */
+export function fitTexts(stage: Element, width: number): void {
+  const least = Math.ceil(0.035 * width)
+  const sheet = stage.getBoundingClientRect()
+  const isBlock = (element: Element) => {
+    const { backgroundColor, backgroundImage, borderTopWidth } = getComputedStyle(element)
+    const { width: across, height: down } = element.getBoundingClientRect()
+    const isPainted = backgroundImage !== 'none' || !/, 0\)$/.test(backgroundColor) || borderTopWidth !== '0px'
+    return isPainted && across * down < 0.5 * sheet.width * sheet.height
+  }
+  const blockOf = (element: Element) => {
+    for (let up: Element | null = element; up && up !== stage; up = up.parentElement) if (isBlock(up)) return up
+    return stage
+  }
+  const sizeOf = (element: Element) => Number.parseFloat(getComputedStyle(element).fontSize)
+  const fits = (element: Element) => {
+    const block = blockOf(element)
+    const bounds = block.getBoundingClientRect()
+    const words = document.createRange()
+    words.selectNodeContents(element)
+    const { left, right } = words.getBoundingClientRect()
+    const { top, bottom } = element.getBoundingClientRect()
+    const air = 0.2 * sizeOf(element) // above and below the letters of a line
+    const side = block === element || block === stage ? -2 : 0.5 * air
+    const isAcross = left >= bounds.left + side && right <= bounds.right - side
+    return isAcross && top + air > bounds.top && bottom - air < bounds.bottom
+  }
+  const lists = new Map<string, HTMLElement[]>()
+  const parents = [...stage.querySelectorAll('*')]
+  for (const element of stage.querySelectorAll<HTMLElement>('p,span,div,b,strong')) {
+    const hasWords = [...element.childNodes].some(node => node.nodeType === 3 && node.textContent!.trim())
+    if (!hasWords || element.closest('svg,[data-role="icon"]')) continue
+    const list = parents.indexOf(element.parentElement?.parentElement as Element)
+    const key = [list, element.tagName, sizeOf(element)].join()
+    lists.set(key, [...(lists.get(key) ?? []), element])
+  }
+  for (const texts of lists.values()) {
+    const wanted = sizeOf(texts[0]!)
+    const resize = (size: number) => {
+      for (const text of texts) text.style.fontSize = `${size}px`
+    }
+    let size = wanted
+    while (size > least && !texts.every(fits)) resize((size = Math.floor(0.95 * size)))
+    if (size <= least && wanted > least) resize(wanted)
+  }
+}
