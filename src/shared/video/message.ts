@@ -99,6 +99,10 @@ export function messageOfScene(scene: StoryboardScene): Message {
   const first = said[0]!.text
   const isAll = said.length === 1 && saysTheSame(first, heading)
   const kind = KINDS[drawn](said)
+  if (kind === 'claim') {
+    const adds = said.filter(({ text }) => !withoutTurns(heading).includes(withoutTurns(text)))
+    return { kind: adds.length ? kind : 'words', heading, items: adds }
+  }
   if (kind === 'figure') return { kind, heading: isAll ? '' : heading, figure: first, items: said }
   if (isAll) return { kind: 'words', heading: first, items: [] }
   if (said.length === 1 && withoutTurns(heading).includes(withoutTurns(first)))

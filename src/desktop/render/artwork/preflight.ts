@@ -86,13 +86,7 @@ async function look(page: RenderPage, candidate: Candidate): Promise<ArtworkSamp
     if (!shown) return
     if (lasts > duration + LONGER) throw new Error('动画超出成片时长')
     frame ??= await page.frame(0, CHECKS)
-    const { fault, ...measured } = await frame(
-      measureArtwork,
-      width,
-      height,
-      { presenter: shown.presenter, heading: shown.heading },
-      BOUNDS,
-    )
+    const { fault, ...measured } = await frame(measureArtwork, width, height, shown, BOUNDS)
     if (fault) throw new Error(fault)
     samples.push({ time, ...measured })
   }

@@ -339,6 +339,13 @@ test('what a statement claims stays larger than what adds to it, which can alway
     }
 })
 
+test('what a claim says itself is not added to it', () => {
+  const claim = { type: 'statement', heading: '30分钟内打96110', items: ['30分钟内', '还能追回来'], itemStarts: [3, 5] }
+  const { blocks } = compose({ scenes: [scene(3, { ...claim, presenter: 'full' })] })
+  const said = blocks.flatMap(({ kind, content }) => (kind.startsWith('strips') ? toHTML(content) : []))
+  assert.equal(said.join().match(/30分钟内/g)!.length, 1)
+})
+
 test('over the talk the answer to what a heading asks is large when its turn comes', () => {
   const claim = { type: 'statement', presenter: 'full' as const, heading: '拔一根长十根？', items: ['其实不会'] }
   const { blocks } = compose({ scenes: [scene(3, { ...claim, itemStarts: [6] })] })

@@ -11,12 +11,13 @@ export interface ArtworkFrame {
 /** Runs in the composition's page: before a picture is taken, the frames that show have painted that moment. */
 export function playArtwork(frames: ArtworkFrame[]): void {
   const [READY, PAINTED] = [6000, 2500] // milliseconds
+  const LEAVES = 0.6 // seconds: what the next scene closes over is still there
   const main = window.__timelines!.main!
 
   const painters = frames.map(({ id, token, source, windows }) => {
     const frame = document.getElementById(id) as HTMLIFrameElement
     const waiting = new Map<unknown, (answer: { error: string; duration?: number }) => void>()
-    let [last, ready] = [0, undefined as Promise<unknown> | undefined]
+    let [asked, ready] = [0, undefined as Promise<unknown> | undefined]
     addEventListener('message', ({ source: from, data }) => {
       if (from !== frame.contentWindow || data?.token !== token) return
       const heard = data.type === 'ready' ? 'ready' : data.sequence
@@ -39,9 +40,10 @@ export function playArtwork(frames: ArtworkFrame[]): void {
       ready ??= heard('ready', READY, '专属画面初始化超时')
       if (!frame.srcdoc) frame.srcdoc = source
       await ready
-      const sequence = ++last
+      const sequence = ++asked
       const painted = heard(sequence, PAINTED, '专属画面同步超时')
-      frame.contentWindow!.postMessage({ type: 'seek', token, sequence, time: Math.min(time, shown.end - 0.01) }, '*')
+      const last = shown.end - (shown.held ? LEAVES : 0.01)
+      frame.contentWindow!.postMessage({ type: 'seek', token, sequence, time: Math.min(time, last) }, '*')
       return (await painted).duration ?? 0
     }
   })
