@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Post } from '../../dev/stand-ins/platforms/scenario.ts'
 import type { DraftContent } from '../../src/shared/publishing/draft.ts'
 import { bringToEnd } from '../publishing/bring-to-end.ts'
+import { until } from '../until.ts'
 import { aDraft } from './delivery.ts'
 import { digest, makeVideo, openRig } from './rig.ts'
 import { type End, everywhere, type Trouble, withstandsPeople } from './troubles.ts'
@@ -121,8 +122,8 @@ suite('视频号', { concurrency: true }, () => {
       const id = await rig.start(work, aDraft({ ...words, coverIds: { portrait, landscape: '' } }))
       const said = new Set<string>()
       const { active } = rig.runtime.publisher
-      for (; active.has(id) || !said.size; await sleep(5))
-        said.add(active.get(id)?.delivery.message.replace(/\d+%/, '…%') ?? '')
+      const run = await until('it begins', () => active.get(id))
+      for (; active.has(id); await sleep(5)) said.add(run.delivery.message.replace(/\d+%/, '…%'))
       const { status } = await rig.rest(id)
       await rig.settle(await rig.delivery(id))
       rig.set({})

@@ -483,12 +483,19 @@ async function submit<State extends UploadPageState>(
   if (page.refused && !isSettled(run)) run.update(clickValues(platform, { ...click, refused: true }))
   const published = outcome !== undefined && !outcome.refused
   if (published || (await isListed(run, flow))) {
-    const { attemptId } = click
-    const receipt = { attemptId, confirmedAt: Date.now(), signal: published ? 'page' : 'list' }
-    run.update({ status: 'published', publishReceipt: receipt, message: messages.published })
+    run.update({ status: 'published', ...proof(run, published), message: messages.published })
     await run.closePage()
   } else if (!isSettled(run)) run.update(unconfirmed(run.delivery, outcome?.refused ?? messages.noReceipt))
 }
+
+/** What said that the post of this attempt is there. */
+const proof = ({ delivery }: PublishRun, byPage: boolean): Partial<Delivery> => ({
+  publishReceipt: {
+    attemptId: delivery.publishAttempt?.attemptId,
+    confirmedAt: Date.now(),
+    signal: byPage ? 'page' : 'list',
+  },
+})
 
 async function isListed<State extends UploadPageState>(run: PublishRun, { list, messages }: PageFlow<State>) {
   if (!list || isSettled(run)) return false
@@ -509,7 +516,8 @@ export async function checkByPage<State extends UploadPageState>(
   const found = isSeen || (await flow.list?.holds(run))
   if (!found && state === 'unread') return { published: false, reason: state }
   if (!found || run.stopped || run.delivery.status !== 'unknown') return { published: false, reason: 'pending' }
-  run.update({ status: 'published', message: '平台迟到的发布回执已确认，公开展示以平台审核结果为准' })
+  const message = '平台迟到的发布回执已确认，公开展示以平台审核结果为准'
+  run.update({ status: 'published', ...proof(run, isSeen), message })
   await run.closePage()
   return { published: true }
 }
