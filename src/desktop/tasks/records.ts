@@ -1,20 +1,16 @@
-import { createHash } from 'node:crypto'
-import { existsSync, readFileSync } from 'node:fs'
 import { setImmediate } from 'node:timers/promises'
+import { fold, isAs } from '../../shared/record-changes.ts'
 import type { Task } from '../../shared/tasks/task.ts'
-import { hash } from '../base/digest.ts'
-import { replaceFile, rm, writeEnd } from '../base/files.ts'
+import { JournaledFile } from '../base/journaled-file.ts'
 import { largeOf, type TaskKinds } from './kinds.ts'
-import { fold, isAs } from './record-changes.ts'
+import { Shelf } from './shelf.ts'
+import { readShort, writeShort } from './short-document.ts'
 import type { EngineState } from './state.ts'
-import { StateText } from './state-text.ts'
+import { type ShortText, StateText } from './state-text.ts'
 
-// The library's document, and a journal of what has changed since it was written: a save adds a line with the records that
-// differ. So it costs little more with a thousand videos than with ten. Now and then, and when the application ends, the
-// document is written anew, and the journal goes.
+// The library's document: a save finds the records that differ, and adds them to its journal.
 
 const SLICE = 8 // milliseconds of looking for changes before other work has its turn
-const SHORT = 4 << 20 // bytes of a journal that are read in no time
 
 interface Row {
   /** What it was when it was last read or saved. */
@@ -40,8 +36,8 @@ const TASKS = 'tasks'
 const WHOLE = '' // the part of members that are no map: their names are the ids there
 
 export class RecordStore {
-  readonly #file: string
-  readonly #journal: string
+  readonly #file: JournaledFile
+  readonly #shelf: Shelf
   readonly #kinds: TaskKinds
   /** By part and id. */
   readonly #rows = new Map<string, Map<string, Row>>()
@@ -50,31 +46,31 @@ export class RecordStore {
   /** Tasks that have gone, and with which save. */
   readonly gone: { id: string; round: number }[] = []
   #round = 0
-  /** Names the document: the journal of another one counts for nothing. */
-  #digest = ''
-  /** Bytes of the journal, and how many there may be before the document is written anew. */
-  #length = 0
-  #limit = 0
 
   constructor(file: string, kinds: TaskKinds = {}) {
-    this.#file = file
-    this.#journal = file.replace(/json$/, 'journal')
+    this.#file = new JournaledFile(file)
+    this.#shelf = new Shelf(file)
     this.#kinds = kinds
   }
 
   /** The document as it was last saved. Changes nothing on the disk. */
   read(): EngineState {
-    // The journal comes first: should its application write the document anew meanwhile, that has everything.
-    const journal = existsSync(this.#journal) ? readFileSync(this.#journal) : Buffer.alloc(0)
-    const text = readFileSync(this.#file)
-    const state = JSON.parse(text.toString())
+    const { state, changes } = this.#readShort() ?? this.#readWhole()
     if (!Array.isArray(Object(state).tasks)) throw new Error('no document')
-    this.#digest = hash(text)
-    this.#length = replay(journal, this.#digest, state)
-    this.#limit = this.#length ? 0 : limitFor(text.length) // after a crash the next save writes the document
+    if (changes.length) replay(changes as Entry[][], state)
     for (const [part, id, value] of recordsOf(state))
       this.#part(part).set(id, { held: fold(value, this.#replaced(part, value)), round: 0, written: 0 })
     return state
+  }
+
+  #readShort() {
+    const short = readShort(this.#file.file, this.#shelf)
+    return short && { state: short.state, changes: this.#file.readChanges(short) }
+  }
+
+  #readWhole() {
+    const { document, changes } = this.#file.read()
+    return { state: JSON.parse(document), changes }
   }
 
   changedAfter(saves: number, id: string): boolean {
@@ -92,10 +88,10 @@ export class RecordStore {
 
   /** Resolves when all that has changed is on the disk, and before that the files that it names: `flushNamed` sees to it. */
   async write(state: EngineState, flushNamed: () => Promise<void>, isLast: boolean): Promise<void> {
-    const text = isLast || this.#length > this.#limit ? new StateText() : undefined
+    const text = isLast || this.#file.isLong ? new StateText(this.#shelf) : undefined
     const changes = await this.#changes(state, text)
     await flushNamed()
-    if (changes.length) await this.#append(changes)
+    if (changes.length) await this.#file.add(`[${changes.map(({ entry }) => entry).join()}]`)
     for (const { part, id, row } of changes)
       if (row) this.#part(part).set(id, row)
       else {
@@ -103,7 +99,7 @@ export class RecordStore {
         if (part === TASKS) this.gone.push({ id, round: this.#round })
       }
     this.saves = this.#round
-    if (text && this.#length) await this.#renew(text.pieces)
+    if (text && this.#file.isChanged) await this.#renew(text)
   }
 
   /** Looks at each record in one moment. If the document is to be written, its text is made in the same. */
@@ -120,9 +116,8 @@ export class RecordStore {
       if (!row || !isAs(value, row.held, replaced))
         add({ held: fold(value, replaced), round, written: round }, part, id, value)
       if (part !== TASKS) continue
-      text?.add(value as Task)
+      text?.add(value as Task, replaced)
       if (performance.now() - started < SLICE) continue
-      text?.endPiece()
       await setImmediate()
       started = performance.now()
     }
@@ -132,35 +127,14 @@ export class RecordStore {
     return changes
   }
 
-  async #append(changes: Change[]): Promise<void> {
-    const line = `[${changes.map(({ entry }) => entry).join()}]\n`
-    const text = this.#length ? line : `${JSON.stringify(this.#digest)}\n${line}`
-    this.#length = await writeEnd(this.#journal, this.#length, text)
-  }
-
-  /** Writes the document anew, as it is with its journal. When that fails, the journal goes on. */
-  async #renew(pieces: Buffer[]): Promise<void> {
-    const digest = createHash('sha256')
-    let bytes = 0
-    for (const piece of pieces) {
-      digest.update(piece)
-      bytes += piece.length
-      await setImmediate()
-    }
-    try {
-      await replaceFile(this.#file, pieces)
-    } catch {
-      this.#limit = this.#length + limitFor(bytes)
-      return
-    }
-    this.#digest = digest.digest('hex')
-    this.#length = 0
-    this.#limit = limitFor(bytes)
-    await rm(this.#journal, { force: true })
+  async #renew(text: StateText): Promise<void> {
+    let short: ShortText | undefined
+    const document = await this.#file.renew(text, () => {
+      short = text.settle()
+    })
+    if (document) await writeShort(this.#file.file, document, short!)
   }
 }
-
-const limitFor = (bytes: number) => Math.max(SHORT, bytes / 2)
 
 const isMap = (value: unknown): value is Members => !!value && typeof value === 'object' && !Array.isArray(value)
 
@@ -181,28 +155,15 @@ function* recordsOf(state: EngineState): Generator<[part: string, id: string, va
   }
 }
 
-/** Brings a document to where its journal ends; answers how much of that is good. Lines hold whole records. */
-function replay(journal: Buffer, digest: string, state: EngineState & Members): number {
+/** Brings a document to where its journal ends. Lines hold whole records. */
+function replay(lines: Entry[][], state: EngineState & Members): void {
   const tasks = new Map(state.tasks.toReversed().map(task => [task.id, task]))
-  let length = 0
-  for (let end = 0; (end = journal.indexOf('\n', length)) >= 0; length = end + 1) {
-    let line: string | Entry[]
-    try {
-      line = JSON.parse(journal.toString('utf8', length, end))
-    } catch (error) {
-      if (end + 1 < journal.length) throw error
-      break // the last line was being written when the power went: nobody has relied on it
-    }
-    if (!length && line !== digest) return 0
-    if (typeof line === 'string') continue
-    for (const [part, id, value] of line)
-      if (part !== TASKS) {
-        const records = part === WHOLE ? state : ((state[part] ??= {}) as Members)
-        if (value === undefined) delete records[id]
-        else records[id] = value
-      } else if (value === undefined) tasks.delete(id)
-      else tasks.set(id, value as Task)
-  }
-  if (length) state.tasks = [...tasks.values()].reverse()
-  return length
+  for (const [part, id, value] of lines.flat())
+    if (part !== TASKS) {
+      const records = part === WHOLE ? state : ((state[part] ??= {}) as Members)
+      if (value === undefined) delete records[id]
+      else records[id] = value
+    } else if (value === undefined) tasks.delete(id)
+    else tasks.set(id, value as Task)
+  state.tasks = [...tasks.values()].reverse()
 }
