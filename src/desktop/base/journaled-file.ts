@@ -29,11 +29,11 @@ export class JournaledFile {
   }
 
   /** The document and the lines that belong to it. Changes nothing on the disk. */
-  read(): { document: string; changes: unknown[] } {
+  read(): { document: Buffer; changes: unknown[] } {
     // The journal comes first: should its application write the document anew meanwhile, that has everything.
     const journal = this.#readJournal()
     const document = readFileSync(this.file)
-    return { document: document.toString(), changes: this.#follow(journal, hash(document), document.length) }
+    return { document, changes: this.#follow(journal, hash(document), document.length) }
   }
 
   /** The lines that belong to a document which somebody knows without reading it. */

@@ -6,7 +6,7 @@ import { largeOf, type TaskKinds } from './kinds.ts'
 import { Shelf } from './shelf.ts'
 import { readShort, writeShort } from './short-document.ts'
 import type { EngineState } from './state.ts'
-import { type ShortText, StateText } from './state-text.ts'
+import { parseState, type ShortText, StateText } from './state-text.ts'
 
 // The library's document: a save finds the records that differ, and adds them to its journal.
 
@@ -57,7 +57,7 @@ export class RecordStore {
   read(): EngineState {
     const { state, changes } = this.#readShort() ?? this.#readWhole()
     if (!Array.isArray(Object(state).tasks)) throw new Error('no document')
-    if (changes.length) replay(changes as Entry[][], state)
+    if (changes.length) replay(changes as Entry[][], state as EngineState & Members)
     for (const [part, id, value] of recordsOf(state))
       this.#part(part).set(id, { held: fold(value, this.#replaced(part, value)), round: 0, written: 0 })
     return state
@@ -70,7 +70,7 @@ export class RecordStore {
 
   #readWhole() {
     const { document, changes } = this.#file.read()
-    return { state: JSON.parse(document), changes }
+    return { state: parseState(document), changes }
   }
 
   changedAfter(saves: number, id: string): boolean {

@@ -6,6 +6,7 @@ import { test } from 'node:test'
 import type { Task } from '../../shared/tasks/task.ts'
 import { renderKind } from '../render/kind.ts'
 import { Engine } from './engine.ts'
+import { parseState } from './state-text.ts'
 
 test('a large library opens without what is large in it, and keeps all of that', async t => {
   const root = mkdtempSync(join(tmpdir(), 'shelf-'))
@@ -33,6 +34,7 @@ test('a large library opens without what is large in it, and keeps all of that',
   assert.deepEqual(JSON.parse(readFileSync(file, 'utf8')), whole)
   const { tasks, ...rest } = whole
   assert.ok(readFileSync(file, 'utf8') === JSON.stringify({ ...rest, tasks }, null, 2), 'as earlier versions write it')
+  assert.deepEqual(parseState(readFileSync(file), 9), whole, 'also when it is longer than a text can be')
   assert.ok(readFileSync(short).length < 3e6)
 
   const engine = open()

@@ -1,3 +1,4 @@
+import { constants } from 'node:buffer'
 import { randomUUID } from 'node:crypto'
 import type { Task } from '../../shared/tasks/task.ts'
 import type { Place, Shelf } from './shelf.ts'
@@ -106,3 +107,19 @@ export class StateText {
 /** The text of a member of a task, as it stands in the document. */
 const indented = (value: object) =>
   Buffer.from(JSON.stringify([[[value]]], null, 2).slice('[\n  [\n    [\n      '.length, -'\n    ]\n  ]\n]'.length))
+
+const [START, TASK, END] = ['\n  "tasks": [\n', '\n    }', '\n  ]']
+
+/** Reads a document, task by task when it is longer than a text can be. */
+export function parseState(document: Buffer, longest = constants.MAX_STRING_LENGTH): EngineState {
+  if (document.length <= longest) return JSON.parse(document.toString())
+  const tasks: Task[] = []
+  const start = document.indexOf(START)
+  const end = document.indexOf(END, start)
+  for (let at = start + START.length, next = 0; at < end; at = next + ',\n'.length) {
+    next = document.indexOf(TASK, at) + TASK.length
+    tasks.push(JSON.parse(document.toString('utf8', at, next)))
+  }
+  const around = document.toString('utf8', 0, start) + START + document.toString('utf8', end)
+  return { ...JSON.parse(around), tasks }
+}

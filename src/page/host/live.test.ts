@@ -66,7 +66,7 @@ test('a burst of task events is told once, and a late one undoes nothing', async
   assert.equal(told, 1)
 })
 
-test('the queue shows each video that is made, and is saved only when it changed', async () => {
+test('the queue shows each video that is made; nothing is saved that the tasks know', async () => {
   await vocaretLive.refreshTasks()
   const rows = (await kesto.snapshot('spring')).creationQueue
   const row = (stage: string) => rows.find(job => job.stage === stage)
@@ -77,7 +77,8 @@ test('the queue shows each video that is made, and is saved only when it changed
   fake.calls.length = 0
   await vocaretLive.refreshTasks()
   await vocaretLocal.persist()
-  assert.equal(fake.calls.filter(({ name }) => name === 'saveState').length, 1)
+  assert.equal(fake.calls.filter(({ name }) => name === 'saveState').length, 0)
+  assert.equal('jobs' in saved(), false)
 })
 
 test('a deletion keeps what the page did meanwhile, and touches nothing when the account changed', async () => {
