@@ -54,25 +54,22 @@ function open(engine: Root): Kept | undefined {
 /** The state as it was last saved; whoever wants another one changes a copy. */
 export const readPageState = async (engine: Root): Promise<StoredState | null> => open(engine)?.state ?? null
 
-const textOf = (state: StoredState) => JSON.stringify(state)
-
 export async function writePageState(engine: Root, state: StoredState): Promise<void> {
   const known = open(engine)
-  if (!known) return replaceFile(pageStateFile(engine), textOf(state))
+  if (!known) return replaceFile(pageStateFile(engine), JSON.stringify(state))
   const { file, saved } = known
   const { changes, arrived } = saved.look(state)
-  kept.delete(engine) // until the disk has it
   if (changes.length) await file.add(JSON.stringify(changes))
   arrived()
   kept.set(engine, { ...known, state })
-  if (file.isLong) await file.renew([Buffer.from(textOf(state))])
+  if (file.isLong) await file.renew([Buffer.from(JSON.stringify(state))])
 }
 
 /** Puts everything into the one file, for whoever reads it while the application doesn't run. */
 export const closePageState = (engine: Root): Promise<void> =>
   pageStateTurn(engine, async () => {
     const { file, state } = open(engine) ?? {}
-    if (file?.isChanged) await file.renew([Buffer.from(textOf(state!))])
+    if (file?.isChanged) await file.renew([Buffer.from(JSON.stringify(state))])
   })
 
 export function isPageState(value: unknown): value is StoredState {

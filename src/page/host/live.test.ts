@@ -21,10 +21,14 @@ const planned = drafts.find(id => !isFilmed(id))!
 const filmed = drafts.find(isFilmed)!
 
 before(async () => {
-  Object.assign(saved(), { removedAppearances: { spring: [first] }, exampleProjectSelectPending: true })
+  Object.assign(saved(), {
+    jobs: [{ id: 'old' }],
+    removedAppearances: { spring: [first] },
+    exampleProjectSelectPending: true,
+  })
   for (const id of [planned, filmed]) saved().creatorDrafts![id]!.appearance = 'gone'
   saved().creatorDrafts!['creation-demo-1']!.voice = 'user-of-another-session'
-  saved().works![0]!.url = 'http://127.0.0.1:1/old'
+  Object.assign(saved().works![0]!, { url: 'http://127.0.0.1:1/old', quality: { pass: true } }) // as earlier versions did
   vocaretLocal.load()
   await vocaretLive.initialize()
   await vocaretLocal.persist()
@@ -78,7 +82,7 @@ test('the queue shows each video that is made; nothing is saved that the tasks k
   await vocaretLive.refreshTasks()
   await vocaretLocal.persist()
   assert.equal(fake.calls.filter(({ name }) => name === 'saveState').length, 0)
-  assert.equal('jobs' in saved(), false)
+  assert.deepEqual(['jobs' in saved(), 'quality' in saved().works[0]!], [false, false])
 })
 
 test('a deletion keeps what the page did meanwhile, and touches nothing when the account changed', async () => {
