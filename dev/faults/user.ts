@@ -1,10 +1,9 @@
 // The back end as a process of its own, and a user who walks the paid road in it: script, speech, talking video,
 // composition, saved work. Asked again after a restart, the user goes on as the page would let them.
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { openBackEnd } from '../../src/desktop/application.ts'
-import { isFinal, type Ledger } from '../../src/desktop/publishing/credits/ledger.ts'
+import { isFinal } from '../../src/desktop/publishing/credits/ledger.ts'
 import { chargedRecords } from '../../src/desktop/tasks/recovery-rules.ts'
 import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
 import { persistSavedWork, visibleSavedWork } from '../../src/shared/creation/saved-work.ts'
@@ -19,6 +18,7 @@ import { PRICES } from '../stand-ins/account/prices.ts'
 import { DEMO_USER } from '../stand-ins/account/store.ts'
 import { ANSWER } from '../stand-ins/local-models/chat.ts'
 import { simulatedMachine } from '../stand-ins/local-models/machine.ts'
+import { storedPublishing } from '../stored-state.ts'
 import { STEPS, type Step } from './steps.ts'
 
 /** What the user holds between two starts: what the page's draft would say. */
@@ -168,10 +168,8 @@ async function signIn() {
 
 /** Of a publication that has ended; what could not be told at once is told later, after longer and longer pauses. */
 function feesToTell(): boolean {
-  const ledger = join(folder!, 'Publishing', 'publishing', 'publish-billing.json')
-  if (!existsSync(ledger)) return false
-  const { items } = JSON.parse(readFileSync(ledger, 'utf8')) as Ledger
-  return Object.values(items).some(item => !isFinal(item) && item.status !== 'released')
+  const { ledger } = storedPublishing(folder!)
+  return Object.values(ledger?.items ?? {}).some(item => !isFinal(item) && item.status !== 'released')
 }
 
 const look = () => ({

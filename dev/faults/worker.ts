@@ -16,7 +16,6 @@ import { basename, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { lastingPort } from '../../src/desktop/base/ports.ts'
 import type { AnalysisRecord } from '../../src/desktop/tasks/analysis.ts'
-import type { Delivery } from '../../src/shared/publishing/delivery.ts'
 import type { Task } from '../../src/shared/tasks/task.ts'
 import type { Insight } from '../stand-ins/account/control.ts'
 import { startServices } from '../stand-ins/account/start.ts'
@@ -25,7 +24,7 @@ import { startPackStore } from '../stand-ins/local-models/store.ts'
 import { meets } from '../stand-ins/models/faults.ts'
 import { pictures } from '../stand-ins/models/talk.ts'
 import { startPlatforms } from '../stand-ins/platforms/server/start.ts'
-import { storedState } from '../stored-state.ts'
+import { storedPublishing, storedState } from '../stored-state.ts'
 import { Between, FAULTS, type FaultName, MOMENTS, type Target, USELESS } from './proxy.ts'
 import { type Spent, spentBetween, wronglyPaid } from './spent.ts'
 import { STEPS, type Step } from './steps.ts'
@@ -222,8 +221,7 @@ function auditPosts(before: Insight, after: Insight, until: Step): string[] {
   const { posts } = platforms.world
   const holds = Object.entries(after.publishHolds).filter(([id]) => !before.publishHolds[id])
   const count = (wanted: string) => holds.filter(([, { status }]) => status === wanted).length
-  const file = join(profile, 'Publishing', 'publishing', 'publishing.json')
-  const { deliveries } = JSON.parse(readFileSync(file, 'utf8')) as { deliveries: Delivery[] }
+  const { deliveries } = storedPublishing(profile).records!
   const open = deliveries.filter(({ status }) => status !== 'published' && status !== 'canceled')
   return [
     ...(posts.length === 1 ? [] : [`POSTED ${posts.length} times`]),

@@ -128,7 +128,7 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
         .catch(() => refused(404)),
     async close() {
       try {
-        await publishing.current?.stop()
+        await publishing.current?.close()
       } finally {
         background.stop()
         await engine.localManager.close()

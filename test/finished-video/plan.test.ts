@@ -55,6 +55,8 @@ test('a plan is tried out, corrected, rendered, finished and exported', async t 
   assert.notEqual(final.id, first.id)
   assert.ok(shows(final.id, '改过的第3句&lt;b&gt;'))
   assert.equal((await host.finalizePackaging({ ...own, planId: final.id })).id, final.id)
+  const made = readdirSync(join(folder, 'Library/renders', final.id))
+  assert.deepEqual(made.sort(), ['index.html', 'plan.json', 'quality.json', 'render.log'])
   assert.equal((await insight()).calls.filter(({ model }) => model === '/v1/chat/completions').length, 3)
 
   // Corrections belong to the talk: they are there with other music too, and in a video from before the last of them.
@@ -65,6 +67,7 @@ test('a plan is tried out, corrected, rendered, finished and exported', async t 
   const last = await host.editPackaging({ ...own, planId: first.id, edits: { kind: 'subtitles', cues: moved } })
   const later = await host.render({ ...config, volume: 30 })
   assert.deepEqual([subtitlesOf(later), later.outputId], [subtitlesOf(last), louder.outputId])
+  assert.ok(!(await host.render({ ...config, previewSeconds: 1 })).plan!.subtitleEdited, 'a preview takes none')
 
   target = join(folder, '导出')
   mkdirSync(target)

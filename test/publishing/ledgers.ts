@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict'
-import { existsSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Insight } from '../../dev/stand-ins/account/control.ts'
+import { storedPublishing } from '../../dev/stored-state.ts'
 import type { Delivery } from '../../src/shared/publishing/delivery.ts'
 
 /**
@@ -14,12 +13,9 @@ export function compareLedgers(
   countPosts: (id: string, delivery: Delivery | undefined) => number,
   about: string,
 ): void {
-  const read = (name: string) => {
-    const file = join(folder, 'Publishing', 'publishing', name)
-    return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}
-  }
-  const { deliveries = [] }: { deliveries?: Delivery[] } = read('publishing.json')
-  const charged = Object.keys(read('publish-billing.json').items ?? {})
+  const { records, ledger: charges } = storedPublishing(folder)
+  const deliveries = records?.deliveries ?? []
+  const charged = Object.keys(charges?.items ?? {})
   for (const id of new Set([...deliveries.map(one => one.id), ...charged])) {
     const delivery = deliveries.find(one => one.id === id)
     const posts = countPosts(id, delivery)

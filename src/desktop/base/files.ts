@@ -4,6 +4,7 @@ import {
   copyFileSync,
   existsSync,
   fsyncSync,
+  ftruncateSync,
   linkSync,
   openSync,
   renameSync as renameAtOnceSync,
@@ -34,11 +35,10 @@ async function patiently<T>(work: () => Promise<T>): Promise<T> {
     }
 }
 
-function patientlySync(work: () => void): void {
+function patientlySync<T>(work: () => T): T {
   for (let tries = 1; ; tries++)
     try {
-      work()
-      return
+      return work()
     } catch (error) {
       if (tries === TRIES_AT_ONCE || !isHeld(error as Error)) throw error
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE)
@@ -192,6 +192,26 @@ export function replaceFileSync(file: string, content: string | Uint8Array): voi
     throw error
   }
   flushFolderSync(dirname(file))
+}
+
+/** The same for a file that goes on from a place. */
+export function writeEndSync(file: string, place: number, text: string): number {
+  const bytes = Buffer.from(text)
+  const handle = patientlySync(() => openSync(file, constants.O_RDWR | constants.O_CREAT, 0o600))
+  try {
+    ftruncateSync(handle, place)
+    for (let done = 0; done < bytes.length; ) done += writeSync(handle, bytes, done, bytes.length - done, place + done)
+    fsyncSync(handle)
+  } catch (error) {
+    try {
+      ftruncateSync(handle, place)
+    } catch {} // the next text does it
+    throw error
+  } finally {
+    closeSync(handle)
+  }
+  if (!place) flushFolderSync(dirname(file))
+  return place + bytes.length
 }
 
 /** Makes a folder where there is none: Windows refuses to make a drive's own, though it needn't. */

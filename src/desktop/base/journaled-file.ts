@@ -2,18 +2,14 @@ import { createHash } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { hash } from './digest.ts'
 import { replaceFile, rm, writeEnd } from './files.ts'
-
-const SHORT = 4 << 20 // bytes of a journal that are read in no time
+import { changesIn, type Entry, journalOf, lineOf, longestJournal } from './record-journal.ts'
 
 export interface Document {
   digest: string
   bytes: number
 }
 
-/**
- * A document, and a journal beside it of what has changed since it was written, a line for each save. So a save costs little
- * however large the document is. Now and then, and at the end, the document is written anew, and the journal goes.
- */
+/** A document with its journal: a save costs little, however large the document is. Now and then that is written anew. */
 export class JournaledFile {
   readonly file: string
   readonly journal: string
@@ -25,11 +21,11 @@ export class JournaledFile {
 
   constructor(file: string) {
     this.file = file
-    this.journal = file.replace(/json$/, 'journal')
+    this.journal = journalOf(file)
   }
 
   /** The document and the lines that belong to it. Changes nothing on the disk. */
-  read(): { document: Buffer; changes: unknown[] } {
+  read(): { document: Buffer; changes: Entry[] } {
     // The journal comes first: should its application write the document anew meanwhile, that has everything.
     const journal = this.#readJournal()
     const document = readFileSync(this.file)
@@ -37,17 +33,17 @@ export class JournaledFile {
   }
 
   /** The lines that belong to a document which somebody knows without reading it. */
-  readChanges({ digest, bytes }: Document): unknown[] {
+  readChanges({ digest, bytes }: Document): Entry[] {
     return this.#follow(this.#readJournal(), digest, bytes)
   }
 
   #readJournal = () => (existsSync(this.journal) ? readFileSync(this.journal) : Buffer.alloc(0))
 
-  #follow(journal: Buffer, digest: string, bytes: number): unknown[] {
-    const { changes, length } = linesOf(journal, digest)
+  #follow(journal: Buffer, digest: string, bytes: number): Entry[] {
+    const { changes, length } = changesIn(journal, digest)
     this.#digest = digest
     this.#length = length
-    this.#limit = length ? 0 : limitFor(bytes) // after a crash the next save writes the document
+    this.#limit = length ? 0 : longestJournal(bytes) // after a crash the next save writes the document
     return changes
   }
 
@@ -60,10 +56,9 @@ export class JournaledFile {
     return this.#length > this.#limit
   }
 
-  /** Resolves when the change is on the disk. */
-  async add(change: string): Promise<void> {
-    const text = this.#length ? `${change}\n` : `${JSON.stringify(this.#digest)}\n${change}\n`
-    this.#length = await writeEnd(this.journal, this.#length, text)
+  /** Resolves when the changes are on the disk, which come as JSON. */
+  async add(changes: string[]): Promise<void> {
+    this.#length = await writeEnd(this.journal, this.#length, lineOf(changes, this.#length, this.#digest))
   }
 
   /**
@@ -83,33 +78,13 @@ export class JournaledFile {
     try {
       await replaceFile(this.file, counted(), replaced)
     } catch {
-      this.#limit = this.#length + limitFor(bytes)
+      this.#limit = this.#length + longestJournal(bytes)
       return undefined
     }
     this.#digest = hashing.digest('hex')
     this.#length = 0
-    this.#limit = limitFor(bytes)
+    this.#limit = longestJournal(bytes)
     await rm(this.journal, { force: true })
     return { digest: this.#digest, bytes }
   }
-}
-
-const limitFor = (bytes: number) => Math.max(SHORT, bytes / 2)
-
-/** The good lines of a journal, without the name of its document, and where they end. */
-function linesOf(journal: Buffer, digest: string): { changes: unknown[]; length: number } {
-  const changes: unknown[] = []
-  let length = 0
-  for (let end = 0; (end = journal.indexOf('\n', length)) >= 0; length = end + 1) {
-    let line: unknown
-    try {
-      line = JSON.parse(journal.toString('utf8', length, end))
-    } catch (error) {
-      if (end + 1 < journal.length) throw error
-      break // the last line was being written when the power went: nobody has relied on it
-    }
-    if (length) changes.push(line)
-    else if (line !== digest) break
-  }
-  return { changes, length }
 }

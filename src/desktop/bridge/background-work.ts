@@ -3,6 +3,7 @@ import { clean } from '../deletion/local-cleanup.ts'
 import { resumeAvatar } from '../library/digital-people/resume.ts'
 import { queueMaterialAnalysis, resumeMaterialBatch } from '../library/materials/material-analysis.ts'
 import { readPageState } from '../library/page-state.ts'
+import { tidyRenders } from '../render/tidy.ts'
 import { restoreEmptied } from '../tasks/emptied-outputs.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { TaskRecovery } from '../tasks/task-recovery.ts'
@@ -30,6 +31,7 @@ export class BackgroundWork {
     })
     this.takeUp()
     this.#recovery.start()
+    tidyRenders(engine).catch(() => {}) // nothing was ever rendered
   }
 
   /** Goes on with what the signed-in account had begun, after a start and after every login. */

@@ -13,6 +13,7 @@ export interface PublishingRuntime {
   /** The deliveries on their way at this moment. */
   publisher: { active: { size: number } }
   stop(): Promise<void>
+  close(): Promise<void>
 }
 
 type Publishing = OnFirstUse<PublishingRuntime>

@@ -22,6 +22,7 @@ export interface OpenOptions extends Pick<WindowOptions, 'trusts'> {
 const SIZE = { width: 1180, height: 820 }
 const UNSEEN = { ...SIZE, windowState: 'minimized', focus: false } as const
 const IDLE = 5000
+const LARGEST_CACHE = 100 << 20 // bytes: the browser itself would let each of thirty accounts keep more than a gigabyte
 
 interface Running {
   browser: Browser
@@ -130,15 +131,10 @@ export class AccountBrowser {
     const browser = await Browser.start({
       profile,
       headless,
-      args: ['--no-startup-window', SOUND_FLAG, ...args],
+      args: ['--no-startup-window', `--disk-cache-size=${LARGEST_CACHE}`, SOUND_FLAG, ...args],
       prepare: (page, opened) => this.#prepare(page, opened),
     })
-    try {
-      return { browser, setSound: await silence(browser) }
-    } catch (error) {
-      await browser.end()
-      throw error
-    }
+    return { browser, setSound: await silence(browser) }
   }
 
   #prepare(page: Session, browser: Browser): Promise<unknown> {

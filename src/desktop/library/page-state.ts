@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { type Change, changed, DocumentChanges } from '../../shared/document-changes.ts'
+import { changed, DocumentChanges } from '../../shared/document-changes.ts'
 import type { StoredState } from '../../shared/page-state.ts'
 import { fileStamp, stampText } from '../base/file-stamp.ts'
 import { replaceFile } from '../base/files.ts'
@@ -43,7 +43,7 @@ function open(engine: Root): Kept | undefined {
   if (known || !existsSync(pageStateFile(engine))) return known
   const file = new JournaledFile(pageStateFile(engine))
   const { document, changes } = file.read()
-  const state: StoredState = changed(JSON.parse(document.toString()), (changes as Change[][]).flat())
+  const state: StoredState = changed(JSON.parse(document.toString()), changes)
   const saved = new DocumentChanges()
   saved.look(state).arrived()
   const opened = { file, state, saved }
@@ -59,7 +59,7 @@ export async function writePageState(engine: Root, state: StoredState): Promise<
   if (!known) return replaceFile(pageStateFile(engine), JSON.stringify(state))
   const { file, saved } = known
   const { changes, arrived } = saved.look(state)
-  if (changes.length) await file.add(JSON.stringify(changes))
+  if (changes.length) await file.add(changes.map(change => JSON.stringify(change)))
   arrived()
   kept.set(engine, { ...known, state })
   if (file.isLong) await file.renew([Buffer.from(JSON.stringify(state))])

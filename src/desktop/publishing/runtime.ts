@@ -192,6 +192,17 @@ export async function openPublishing(options: PublishingOptions) {
       () => (account.token ? accounts.sameSession() : undefined),
     ),
 
+    /** Ends the session's windows and work. */
     stop: () => serving.stop(),
+
+    /** The same for good: the documents hold everything then. */
+    async close() {
+      try {
+        await serving.stop()
+      } finally {
+        publishing.close()
+        credits.close()
+      }
+    },
   }
 }

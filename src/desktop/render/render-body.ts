@@ -23,6 +23,7 @@ import { candidate, commit } from './render-receipt.ts'
 import { ArtworkFailure, type RenderProgress, render } from './run-renderer.ts'
 import { findSpeech, MISSING_MATERIALS, presentPlan } from './sources.ts'
 import { stageRender } from './staging.ts'
+import { tidyRender } from './tidy.ts'
 import { warn } from './warn.ts'
 
 // One run of a render. Each step goes on from what the task already holds, so a run can be taken up anywhere.
@@ -59,7 +60,7 @@ async function steps(engine: Engine, task: Task<'render'>, { talk, planOnly, ...
     const cues = cuesFromAlignment(await align(engine, speech.id, script), duration)
     if (!cues.length) throw new Error('字幕对齐没有返回有效分句')
     await planRender(engine, task, { cues, script, duration, materials }, options)
-    const corrected = correctedSubtitles(engine.state.tasks, talk.id)
+    const corrected = correctedSubtitles(engine.state.tasks, talk.id, payload.subtitlePreset)
     if (corrected && !payload.previewSeconds)
       Object.assign(task.plan!, { subtitleCues: structuredClone(corrected), subtitleEdited: true })
   }
@@ -160,6 +161,7 @@ async function finish(
   })
   const done = { outputId, media, quality, artifacts: Object.fromEntries(ids), stage: 'complete', progress: 100 }
   await engine.notify(task, 'succeeded', done)
+  await tidyRender(engine, task).catch(() => {}) // the next start tries again
 }
 
 const isWhole = (media: MediaInfo, duration: number, frame: { width: number; height: number }): boolean =>

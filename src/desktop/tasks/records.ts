@@ -2,6 +2,7 @@ import { setImmediate } from 'node:timers/promises'
 import { fold, isAs } from '../../shared/record-changes.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { JournaledFile } from '../base/journaled-file.ts'
+import { type Entry, replay, WHOLE } from '../base/record-journal.ts'
 import { largeOf, type TaskKinds } from './kinds.ts'
 import { Shelf } from './shelf.ts'
 import { readShort, writeShort } from './short-document.ts'
@@ -29,11 +30,9 @@ interface Change {
 }
 
 type Members = Record<string, unknown>
-/** A record as a line of the journal has it; without a value it has gone. */
-type Entry = [part: string, id: string, value?: unknown]
 
 const TASKS = 'tasks'
-const WHOLE = '' // the part of members that are no map: their names are the ids there
+const parts = { [TASKS]: { id: (task: Task) => task.id, isNewestFirst: true } } as const
 
 export class RecordStore {
   readonly #file: JournaledFile
@@ -57,7 +56,7 @@ export class RecordStore {
   read(): EngineState {
     const { state, changes } = this.#readShort() ?? this.#readWhole()
     if (!Array.isArray(Object(state).tasks)) throw new Error('no document')
-    if (changes.length) replay(changes as Entry[][], state as EngineState & Members)
+    replay(changes, state as EngineState & Members, parts)
     for (const [part, id, value] of recordsOf(state))
       this.#part(part).set(id, { held: fold(value, this.#replaced(part, value)), round: 0, written: 0 })
     return state
@@ -91,7 +90,7 @@ export class RecordStore {
     const text = isLast || this.#file.isLong ? new StateText(this.#shelf) : undefined
     const changes = await this.#changes(state, text)
     await flushNamed()
-    if (changes.length) await this.#file.add(`[${changes.map(({ entry }) => entry).join()}]`)
+    if (changes.length) await this.#file.add(changes.map(({ entry }) => entry))
     for (const { part, id, row } of changes)
       if (row) this.#part(part).set(id, row)
       else {
@@ -153,17 +152,4 @@ function* recordsOf(state: EngineState): Generator<[part: string, id: string, va
     const [part, records] = isParted ? [name, value] : [WHOLE, { [name]: value }]
     for (const id in records) if (records[id] !== undefined) yield [part, id, records[id]]
   }
-}
-
-/** Brings a document to where its journal ends. Lines hold whole records. */
-function replay(lines: Entry[][], state: EngineState & Members): void {
-  const tasks = new Map(state.tasks.toReversed().map(task => [task.id, task]))
-  for (const [part, id, value] of lines.flat())
-    if (part !== TASKS) {
-      const records = part === WHOLE ? state : ((state[part] ??= {}) as Members)
-      if (value === undefined) delete records[id]
-      else records[id] = value
-    } else if (value === undefined) tasks.delete(id)
-    else tasks.set(id, value as Task)
-  state.tasks = [...tasks.values()].reverse()
 }

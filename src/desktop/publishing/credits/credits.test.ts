@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { cpSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, renameSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { openWorkshop } from '../../../../dev/stand-ins/account/workshop.ts'
@@ -129,13 +129,14 @@ test('a full disk after the hold gives the credits back; a damaged ledger stops 
 test('a fee that a full disk kept from the ledger is told as soon as there is room', async t => {
   const { publishing, credits, entries, paid, folder } = await open(t)
   const [delivery] = await credits.enqueueBatch(entries, { billingQuote })
-  const ledger = join(folder, 'publishing', 'publish-billing.json')
-  rmSync(ledger)
-  mkdirSync(join(ledger, 'in the way'), { recursive: true })
+  const ledger = join(folder, 'publishing', 'publish-billing.journal')
+  renameSync(ledger, `${ledger}.kept`)
+  mkdirSync(ledger)
   publishing.update(delivery!.id, { status: 'published' })
   await credits.flush()
   assert.deepEqual(await paid(), [['held', -2]])
-  rmSync(ledger, { recursive: true })
+  rmdirSync(ledger)
+  renameSync(`${ledger}.kept`, ledger)
   await credits.flush()
   assert.deepEqual(await paid(), [['settled', -2]])
 })

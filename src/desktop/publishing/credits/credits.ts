@@ -1,17 +1,17 @@
 import { randomUUID } from 'node:crypto'
-import { join } from 'node:path'
 import type { Delivery, DeliveryBilling } from '../../../shared/publishing/delivery.ts'
 import { platformMetadata } from '../../../shared/publishing/platforms.ts'
 import { statusRule } from '../../../shared/publishing/status.ts'
 import type { Account } from '../../account/account.ts'
-import { JsonFile } from '../../base/json-file.ts'
 import { turns } from '../../base/turns.ts'
 import { commitBatch, planBatch } from '../records/batch.ts'
 import type { Publishing } from '../records/publishing.ts'
+import { RowFile } from '../records/row-file.ts'
 import { intentOf, nextIntent } from './intent.ts'
 import {
   checkedHold,
   contentHash,
+  DAMAGED,
   type Hold,
   isFinal,
   isQuote,
@@ -19,6 +19,8 @@ import {
   type Ledger,
   type LedgerBatch,
   type LedgerItem,
+  ledgerFile,
+  ledgerParts,
   type Quote,
   readLedger,
   type Scope,
@@ -47,7 +49,7 @@ const codeOf = (error: unknown) => (error as { code?: string }).code ?? ''
 export class PublishCredits {
   readonly #publishing: Publishing
   readonly #account: Account
-  readonly #file: JsonFile<Ledger>
+  readonly #file: RowFile<Ledger>
   readonly #inTurn = turns<'ledger'>()
   #flushing = false
   /** The disk was full: what the server has to hear is still to be read from the deliveries. */
@@ -58,12 +60,13 @@ export class PublishCredits {
   constructor(publishing: Publishing, account: Account) {
     this.#publishing = publishing
     this.#account = account
-    this.#file = new JsonFile<Ledger>(join(publishing.folder, 'publish-billing.json'), {
-      fresh: () => ({ version: 1, batches: [], items: {} }),
-      read: readLedger,
-      damaged: '发布计费记录损坏，请保留数据并联系支持',
-    })
+    this.#file = new RowFile(ledgerFile(publishing.folder), { parts: ledgerParts, read: readLedger, damaged: DAMAGED })
     publishing.on('changed', delivery => this.#observe(delivery))
+  }
+
+  close(): void {
+    clearTimeout(this.#later)
+    this.#file.close()
   }
 
   #scope(): Context {
@@ -81,11 +84,12 @@ export class PublishCredits {
   }
 
   #items(scope: Scope): LedgerItem[] {
-    return Object.values(this.#file.value.items).filter(item => this.#owns(scope, item))
+    return Object.values(this.#file.state.items).filter(item => this.#owns(scope, item))
   }
 
   #change(id: string, values: Partial<LedgerItem>): void {
-    this.#file.change(({ items }) => Object.assign(items[id]!, values))
+    const item = this.#file.state.items[id]!
+    this.#file.change([item], () => Object.assign(item, values))
   }
 
   async #ask(scope: Context, path: string, body?: object): Promise<unknown> {
@@ -97,13 +101,15 @@ export class PublishCredits {
   }
 
   #apply(holds: Hold[], phase?: { batch: string; is: LedgerBatch['phase'] }): void {
-    this.#file.change(({ items, batches }) => {
+    const { items, batches } = this.#file.state
+    const batch = batches.find(({ id }) => id === phase?.batch)
+    const changed = holds.map(({ delivery_id }) => items[delivery_id]!)
+    this.#file.change(batch ? [...changed, batch] : changed, () => {
       for (const { delivery_id, unit_price, price_version, charge, status, attempt } of holds) {
         const item = items[delivery_id]!
         Object.assign(item, { quote: { unit_price, price_version }, charge, status, attempt, updatedAt: Date.now() })
         if (isFinal(item)) item.desired = null
       }
-      const batch = batches.find(({ id }) => id === phase?.batch)
       if (batch) batch.phase = phase!.is
     })
   }
@@ -122,7 +128,7 @@ export class PublishCredits {
       const scope = this.#scope()
       await this.#recover(scope)
       const isOpen = ({ phase }: LedgerBatch) => ['prepared', 'unknown', 'reserved'].includes(phase)
-      if (this.#file.value.batches.some(batch => this.#owns(scope, batch) && isOpen(batch)))
+      if (this.#file.state.batches.some(batch => this.#owns(scope, batch) && isOpen(batch)))
         throw new Error('上一笔发布积分仍在核对，请稍后重试')
       scope.assert('账号或模式已变化，请重新发布')
 
@@ -130,10 +136,13 @@ export class PublishCredits {
       const whose = { owner, server, device, mode }
       const id = randomUUID()
       const ids = plan.jobs.map(job => job.id)
-      this.#file.change(({ batches, items }) => {
-        batches.push({ id, ...whose, quote, ids, phase: 'prepared', createdAt: Date.now() })
-        for (const job of plan.jobs)
-          items[job.id] = { ...whose, quote, payload: jobOf(job), status: 'unknown', desired: null }
+      const items = plan.jobs.map((job): [string, LedgerItem] => [
+        job.id,
+        { ...whose, quote, payload: jobOf(job), status: 'unknown', desired: null },
+      ])
+      this.#file.change([], ledger => {
+        ledger.batches = [...ledger.batches, { id, ...whose, quote, ids, phase: 'prepared', createdAt: Date.now() }]
+        ledger.items = { ...ledger.items, ...Object.fromEntries(items) }
       })
       await this.#reserve(scope, ids, quote, id)
       try {
@@ -150,7 +159,7 @@ export class PublishCredits {
 
   #stamps(ids: string[]): Map<string, DeliveryBilling> {
     const stamp = (id: string): DeliveryBilling => {
-      const { mode, quote, payload } = this.#file.value.items[id]!
+      const { mode, quote, payload } = this.#file.state.items[id]!
       const { unit_price: unitPrice, price_version: priceVersion } = quote
       return { version: 1, mode, unitPrice, priceVersion, contentHash: payload.content_hash }
     }
@@ -159,7 +168,7 @@ export class PublishCredits {
 
   /** Holds credits for all of them or none. Asked again, the server answers with the holds that there are. */
   async #reserve(scope: Context, ids: string[], quote: Quote, batch?: string): Promise<void> {
-    const items = ids.map(id => this.#file.value.items[id]!)
+    const items = ids.map(id => this.#file.state.items[id]!)
     const { mode, device: device_id } = items[0]!
     try {
       const jobs = items.map(({ payload }) => payload)
@@ -183,7 +192,7 @@ export class PublishCredits {
   async #query(scope: Context, id: string): Promise<Hold | undefined> {
     try {
       const answer = await this.#ask(scope, encodeURIComponent(id))
-      const hold = checkedHold(answer, this.#file.value.items[id]!)
+      const hold = checkedHold(answer, this.#file.state.items[id]!)
       this.#apply([hold])
       return hold
     } catch (error) {
@@ -200,7 +209,7 @@ export class PublishCredits {
       const { billing, status, verification, verifiedAt } = delivery
       if (billing?.version !== 1) return
       if (status === 'canceled' || statusRule(status).sent) throw new Error('当前发布任务不能再次执行，请先核对结果')
-      const item = this.#file.value.items[id]
+      const item = this.#file.state.items[id]
       const isSame =
         item &&
         this.#owns(scope, item) &&
@@ -213,7 +222,7 @@ export class PublishCredits {
       if (!hold) throw new Error('发布积分记录尚未确认，请恢复核对后重试')
       if (hold.status === 'settled' && !delivery.billingMilestone) this.#leaveOpen(delivery)
       if (hold.status === 'released') {
-        await this.#reserve(scope, [id], this.#file.value.items[id]!.quote)
+        await this.#reserve(scope, [id], this.#file.state.items[id]!.quote)
         if (verification === 'user' && verifiedAt) this.#change(id, { resumedAfterVerificationAt: verifiedAt })
       }
       scope.assert('发布上下文已变化')
@@ -234,7 +243,7 @@ export class PublishCredits {
   }
 
   #observe(delivery: Delivery): void {
-    const item = this.#file.value.items[delivery.id]
+    const item = this.#file.state.items[delivery.id]
     if (delivery.billing?.version !== 1 || !item) return
     const intent = intentOf(delivery, item)
     if (!intent || isFinal(item) || (intent.action === 'release' && item.status === 'released')) return
@@ -276,10 +285,9 @@ export class PublishCredits {
       const { delivery_id } = payload
       try {
         const answer = await this.#ask(scope, action, { delivery_id, ...why })
-        const hold = checkedHold(answer, this.#file.value.items[delivery_id]!)
-        this.#file.change(({ items: all }) => {
-          if (all[delivery_id]!.desired?.action === action) all[delivery_id]!.desired = null
-        })
+        const hold = checkedHold(answer, this.#file.state.items[delivery_id]!)
+        if (this.#file.state.items[delivery_id]!.desired?.action === action)
+          this.#change(delivery_id, { desired: null })
         this.#apply([hold])
       } catch (error) {
         if (isUnreachable(error)) return // nor would the others be heard
@@ -299,7 +307,7 @@ export class PublishCredits {
 
   async #recover(scope: Context): Promise<void> {
     const deliveries = new Map(this.#publishing.deliveries().map(delivery => [delivery.id, delivery]))
-    for (const batch of this.#file.value.batches.filter(one => this.#owns(scope, one))) {
+    for (const batch of this.#file.state.batches.filter(one => this.#owns(scope, one))) {
       const isDone = batch.phase === 'committed' && batch.ids.every(id => this.#isOver(id))
       if (isDone || ['abandoned', 'refused'].includes(batch.phase)) continue
       if (batch.ids.some(id => deliveries.has(id))) this.#setPhase(batch.id, 'committed')
@@ -307,21 +315,21 @@ export class PublishCredits {
     }
     let isReachable = true
     for (const delivery of deliveries.values()) {
-      const item = this.#file.value.items[delivery.id]
+      const item = this.#file.state.items[delivery.id]
       if (delivery.billing?.version !== 1 || !item || !this.#owns(scope, item) || isFinal(item)) continue
       if (item.status === 'released' && delivery.status === 'canceled') continue
       if (isReachable)
         await this.#query(scope, delivery.id).catch(error => {
           isReachable = !isUnreachable(error)
         })
-      const known = this.#file.value.items[delivery.id]!
+      const known = this.#file.state.items[delivery.id]!
       this.#change(delivery.id, { desired: nextIntent(known, intentOf(delivery, known)) })
     }
     if (isReachable) await this.#flush(scope, this.#items(scope))
   }
 
   #isOver(id: string): boolean {
-    const item = this.#file.value.items[id]
+    const item = this.#file.state.items[id]
     return !item || isFinal(item) || item.status === 'released'
   }
 
@@ -331,7 +339,7 @@ export class PublishCredits {
       const holds: (Hold | undefined)[] = []
       for (const one of ids) holds.push(await this.#query(scope, one))
       if (holds.includes(undefined)) await this.#reserve(scope, ids, quote)
-      const items = () => ids.map(one => this.#file.value.items[one]!)
+      const items = () => ids.map(one => this.#file.state.items[one]!)
       const release = { action: 'release', reason: 'not_submitted' } as const
       for (const item of items())
         if (item.status === 'held') this.#change(item.payload.delivery_id, { desired: nextIntent(item, release) })

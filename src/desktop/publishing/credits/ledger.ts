@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Delivery, DeliveryBilling } from '../../../shared/publishing/delivery.ts'
+import { type Parts, readJournalled } from '../../base/record-journal.ts'
 
 // What is known of the credits of each delivery, as it stands in the ledger's file and as the account server tells it.
 
@@ -72,20 +72,29 @@ export interface Ledger {
   items: Record<string, LedgerItem>
 }
 
-export function readLedger(stored: unknown): Ledger {
-  const ledger = (stored ?? {}) as Partial<Ledger>
-  if (ledger.version !== 1 || !Array.isArray(ledger.batches) || !ledger.items || Array.isArray(ledger.items))
-    throw new Error('not a ledger')
-  return ledger as Ledger
+export const ledgerFile = (folder: string): string => join(folder, 'publish-billing.json')
+
+export const ledgerParts = {
+  batches: { id: ({ id }: LedgerBatch) => id },
+  items: { id: ({ payload }: LedgerItem) => payload.delivery_id },
+} satisfies Parts
+
+export const DAMAGED = '发布计费记录损坏，请保留数据并联系支持'
+
+/** Without a file there is an empty ledger. */
+export function readLedger(stored: unknown = { version: 1, batches: [], items: {} }): Ledger {
+  const { version, batches, items } = Object(stored) as Partial<Ledger>
+  if (version !== 1 || !Array.isArray(batches) || !items || Array.isArray(items)) throw new Error(DAMAGED)
+  return stored as Ledger
 }
 
 /** The device that last held credits, by the ledger in publishing's folder. */
 export function deviceInLedger(folder: string): string | undefined {
   try {
-    const { batches } = readLedger(JSON.parse(readFileSync(join(folder, 'publishing', 'publish-billing.json'), 'utf8')))
-    return batches.at(-1)?.device
+    return readLedger(readJournalled(ledgerFile(join(folder, 'publishing')), ledgerParts).document).batches.at(-1)
+      ?.device
   } catch {
-    return undefined // nothing was ever published
+    return undefined // whoever publishes is told
   }
 }
 

@@ -1,16 +1,18 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import test from 'node:test'
 import { aDelivery } from '../../../../test/platforms/delivery.ts'
 import { aDraft, openRecords } from '../../../../test/publishing/records.ts'
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
+import { journalOf, readJournalled } from '../../base/record-journal.ts'
 import { archiveConfirmed } from '../../platforms/engine/attempt-archive.ts'
 import { commitBatch, planBatch } from './batch.ts'
 import { coverFile, registerCover } from './covers.ts'
 import { cancelMany, reconcile } from './outcome.ts'
 import { Publishing } from './publishing.ts'
-import { saveDraft } from './save-draft.ts'
+import { putDrafts, saveDraft } from './save-draft.ts'
+import { type PublishingState, parts } from './state.ts'
 
 const mine = (values: Partial<Delivery>) => aDelivery({ owner: 'me', ...values })
 
@@ -23,28 +25,43 @@ function withDeliveries(t: test.TestContext, ...deliveries: Partial<Delivery>[])
   const changed: string[] = []
   publishing.on('changed', ({ id }) => changed.push(id))
   const file = join(folder, 'publishing', 'publishing.json')
-  const onDisk = () => JSON.parse(readFileSync(file, 'utf8')).deliveries as Delivery[]
-  return { ...records, changed, file, onDisk }
+  const stored = () => readJournalled(file, parts).document as PublishingState
+  const onDisk = () => stored().deliveries
+  return { ...records, changed, file, stored, onDisk }
 }
 
 test('a change is on disk when the call returns; one that cannot be saved did not happen', t => {
-  const { publishing, file, onDisk, changed } = withDeliveries(t, { id: 'a' }, { id: 'b' })
+  const { publishing, file, stored, onDisk, changed } = withDeliveries(t, { id: 'a' }, { id: 'b' })
   const live = publishing.delivery('a')
   publishing.update('a', { status: 'uploading', uploadSession: 's' })
   assert.deepEqual([live.status, onDisk()[0]!.status, onDisk()[1]!.status], ['uploading', 'uploading', 'queued'])
   assert.deepEqual(changed, ['a'])
 
-  mkdirSync(`${file}.tmp`)
+  const journal = journalOf(file)
+  renameSync(journal, `${journal}.kept`)
+  mkdirSync(journal)
   const before = JSON.stringify(publishing.state)
   assert.throws(() => publishing.update('a', { status: 'submitting', uploadSession: undefined, extra: 1 }))
   assert.throws(() => cancelMany(publishing, ['a', 'b']))
   assert.throws(() => publishing.stopAll())
   assert.equal(JSON.stringify(publishing.state), before)
   assert.equal(publishing.delivery('a'), live)
+  rmdirSync(journal)
+  renameSync(`${journal}.kept`, journal)
   assert.deepEqual([changed, onDisk()[0]], [['a'], live])
-  rmdirSync(`${file}.tmp`)
   publishing.update('b', { message: 'x' })
-  assert.deepEqual(onDisk(), publishing.state.deliveries)
+  for (const workId of ['one', 'two', 'one'])
+    publishing.change([live], state => {
+      putDrafts(state, [{ ...aDraft(), workId, owner: 'me', updatedAt: 1 }])
+      live.message = workId
+    })
+  assert.deepEqual(stored(), publishing.state)
+  const workIds = stored().drafts.map(({ workId }) => workId)
+  assert.deepEqual([workIds, existsSync(journal)], [['two', 'one'], true])
+
+  publishing.close()
+  publishing.update('a', { message: 'what was still under way' })
+  assert.deepEqual([JSON.parse(readFileSync(file, 'utf8')), existsSync(journal)], [publishing.state, false])
 })
 
 test('after a restart nothing that may have been sent is queued, and a damaged file is left alone', t => {

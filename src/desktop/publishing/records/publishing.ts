@@ -8,7 +8,7 @@ import type { GenerationView, PublishingRecords } from '../../../shared/publishi
 import { isNativeReviewPrepared } from '../../platforms/engine/review.ts'
 import type { OwnerProvider, Store } from '../../works/database/store.ts'
 import { RowFile } from './row-file.ts'
-import { type PublishingState, readState, stopped, WINDOW_IS_CLOSED } from './state.ts'
+import { DAMAGED, type PublishingState, parts, readState, stopped, WINDOW_IS_CLOSED } from './state.ts'
 import { findWork, projectOf, type Work } from './works.ts'
 
 export interface RecordSources {
@@ -35,8 +35,9 @@ export class Publishing extends EventEmitter<{ changed: [Delivery] }> {
     this.folder = folder
     this.sources = sources
     mkdirSync(join(folder, 'covers'), { recursive: true, mode: 0o700 })
-    const read = (text: string | undefined) => readState(text, id => projectOf(sources.works, id))
-    this.#file = new RowFile(join(folder, 'publishing.json'), read)
+    const read = (stored: unknown) => readState(stored, id => projectOf(sources.works, id))
+    this.#file = new RowFile(join(folder, 'publishing.json'), { parts, read, damaged: DAMAGED })
+    this.#file.settle()
   }
 
   get state(): Readonly<PublishingState> {
@@ -46,6 +47,10 @@ export class Publishing extends EventEmitter<{ changed: [Delivery] }> {
   /** Changes the named rows in place, or puts other lists into the state; all of it is on disk then, or nothing. */
   change<Result>(rows: object[], work: (state: PublishingState) => Result): Result {
     return this.#file.change(rows, work)
+  }
+
+  close(): void {
+    this.#file.close()
   }
 
   owner(): string {

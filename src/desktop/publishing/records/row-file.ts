@@ -1,61 +1,115 @@
-import { existsSync, readFileSync } from 'node:fs'
-import { replaceFileSync } from '../../base/files.ts'
+import { hash } from '../../base/digest.ts'
+import { replaceFileSync, rmSync, writeEndSync } from '../../base/files.ts'
+import { type Entry, journalOf, lineOf, longestJournal, type Parts, readJournalled } from '../../base/record-journal.ts'
 
-const COMMA = Buffer.from(',')
-const END = Buffer.from(']')
+export interface RowFileOptions<State> {
+  /** The members that hold rows; the others never change. */
+  parts: Parts & { [part in keyof State]?: unknown }
+  /** Makes the state out of what the file holds, or of nothing, or throws; then the file stays as it is. */
+  read(stored: unknown): State
+  damaged: string
+}
 
 /**
- * Lists of rows in memory and in one file, the same in both: a change that can't be saved didn't happen. Rows stay the
- * same objects, and each keeps its bytes, so that a change writes anew only the rows that it touched.
+ * Rows in memory and on the disk, the same in both: a change that can't be saved didn't happen. Rows stay the same objects.
+ * A change adds the rows that it touched to a journal; the document has all of them once the file was closed.
  */
-export class RowFile<State extends { [list in keyof State]: object[] }> {
+export class RowFile<State extends object> {
   readonly state: State
   readonly #file: string
-  readonly #bytes = new WeakMap<object, Buffer>()
+  readonly #parts: Parts
+  #digest: string
+  /** Bytes of the journal, and how many there may be before the document is written anew. */
+  #length: number
+  #limit: number
+  #isClosed = false
 
-  /** `read` makes the lists out of the file's text, or throws; then the file stays as it is. */
-  constructor(file: string, read: (text: string | undefined) => State) {
+  constructor(file: string, { parts, read, damaged }: RowFileOptions<State>) {
     this.#file = file
-    this.state = read(existsSync(file) ? readFileSync(file, 'utf8') : undefined)
-    this.#save()
+    this.#parts = parts
+    const { document, digest, bytes, length } = readStored(file, parts, damaged)
+    this.state = read(document)
+    this.#digest = digest
+    this.#length = length
+    this.#limit = digest && !length ? longestJournal(bytes) : 0
   }
 
   /** Changes the named rows in place, or puts other lists into the state. */
   change<Result>(rows: object[], work: (state: State) => Result): Result {
-    const lists = { ...this.state }
-    const before = rows.map(row => ({ ...row }))
-    const forget = () => {
-      for (const row of rows) this.#bytes.delete(row)
-    }
+    const members = { ...this.state }
+    const texts = new Map(rows.map(row => [row, JSON.stringify(row)]))
     try {
       const result = work(this.state)
-      forget()
-      this.#save()
+      this.#append(this.#changes(members, texts))
       return result
     } catch (error) {
-      Object.assign(this.state, lists)
-      for (const [at, row] of rows.entries()) {
+      Object.assign(this.state, members)
+      for (const [row, text] of texts) {
         for (const key of Object.keys(row)) delete row[key as never]
-        Object.assign(row, before[at])
+        Object.assign(row, JSON.parse(text))
       }
-      forget()
       throw error
     }
   }
 
-  #save(): void {
-    const pieces: Buffer[] = []
-    for (const [name, rows] of Object.entries<object[]>(this.state)) {
-      pieces.push(Buffer.from(`${pieces.length ? ',' : '{'}${JSON.stringify(name)}:[`))
-      for (const [at, row] of rows.entries()) pieces.push(...(at ? [COMMA] : []), this.#bytesOf(row))
-      pieces.push(END)
+  /** What the journal has to say: rows that have gone, come, or are no longer as they were. */
+  #changes(members: State, texts: Map<object, string>): string[] {
+    const entries: string[] = []
+    const add = (...entry: Entry) => entries.push(JSON.stringify(entry))
+    for (const [part, { id }] of Object.entries(this.#parts)) {
+      const [before, now] = [members, this.state].map(state => state[part as keyof State] as Record<string, never>)
+      const rows = Object.values(now!)
+      if (now !== before) {
+        const [known, kept] = [new Set(Object.values(before!)), new Set(rows)]
+        for (const row of known) if (!kept.has(row)) add(part, id(row))
+        for (const row of rows) if (!known.has(row)) add(part, id(row), row)
+      }
+      for (const [row, text] of texts as Map<never, string>)
+        if (rows.includes(row) && JSON.stringify(row) !== text) add(part, id(row), row)
     }
-    replaceFileSync(this.#file, Buffer.concat([...pieces, Buffer.from('}')]))
+    return entries
   }
 
-  #bytesOf(row: object): Buffer {
-    let bytes = this.#bytes.get(row)
-    if (!bytes) this.#bytes.set(row, (bytes = Buffer.from(JSON.stringify(row))))
-    return bytes
+  #append(entries: string[]): void {
+    if (!entries.length) return
+    if (!this.#digest) {
+      this.#renew() // there is no document that a journal could belong to
+      return
+    }
+    this.#length = writeEndSync(journalOf(this.#file), this.#length, lineOf(entries, this.#length, this.#digest))
+    if (this.#isClosed || this.#length > this.#limit) this.settle()
+  }
+
+  /** Brings the document up to date. Where there is no room for it, the journal goes on. */
+  settle(): void {
+    try {
+      this.#renew()
+    } catch {
+      this.#limit = this.#length + longestJournal(0)
+    }
+  }
+
+  /** The document holds everything from here on. */
+  close(): void {
+    this.#isClosed = true
+    if (this.#length) this.settle()
+  }
+
+  #renew(): void {
+    const text = Buffer.from(JSON.stringify(this.state))
+    const digest = hash(text)
+    if (digest !== this.#digest) replaceFileSync(this.#file, text)
+    this.#digest = digest
+    this.#length = 0
+    this.#limit = longestJournal(text.length)
+    rmSync(journalOf(this.#file), { force: true })
+  }
+}
+
+function readStored(file: string, parts: Parts, damaged: string) {
+  try {
+    return readJournalled(file, parts)
+  } catch (cause) {
+    throw cause instanceof SyntaxError ? new Error(damaged, { cause }) : cause
   }
 }

@@ -1,6 +1,7 @@
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import type { PublishDraft } from '../../../shared/publishing/draft.ts'
 import { statusRule } from '../../../shared/publishing/status.ts'
+import type { Parts } from '../../base/record-journal.ts'
 import type { GenerationRequest, SourceAlias } from './generation-request.ts'
 
 // What publishing remembers, of everybody who signs in here. Rows are replaced or added, and only drafts ever go.
@@ -15,26 +16,25 @@ export interface PublishingState {
 type ProjectOf = (workId: string) => Pick<Delivery, 'projectId' | 'projectName'>
 
 export const WINDOW_IS_CLOSED = '发布窗口已关闭，可重新检查后继续'
-const DAMAGED = '发布记录损坏，请保留数据并联系支持'
+export const DAMAGED = '发布记录损坏，请保留数据并联系支持'
+
+export const parts = {
+  drafts: { id: ({ owner, workId }: PublishDraft) => `${owner} ${workId}` },
+  deliveries: { id: ({ id }: Delivery) => id },
+  sourceAliases: { id: ({ owner, operationId, sourceKey }: SourceAlias) => `${owner} ${operationId} ${sourceKey}` },
+  generationRequests: { id: ({ owner, requestId }: GenerationRequest) => `${owner} ${requestId}` },
+} satisfies Parts
 
 /** The records as the end of the last process left them. */
-export function readState(text: string | undefined, projectOf: ProjectOf): PublishingState {
-  const { drafts, deliveries, sourceAliases, generationRequests } = parsed(text)
+export function readState(stored: unknown, projectOf: ProjectOf): PublishingState {
+  const records = stored === undefined ? { drafts: [], deliveries: [] } : (Object(stored) as Partial<PublishingState>)
+  const { drafts, deliveries, sourceAliases, generationRequests } = records
   const state = { drafts, deliveries, sourceAliases: sourceAliases ?? [], generationRequests: generationRequests ?? [] }
   if (!Array.isArray(state.sourceAliases)) throw new Error('作品来源关联损坏，请保留记录联系支持')
   if (!Object.values(state).every(Array.isArray)) throw new Error(DAMAGED)
   for (const request of state.generationRequests) if (request.status === 'running') request.status = 'retryable'
   for (const delivery of state.deliveries!) Object.assign(delivery, repair(delivery, projectOf))
   return state as PublishingState
-}
-
-function parsed(text: string | undefined): Partial<PublishingState> {
-  if (text === undefined) return { drafts: [], deliveries: [] }
-  try {
-    return JSON.parse(text) ?? {}
-  } catch (cause) {
-    throw new Error(DAMAGED, { cause })
-  }
 }
 
 function repair(delivery: Delivery, projectOf: ProjectOf): Partial<Delivery> {
