@@ -27,6 +27,12 @@ function* recordsOf(document: object): Generator<Change> {
     else yield [WHOLE, name, value]
 }
 
+/** Do the elements that were there still come first, as they were? Then their ids say nothing new. */
+function isAppended(before: Map<string, unknown>, ids: string[]): boolean {
+  const now = new Set(ids)
+  return [...before.keys()].filter(id => now.has(id)).every((id, at) => ids[at] === id)
+}
+
 /** Tells what has changed in a document that is changed in place. */
 export class DocumentChanges {
   /** What somebody else has of it, by part and id. */
@@ -41,7 +47,8 @@ export class DocumentChanges {
       if (value === undefined) continue
       const known = held.get(part)?.get(id)
       const isSame = known && isAs(value, known)
-      if (!isSame) changed.push([part, id, value])
+      if (!isSame && !(id === ORDER && known && isAppended(held.get(part)!, value as string[])))
+        changed.push([part, id, value])
       if (!now.has(part)) now.set(part, new Map())
       now.get(part)!.set(id, isSame ? known : fold(value))
     }
