@@ -121,6 +121,7 @@ test('unsaved work is told of until it is saved, and keeps the window open', asy
   const notice = page.getByRole('alert')
   const before = await page.evaluate(async () => {
     for (const _ of [1, 2]) fake.next('saveState', { refuse: { message: '磁盘空间不足' } })
+    parts.vocaretLocal.state.projects[0]!.name += '新'
     await parts.vocaretLocal.persist().catch(() => {})
     return fake.calls.length
   })
