@@ -161,5 +161,6 @@ function addLibrary(file: string, videos: number): void {
       duration: 6,
     })
   }
+  library.referenceVoices = {} // the stand-ins of another run know none of them
   writeFileSync(file, JSON.stringify(library))
 }

@@ -12,6 +12,7 @@ import { createOperations } from './bridge/operations.ts'
 import type { PublishingRuntime } from './bridge/publishing.ts'
 import { confirmMaterialImport } from './library/materials/import-estimate.ts'
 import { mediaFile } from './library/media-file.ts'
+import { closePageState } from './library/page-state.ts'
 import { isWindows, thisMachine } from './local/device.ts'
 import type { Machine } from './local/open-machine.ts'
 import { shippedCatalogue } from './local/pack/catalogue.ts'
@@ -133,6 +134,7 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
         await engine.localManager.close()
         await libraryReady().catch(() => {}) // whoever waited for it was told
         await engine.close()
+        await closePageState(engine)
       }
     },
   }

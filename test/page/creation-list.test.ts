@@ -39,6 +39,34 @@ test('creations are found by status and by words, and open by keyboard', async (
   await page.click('[data-creator=creation-list]')
 })
 
+test('a long list opens with its beginning, and grows while the user scrolls; a search finds all of it', async () => {
+  await page.evaluate(() => {
+    const { creations, creatorDrafts } = window.vocaretLocal.state
+    const shown = document.querySelector<HTMLElement>('[data-creator=creation-open]')!.dataset.id
+    const model = creations.find(({ id }) => id === shown)!
+    for (let number = 0; number < 300; number++) {
+      const id = `old-${number}`
+      creations.push({ ...model, id, updatedAt: -number })
+      creatorDrafts[id] = { title: `旧作 ${number}` }
+    }
+  })
+  const search = page.locator('[aria-label=搜索创作]')
+  await search.fill('旧作')
+  assert.ok((await titles()).length < 150)
+  await page.hover('.creations li')
+  while ((await titles()).at(-1) !== '旧作 299') {
+    await page.mouse.wheel(0, 1000)
+    await page.evaluate(() => new Promise(requestAnimationFrame))
+  }
+  await search.fill('旧作 299')
+  assert.deepEqual(await titles(), ['旧作 299'])
+  await page.evaluate(() => {
+    const { state } = window.vocaretLocal
+    state.creations = state.creations.filter(({ id }) => !id.startsWith('old-'))
+  })
+  await search.fill('')
+})
+
 test('a creation is deleted when the user says so, never while it is being made', async () => {
   const remove = (title: string) => page.locator(`[aria-label^="删除${title}"]`)
   assert.equal(await remove('春天第一束花').isDisabled(), true)

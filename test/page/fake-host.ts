@@ -2,6 +2,7 @@ import type { CreatorHost } from '../../src/page/host/bridge.ts'
 import type { CharacterView, FrontendState } from '../../src/page/state/types.ts'
 import type { AccountSnapshot, RechargeOrder } from '../../src/shared/account/account.ts'
 import type { HostFailure, PaymentOrder, ProgressEvent, WindowState } from '../../src/shared/contract.ts'
+import { changed } from '../../src/shared/document-changes.ts'
 import type { FaceDetection } from '../../src/shared/library/catalog.ts'
 import { mediaFrame } from '../../src/shared/narration/talk-format.ts'
 import type { PublishingOperation } from '../../src/shared/publishing/operations.ts'
@@ -217,8 +218,8 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
       if (firstState) resources.frontendState ??= JSON.parse(firstState)
       return resources
     },
-    saveState: (serialized: string) => {
-      resources.frontendState = JSON.parse(serialized)
+    saveState: (changes: string) => {
+      resources.frontendState = changed(resources.frontendState!, JSON.parse(changes))
       return true
     },
     deleteLocal: ({ kind, id, frontendState }: { kind: string; id: string; frontendState: string }) => {
@@ -431,10 +432,10 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     onProgress: subscribe(listeners.progress),
     onAccountSynced: subscribe(listeners.account),
     onWindowState: subscribe(listeners.window),
-    saveStateSync(serialized: string) {
-      calls.push({ name: 'saveStateSync', args: [serialized] })
+    saveStateSync(changes: string) {
+      calls.push({ name: 'saveStateSync', args: [changes] })
       if (closingFails) throw new Error('草稿未能写入本机，请检查磁盘空间后重试')
-      resources.frontendState = JSON.parse(serialized)
+      resources.frontendState = changed(resources.frontendState!, JSON.parse(changes))
       return true
     },
   }

@@ -121,10 +121,11 @@ test('unsaved work is told of until it is saved, and keeps the window open', asy
   const notice = page.getByRole('alert')
   const before = await page.evaluate(async () => {
     for (const _ of [1, 2]) fake.next('saveState', { refuse: { message: '磁盘空间不足' } })
+    parts.vocaretLocal.state.projects[0]!.name += '新'
     await parts.vocaretLocal.persist().catch(() => {})
     return fake.calls.length
   })
-  assert.match((await notice.textContent())!, /更改尚未保存到本机/)
+  assert.match((await notice.textContent())!, /更改尚未保存到本机：磁盘空间不足/)
   await notice.getByRole('button').click()
   await page.waitForFunction(before => fake.calls.slice(before).some(({ name }) => name === 'saveState'), before)
   assert.equal(await notice.count(), 1)
@@ -132,11 +133,21 @@ test('unsaved work is told of until it is saved, and keeps the window open', asy
   await notice.getByRole('button').click()
   await notice.waitFor({ state: 'detached' })
 
-  await page.evaluate(() => fake.failClosing(true))
+  const changeWhile = (isFull: boolean) =>
+    page.evaluate(isFull => {
+      fake.failClosing(isFull)
+      parts.vocaretLocal.state.projects[0]!.name += '新'
+    }, isFull)
+  await changeWhile(true)
   assert.equal(await mayClose(), false)
   await notice.waitFor()
-  await page.evaluate(() => fake.failClosing(false))
+  await changeWhile(false)
   assert.equal(await mayClose(), true)
+
+  await changeWhile(true)
+  assert.equal(await mayClose(), false)
+  await notice.getByRole('button', { name: '不保存并关闭' }).click()
+  assert.equal(await mayClose(), true, 'it stays open for as long as the user wants')
 })
 
 test('on a web site the page can be looked around in, with videos of this browser', async () => {

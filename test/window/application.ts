@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmdirSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, renameSync, rmdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -6,7 +6,6 @@ import { type Application, type StartOptions, start } from '../../src/desktop/ma
 import type { Dialogs } from '../../src/desktop/window/dialogs.ts'
 import { builtPage } from '../built-page.ts'
 import { removeFolder } from '../remove-folder.ts'
-import { until } from '../until.ts'
 import { drivenPage, forgetPort } from './drive.ts'
 
 // The whole application in this process, with its real window unseen and in the hands of the test.
@@ -77,17 +76,15 @@ export async function pickFiles(page: Page, field: string, ...files: string[]): 
 }
 
 /** Stops all saves of the page's state, as a full disk does; the answer lets them through again. */
-export async function blockSaves(folder: string): Promise<() => void> {
-  const inTheWay = join(folder, 'Library', 'frontend-state.json.tmp')
-  await until('a moment without a save', () => {
-    try {
-      mkdirSync(inTheWay)
-      return true
-    } catch {
-      return false
-    }
-  })
-  return () => rmdirSync(inTheWay)
+export function blockSaves(folder: string): () => void {
+  const journal = join(folder, 'Library', 'frontend-state.journal')
+  const aside = `${journal}.aside`
+  if (existsSync(journal)) renameSync(journal, aside)
+  mkdirSync(journal)
+  return () => {
+    rmdirSync(journal)
+    if (existsSync(aside)) renameSync(aside, journal)
+  }
 }
 
 /** A folder for one test. A window that a failed test left open ends with it. */

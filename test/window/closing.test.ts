@@ -16,7 +16,7 @@ test('the window closes when its last state is saved, and not before', async t =
     },
   })
   const notice = () => page.run(() => document.title)
-  const message = '草稿未能写入本机，请检查磁盘空间后重试'
+  const message = 'ENOSPC'
 
   page.send('Page.close') // what the close button does
   await until('the notice', async () => (await notice()) === message)

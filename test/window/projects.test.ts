@@ -28,7 +28,7 @@ test('what a user makes is there after a restart, and a window with unsaved work
   })
   assert.equal(presenters, 4, 'those that ship are there at once')
 
-  const letThrough = await blockSaves(folder)
+  const letThrough = blockSaves(folder)
   await page.evaluate(() => void (window.vocaretLocal.state.projects.at(-1)!.name = '夏末的花'))
   await page.close({ runBeforeUnload: true })
   const unsaved = page.getByRole('alert').filter({ hasText: '更改尚未保存到本机' })

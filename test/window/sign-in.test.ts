@@ -25,7 +25,8 @@ test('a user signs in, and is still signed in after the next start', async t => 
   await name(first).waitFor()
 
   // A disk that takes no more: the window stays until the page's state is safe.
-  const letThrough = await blockSaves(folder)
+  const letThrough = blockSaves(folder)
+  await first.page.evaluate(() => void (window.vocaretLocal.state.projects[0]!.name += '新'))
   assert.equal(await first.quit(), false)
   await first.page.getByText('更改尚未保存到本机').waitFor()
   letThrough()

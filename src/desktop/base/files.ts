@@ -123,18 +123,28 @@ export function isThere(file: string | null | undefined, bytes?: number): boolea
 
 // Records are flushed before they take the old one's place: after a power cut either the old or the new text is there.
 
-/** Replaces a file as a whole, readable by its owner only. The content may come in pieces. */
-export async function replaceFile(file: string, content: string | Uint8Array | Uint8Array[]): Promise<void> {
+/**
+ * Replaces a file as a whole, readable by its owner only. The content may come in pieces. `replaced` runs before anybody can
+ * read the new file.
+ */
+export async function replaceFile(
+  file: string,
+  content: string | Uint8Array | Iterable<Buffer>,
+  replaced?: () => void,
+): Promise<void> {
   const part = `${file}.tmp`
   const handle = await open(part, 'w', 0o600)
   try {
     try {
-      for (const piece of Array.isArray(content) ? content : [content]) await handle.writeFile(piece)
+      const isWhole = typeof content === 'string' || content instanceof Uint8Array
+      for (const piece of isWhole ? [content] : content) await handle.writeFile(piece)
       await handle.sync()
     } finally {
       await handle.close()
     }
-    await rename(part, file)
+    if (replaced) renameSync(part, file)
+    else await rename(part, file)
+    replaced?.()
   } catch (error) {
     await rm(part, { force: true }) // on a full disk it would take the room of what comes next
     throw error

@@ -64,7 +64,7 @@ export class JsonFile<T extends object> {
 }
 
 /** Nothing is done without what was there: the user, or somebody who helps, may still read it. */
-function setAside(file: string): string {
+export function setAside(file: string): string {
   const kept = `${file}.damaged-${Date.now()}`
   renameSync(file, kept)
   return kept

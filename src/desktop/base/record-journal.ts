@@ -38,7 +38,27 @@ export function readJournalled(file: string, parts: Parts): Stored {
   const text = readFileSync(file)
   const document: unknown = JSON.parse(text.toString())
   const digest = hash(text)
-  return { document, digest, bytes: text.length, length: replay(journal, digest, Object(document), parts) }
+  const { changes, length } = changesIn(journal, digest)
+  replay(changes, Object(document), parts)
+  return { document, digest, bytes: text.length, length }
+}
+
+/** What the good lines of a journal say, and where they end. */
+export function changesIn(journal: Buffer, digest: string): { changes: Entry[]; length: number } {
+  const changes: Entry[][] = []
+  let length = 0
+  for (let end = 0; (end = journal.indexOf('\n', length)) >= 0; length = end + 1) {
+    let line: string | Entry[]
+    try {
+      line = JSON.parse(journal.toString('utf8', length, end))
+    } catch (error) {
+      if (end + 1 < journal.length) throw error
+      break // the last line was being written when the power went: nobody has relied on it
+    }
+    if (!length && line !== digest) break
+    if (typeof line !== 'string') changes.push(line)
+  }
+  return { changes: changes.flat(), length }
 }
 
 /** A save as a line of the journal, which begins with the name of its document. */
@@ -47,8 +67,8 @@ export const lineOf = (entries: string[], length: number, digest: string): strin
 
 type Members = Record<string, unknown>
 
-/** Brings a document to where its journal ends; answers how much of that is good. Lines hold whole records. */
-function replay(journal: Buffer, digest: string, document: Members, parts: Parts): number {
+/** Brings a document to where its journal ends. */
+export function replay(changes: Entry[], document: Members, parts: Parts): void {
   const listed = new Map<string, Map<string, unknown>>()
   const recordsIn = (part: string) => {
     let records = listed.get(part)
@@ -60,30 +80,17 @@ function replay(journal: Buffer, digest: string, document: Members, parts: Parts
     }
     return records
   }
-  let length = 0
-  for (let end = 0; (end = journal.indexOf('\n', length)) >= 0; length = end + 1) {
-    let line: string | Entry[]
-    try {
-      line = JSON.parse(journal.toString('utf8', length, end))
-    } catch (error) {
-      if (end + 1 < journal.length) throw error
-      break // the last line was being written when the power went: nobody has relied on it
+  for (const [part, id, value] of changes)
+    if (Array.isArray(document[part])) {
+      if (value === undefined) recordsIn(part).delete(id)
+      else recordsIn(part).set(id, value)
+    } else {
+      const records = part === WHOLE ? document : ((document[part] ??= {}) as Members)
+      if (value === undefined) delete records[id]
+      else records[id] = value
     }
-    if (!length && line !== digest) return 0
-    if (typeof line === 'string') continue
-    for (const [part, id, value] of line)
-      if (Array.isArray(document[part])) {
-        if (value === undefined) recordsIn(part).delete(id)
-        else recordsIn(part).set(id, value)
-      } else {
-        const records = part === WHOLE ? document : ((document[part] ??= {}) as Members)
-        if (value === undefined) delete records[id]
-        else records[id] = value
-      }
-  }
   for (const [part, records] of listed) {
     const rows = [...records.values()]
     document[part] = parts[part]!.isNewestFirst ? rows.reverse() : rows
   }
-  return length
 }

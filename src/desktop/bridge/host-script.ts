@@ -111,8 +111,8 @@ export function hostScript({ origin, secret, platform, members, pushes }: HostSe
     const request = new XMLHttpRequest()
     request.open('POST', `${saves}/${++last}`, false)
     request.send(serialized)
-    if (JSON.parse(request.responseText).value?.__vocaretError)
-      throw new Error('草稿未能写入本机，请检查磁盘空间后重试')
+    const failure = JSON.parse(request.responseText).value as HostError | undefined
+    if (failure?.__vocaretError) throw new Error(failure.message)
     return true
   }
 

@@ -5,7 +5,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { DeletionResult } from '../../shared/contract.ts'
 import type { StoredState } from '../../shared/page-state.ts'
 import { replaceFileSync, rmSync } from '../base/files.ts'
-import { pageStateFile, writePageState } from '../library/page-state.ts'
+import { pageStateStamp, writePageState } from '../library/page-state.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { type FileRecord, recordOf } from './cleanup-files.ts'
 import { isRemovable } from './media-folders.ts'
@@ -19,7 +19,7 @@ interface Journal {
   change: StateChange
   frontendState: StoredState
   /** The page's state on disk before the deletion: a newer one has been saved without what was deleted. */
-  pageFile?: FileRecord
+  pageStamp: string
   files: FileRecord[]
   directories: string[]
   /** Both states have it: only files that were in use are left. */
@@ -46,11 +46,11 @@ export function isInterrupted(engine: Engine): boolean {
  * Carries out a deletion. Nothing else runs between its plan and the moment when the engine's state has it; then it is
  * done, though a file may still be in use: that one goes with the next deletion or start.
  */
-export async function commit(engine: Engine, deletion: Omit<Journal, 'id' | 'pageFile'>): Promise<DeletionResult> {
+export async function commit(engine: Engine, deletion: Omit<Journal, 'id' | 'pageStamp'>): Promise<DeletionResult> {
   const { files, frontendState } = deletion
   const waiting = pending(engine)?.files ?? []
   const whole = { ...deletion, files: [...files, ...waiting] }
-  const journal: Journal = { id: randomUUID(), pageFile: look(pageStateFile(engine)), ...whole }
+  const journal: Journal = { id: randomUUID(), pageStamp: pageStateStamp(engine), ...whole }
   replaceFileSync(journalFile(engine), JSON.stringify(journal, null, 2))
   await saveStates(engine, journal)
   finish(engine, journal)
@@ -66,12 +66,12 @@ export async function resumeCleanup(engine: Engine): Promise<void> {
   finish(engine, journal)
 }
 
-async function saveStates(engine: Engine, { id, change, frontendState, pageFile }: Journal): Promise<void> {
+async function saveStates(engine: Engine, { id, change, frontendState, pageStamp }: Journal): Promise<void> {
   const { state } = engine
   if (state.lastCleanup !== id) apply(state, change)
   state.lastCleanup = id
   await engine.save()
-  if (isDeepStrictEqual(look(pageStateFile(engine)), pageFile)) await writePageState(engine, frontendState)
+  if (pageStateStamp(engine) === pageStamp) await writePageState(engine, frontendState)
 }
 
 function look(path: string): FileRecord | undefined {

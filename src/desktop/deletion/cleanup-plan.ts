@@ -2,7 +2,6 @@ import { join } from 'node:path'
 import type { DeletionRequest } from '../../shared/contract.ts'
 import type { UserVoice } from '../../shared/library/library.ts'
 import type { StoredState } from '../../shared/page-state.ts'
-import { creationOf } from '../../shared/tasks/links.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { presenterOf, reconcile } from '../library/reconcile.ts'
 import { videoVoiceId } from '../library/voices/own-voices.ts'
@@ -47,7 +46,6 @@ export function planCleanup(
 
   mark(state, 'deletedCreationIds', holders)
   reconcile(page, state)
-  page.jobs = page.jobs?.filter(job => !holders.has(creationOf(job)))
   for (const assets of [page.trash?.assets ?? [], ...Object.values(page.assets ?? {})])
     assets.splice(0, assets.length, ...assets.filter(({ id }) => !resources.has(id)))
   if (request.kind !== 'appearance') mark(state, 'deletedMaterialIds', resources)

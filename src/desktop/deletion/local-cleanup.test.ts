@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import fs, { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import fs, { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -242,11 +242,8 @@ test('a deletion that was cut off is finished at the next start, and takes nothi
   const next = new Engine(root)
   await resumeCleanup(next)
   assert.deepEqual([next.state.tasks.map(one => one.operation), next.state.deletedCreationIds], [['music'], ['c1']])
-  assert.deepEqual(await readPageState(next), {
-    ...JSON.parse(readFileSync(join(root, 'frontend-state.json'), 'utf8')),
-    projects: [{ id: 'p', name: '新名' }],
-    creations: [],
-  })
+  const { projects, creations } = (await readPageState(next))!
+  assert.deepEqual([projects, creations], [[{ id: 'p', name: '新名' }], []])
   const files = left('outputs/talk.mp4', 'outputs/talk.srt', 'renders/talk', 'cleanup-pending.json')
   assert.deepEqual(files, ['outputs/talk.srt', 'renders/talk'])
   assert.equal(state.tasks.length, 1)

@@ -1,47 +1,92 @@
 import { existsSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { changed, DocumentChanges } from '../../shared/document-changes.ts'
 import type { StoredState } from '../../shared/page-state.ts'
+import { fileStamp, stampText } from '../base/file-stamp.ts'
 import { replaceFile } from '../base/files.ts'
+import { JournaledFile } from '../base/journaled-file.ts'
 import { turns } from '../base/turns.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { reconcile } from './reconcile.ts'
 
-// The page owns its state; this is the copy on disk that survives a lost browser profile.
+// The page owns its state; this is the copy that survives a lost browser profile. It is kept in memory, for many ask for it,
+// and on the disk: a save adds to the journal what has changed.
 
+type Root = Pick<Engine, 'root'>
 type Library = Pick<Engine, 'root' | 'state' | 'save'>
 
-const LIMIT = 64 << 20 // ten thousand works take as much
+interface Kept {
+  file: JournaledFile
+  state: StoredState
+  /** What the disk has. */
+  saved: DocumentChanges
+}
+
+const kept = new WeakMap<Root, Kept>()
 
 /** Saves and deletions follow each other, so that the last save stays and nothing deleted comes back. */
-export const pageStateTurn = turns<Library>()
+export const pageStateTurn = turns<Root>()
 
-export const pageStateFile = ({ root }: Pick<Engine, 'root'>) => join(root, 'frontend-state.json')
+export const pageStateFile = ({ root }: Root) => join(root, 'frontend-state.json')
 
-const hasPageState = (engine: Pick<Engine, 'root'>): boolean => existsSync(pageStateFile(engine))
+export const pageStateJournal = (engine: Root) => new JournaledFile(pageStateFile(engine)).journal
 
-export const readPageState = async (engine: Pick<Engine, 'root'>): Promise<StoredState | null> =>
-  hasPageState(engine) ? JSON.parse(await readFile(pageStateFile(engine), 'utf8')) : null
+/** Another one whenever the state has been saved. */
+export const pageStateStamp = (engine: Root): string =>
+  [pageStateFile(engine), pageStateJournal(engine)]
+    .map(fileStamp)
+    .map(stamp => stamp && stampText(stamp))
+    .join()
 
-export const writePageState = (engine: Pick<Engine, 'root'>, state: StoredState): Promise<void> =>
-  replaceFile(pageStateFile(engine), JSON.stringify(state))
+function open(engine: Root): Kept | undefined {
+  const known = kept.get(engine)
+  if (known || !existsSync(pageStateFile(engine))) return known
+  const file = new JournaledFile(pageStateFile(engine))
+  const { document, changes } = file.read()
+  const state: StoredState = changed(JSON.parse(document.toString()), changes)
+  const saved = new DocumentChanges()
+  saved.look(state).arrived()
+  const opened = { file, state, saved }
+  kept.set(engine, opened)
+  return opened
+}
+
+/** The state as it was last saved; whoever wants another one changes a copy. */
+export const readPageState = async (engine: Root): Promise<StoredState | null> => open(engine)?.state ?? null
+
+export async function writePageState(engine: Root, state: StoredState): Promise<void> {
+  const known = open(engine)
+  if (!known) return replaceFile(pageStateFile(engine), JSON.stringify(state))
+  const { file, saved } = known
+  const { changes, arrived } = saved.look(state)
+  if (changes.length) await file.add(changes.map(change => JSON.stringify(change)))
+  arrived()
+  kept.set(engine, { ...known, state })
+  if (file.isLong) await file.renew([Buffer.from(JSON.stringify(state))])
+}
+
+/** Puts everything into the one file, for whoever reads it while the application doesn't run. */
+export const closePageState = (engine: Root): Promise<void> =>
+  pageStateTurn(engine, async () => {
+    const { file, state } = open(engine) ?? {}
+    if (file?.isChanged) await file.renew([Buffer.from(JSON.stringify(state))])
+  })
 
 export function isPageState(value: unknown): value is StoredState {
   const { projects, works } = Object(value) as Partial<StoredState>
   return Array.isArray(projects) && Array.isArray(works)
 }
 
-function parse(serialized: unknown, invalid: string): StoredState {
-  if (typeof serialized !== 'string' || Buffer.byteLength(serialized) > LIMIT) throw new Error('工程草稿超出大小限制')
-  const state: unknown = JSON.parse(serialized)
+function proven(state: unknown, invalid: string): StoredState {
   if (!isPageState(state)) throw new Error(invalid)
   return state
 }
 
-/** Saves what the page sends, less what was deleted since. */
-export async function saveFrontendState(engine: Library, serialized: unknown): Promise<true> {
-  const state = parse(serialized, '工程状态无效')
+/** Saves what the page sends, its state or what has changed in that, less what was deleted since. */
+export async function saveFrontendState(engine: Library, serialized: string): Promise<true> {
+  const sent: unknown = JSON.parse(serialized)
   await pageStateTurn(engine, async () => {
+    const state = proven(Array.isArray(sent) ? changed(open(engine)?.state ?? {}, sent) : sent, '工程状态无效')
     await takeBack(engine, state)
     await writePageState(engine, reconcile(state, engine.state))
   })
@@ -59,5 +104,5 @@ async function takeBack({ state, save }: Library, { works }: StoredState): Promi
 /** Takes the page's own state as the first one of a new library. */
 export const adoptFirstState = (engine: Library, serialized: string): Promise<void> =>
   pageStateTurn(engine, async () => {
-    if (!hasPageState(engine)) await writePageState(engine, parse(serialized, '工程记录无法读取'))
+    if (!open(engine)) await writePageState(engine, proven(JSON.parse(serialized), '工程记录无法读取'))
   })

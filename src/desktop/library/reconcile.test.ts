@@ -17,10 +17,6 @@ test('nothing deleted comes back with a late save of the page', () => {
       ],
       creatorDrafts: { c1: { projectId: 'p1' }, c2: { projectId: 'p2' }, c3: { projectId: 'p1' } },
       creation: { p1: { creationId: 'c1' }, p2: { creationId: 'c2' } },
-      jobs: [
-        { creationId: 'c1', projectId: 'p1' },
-        { creationId: 'c3', projectId: 'p1' },
-      ],
       assets: { p1: [{ id: 'm1' }, { id: 'm2' }], p2: [{ id: 'm3' }] },
       avatarDrafts: { p2: {} },
       deletedCreationIds: ['c0'],
@@ -39,7 +35,6 @@ test('nothing deleted comes back with a late save of the page', () => {
     creations: [{ id: 'c3', projectId: 'p1' }],
     creatorDrafts: { c3: { projectId: 'p1' } },
     creation: {},
-    jobs: [{ creationId: 'c3', projectId: 'p1' }],
     assets: { p1: [{ id: 'm2' }] },
     avatarDrafts: {},
     removedAppearances: {},

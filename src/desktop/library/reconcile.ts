@@ -24,7 +24,6 @@ export function reconcile<S extends StoredState>(page: S, engine: Tombstones): S
   page.works = page.works.filter(({ id }) => !works.has(id))
   page.creations = (page.creations ?? []).filter(({ id, projectId }) => !gone(id, projectId))
   page.projects = page.projects.filter(({ id }) => !projects.has(id))
-  page.jobs = (page.jobs ?? []).filter(({ creationId, projectId }) => !gone(creationId, projectId))
   drop(page.creatorDrafts, (id, draft) => gone(id, id) || projects.has(draft.projectId!))
   drop(page.creation, (projectId, { creationId }) => gone(creationId, projectId))
   page.removedAppearances = structuredClone(engine.removedAppearances ?? {})

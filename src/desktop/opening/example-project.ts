@@ -19,9 +19,10 @@ const CONTENT_VERSION = 1
 const LEGACY: Record<string, string> = { 'vocaret-intro': '花间日常', 'vocaret-knowledge': '知识分享' }
 
 export async function prepareExample(engine: Engine): Promise<void> {
-  let page = await readPageState(engine)
-  const { projectDefaultsVersion = 0, exampleContentVersion = 0 } = page ?? {}
-  if (!page || (projectDefaultsVersion >= PROJECTS_VERSION && exampleContentVersion >= CONTENT_VERSION)) return
+  const saved = await readPageState(engine)
+  const { projectDefaultsVersion = 0, exampleContentVersion = 0 } = saved ?? {}
+  if (!saved || (projectDefaultsVersion >= PROJECTS_VERSION && exampleContentVersion >= CONTENT_VERSION)) return
+  let page = structuredClone(saved)
   if (!Array.isArray(page.projects)) throw new Error('工程记录无法读取，请保留本机数据后修复')
   await keepCopy(pageStateFile(engine))
   await importPresenters(engine, { ensure: true })

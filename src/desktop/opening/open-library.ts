@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
-import { setAsideUnless } from '../base/json-file.ts'
+import { setAside, setAsideUnless } from '../base/json-file.ts'
 import { isJournal, journalFile, resumeCleanup } from '../deletion/cleanup-journal.ts'
-import { isPageState, pageStateFile, readPageState } from '../library/page-state.ts'
+import { isPageState, pageStateFile, pageStateJournal, readPageState } from '../library/page-state.ts'
 import { openPreferences } from '../library/preferences.ts'
 import { Engine, type EngineOptions } from '../tasks/engine.ts'
 
@@ -17,8 +17,12 @@ export async function openLibrary(root: string, { onDamaged, onLost, ...options 
   const engine = new Engine(root, options)
   if (engine.isNew && existsSync(pageStateFile(engine))) onLost?.()
   const page = setAsideUnless(pageStateFile(engine), isPageState) // the page keeps a copy of its own
+  const changes = await readPageState(engine).then(
+    () => undefined,
+    () => setAside(pageStateJournal(engine)),
+  )
   const deletion = setAsideUnless(journalFile(engine), isJournal)
-  for (const kept of [page, deletion]) if (kept) onDamaged?.(kept)
+  for (const kept of [page, changes, deletion]) if (kept) onDamaged?.(kept)
   engine.libraryPreferences = openPreferences(root)
   engine.pageState = () => readPageState(engine)
   await resumeCleanup(engine)

@@ -4,11 +4,10 @@ import { join } from 'node:path'
 import type { Project, Work } from '../../shared/page-state.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { hash } from '../base/digest.ts'
-import { fileStamp, stampText } from '../base/file-stamp.ts'
 import { flushFiles, isThere, rename, rm } from '../base/files.ts'
 import { JsonFile } from '../base/json-file.ts'
 import { safeName } from '../base/safe-name.ts'
-import { pageStateFile, readPageState } from '../library/page-state.ts'
+import { pageStateStamp, readPageState } from '../library/page-state.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { inBin, isPurged, restoreItem } from '../works/bin/recycle-bin.ts'
 import { type Job, now, parsed, type WorkConfig } from '../works/database/records.ts'
@@ -85,8 +84,7 @@ export class WorkSync {
     const { engine, owner } = this.#options
     const whose = owner()
     if (!whose) return
-    const page = fileStamp(pageStateFile(engine))
-    const state = `${whose} ${page && stampText(page)} ${engine.state.deletedWorkIds?.length} ${this.#missing(whose)}`
+    const state = `${whose} ${pageStateStamp(engine)} ${engine.state.deletedWorkIds?.length} ${this.#missing(whose)}`
     if (state === this.#brought) return
     this.#brought = undefined
     const { projects = [], works = [] } = (await readPageState(engine)) ?? {}

@@ -1,4 +1,5 @@
 import { cameToNothing } from '../../shared/tasks/local-billing.ts'
+import { taskRule } from '../../shared/tasks/status.ts'
 import { hasMedia } from '../narration/outputs.ts'
 import type { TaskKind } from '../tasks/kinds.ts'
 import { renderDerived, retryPlanning } from './planning/plan-operations.ts'
@@ -15,6 +16,7 @@ export const renderKind: TaskKind<'render'> = {
     cameToNothing(task) && !task.plan ? retryPlanning(engine, task.id) : renderDerived(engine, task, options),
   countsAttempts: true,
   recoverable(task, active) {
+    if (!taskRule(task).begun) return false
     const { payload, status, storyboardChunks, plan, renderIntent, stage, artworkAttempt } = task
     if (task.localPlanningExhausted || task.retryTaskId) return false // the user decides, or has decided
     if (payload.executionMode === 'local') return active
@@ -23,15 +25,16 @@ export const renderKind: TaskKind<'render'> = {
     const wanted = renderIntent === 'render' || CAPTURING.includes(stage!)
     return ['interrupted', 'unknown'].includes(status) && !!plan && wanted
   },
-  holdsEnough: ({ plan, planningAttempt }) => !!plan || !planningAttempt,
+  holdsEnough: task => 'plan' in task || !task.planningAttempt,
   isStalled: ({ lastProgressAt }) => !!lastProgressAt && Date.now() - lastProgressAt > STALLED_AFTER,
   repair(task, wasRunning) {
-    const { plan, payload } = task
-    if (!plan && task.stage === 'planning')
+    const { payload } = task
+    const hasPlan = 'plan' in task // a start reads none
+    if (!hasPlan && task.stage === 'planning')
       task.planningAttempt ??= { state: 'unknown', startedAt: task.updatedAt ?? task.createdAt }
     if (wasRunning)
-      Object.assign(task, { status: plan ? 'interrupted' : 'unknown', message: '上次合成已中断，可继续原方案' })
-    if (plan) payload.requestedMaterials ??= payload.materials ?? []
+      Object.assign(task, { status: hasPlan ? 'interrupted' : 'unknown', message: '上次合成已中断，可继续原方案' })
+    if (hasPlan) payload.requestedMaterials ??= payload.materials ?? []
   },
   result: ({ plan, quality }) => ({ plan, quality }),
   complete: (engine, task) => (task.status === 'planned' ? (task.plan?.duration ?? 0) > 0 : hasMedia(engine, task)),

@@ -225,7 +225,16 @@ export class Engine {
    * again of what it was made of.
    */
   reopenLost(task: TaskBase): void {
-    if (this.isLost(task)) task.status = 'download-lost'
+    if (this.isLost(task)) this.#setStatus(task as Task, 'download-lost')
+  }
+
+  /** The large members of a task that is done are frozen. Where work on it goes on, they can be changed again. */
+  #setStatus(task: Task, status: TaskStatus): void {
+    const before = largeOf(this.kinds, task)
+    task.status = status
+    if (largeOf(this.kinds, task) === before) return
+    const members = task as unknown as Record<string, unknown>
+    for (const name of before) if (name in members) members[name] = structuredClone(members[name])
   }
 
   /** Keeps a new task; it is on disk before anything is done for it. */
@@ -239,7 +248,8 @@ export class Engine {
   async notify<O extends Operation>(task: Task<O>, status: TaskStatus, extra: Partial<Task<O>> = {}): Promise<void> {
     const ended = task.status === 'failed' || task.status === 'download-lost'
     if (ended && taskRule({ status }).active) startAttempt(task)
-    Object.assign(task, { status, updatedAt: Date.now(), eventSequence: (task.eventSequence ?? 0) + 1 }, extra)
+    this.#setStatus(task as unknown as Task, status)
+    Object.assign(task, { updatedAt: Date.now(), eventSequence: (task.eventSequence ?? 0) + 1 }, extra)
     if (taskRule({ status }).ended) task.recovering = task.recoveryPaused = false
     const event = { ...this.taskView(task), projectId: task.payload.projectId, progress: null, ...extra }
     await this.save()
@@ -253,7 +263,8 @@ export class Engine {
   /** The same for lists: what is done comes without its large members. */
   listed(task: Task): TaskView {
     const large = largeOf(this.kinds, task)
-    const members = Object.entries(task).filter(([name]) => !large.includes(name))
+    const names = Object.keys(task).filter(name => !large.includes(name))
+    const members = names.map(name => [name, task[name as keyof Task]])
     return { ...Object.fromEntries(members), ...this.#shown(task) } as unknown as TaskView
   }
 

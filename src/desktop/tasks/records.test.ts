@@ -5,10 +5,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { storedState } from '../../../dev/stored-state.ts'
+import { fold, isAs } from '../../shared/record-changes.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { renderKind } from '../render/kind.ts'
 import { Engine } from './engine.ts'
-import { fold, isAs } from './record-changes.ts'
 
 const kinds = { render: renderKind }
 const film = (id: string) =>
@@ -54,9 +54,10 @@ test('records are changed in place, at any depth; the document follows when the 
   await engine.save()
   assert.deepEqual([existsSync(journal), JSON.parse(readFileSync(file, 'utf8')).tasks.length], [false, 2])
 
-  older!.status = 'running'
-  await engine.save()
-  older!.plan!.subtitleEdited = true
+  const edit = (task = older) => Object.assign(task!.plan!, { subtitleEdited: true })
+  for (const finished of [older, newer]) assert.throws(() => edit(finished), TypeError)
+  await engine.notify(older!, 'running')
+  edit()
   newer!.plan = { cues: [] } as never
   engine.state.files.video = 'video.mp4'
   await engine.save()

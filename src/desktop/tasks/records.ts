@@ -1,15 +1,15 @@
-import { createHash } from 'node:crypto'
 import { setImmediate } from 'node:timers/promises'
+import { fold, isAs } from '../../shared/record-changes.ts'
 import type { Task } from '../../shared/tasks/task.ts'
-import { replaceFile, rm, writeEnd } from '../base/files.ts'
-import { type Entry, journalOf, lineOf, longestJournal, readJournalled, WHOLE } from '../base/record-journal.ts'
+import { JournaledFile } from '../base/journaled-file.ts'
+import { type Entry, replay, WHOLE } from '../base/record-journal.ts'
 import { largeOf, type TaskKinds } from './kinds.ts'
-import { fold, isAs } from './record-changes.ts'
+import { Shelf } from './shelf.ts'
+import { readShort, writeShort } from './short-document.ts'
 import type { EngineState } from './state.ts'
-import { StateText } from './state-text.ts'
+import { parseState, type ShortText, StateText } from './state-text.ts'
 
-// The library's document, and its journal: a save adds a line with the records that differ. So it costs little more with a
-// thousand videos than with ten. Now and then, and when the application ends, the document is written anew.
+// The library's document: a save finds the records that differ, and adds them to its journal.
 
 const SLICE = 8 // milliseconds of looking for changes before other work has its turn
 
@@ -35,8 +35,8 @@ const TASKS = 'tasks'
 const parts = { [TASKS]: { id: (task: Task) => task.id, isNewestFirst: true } } as const
 
 export class RecordStore {
-  readonly #file: string
-  readonly #journal: string
+  readonly #file: JournaledFile
+  readonly #shelf: Shelf
   readonly #kinds: TaskKinds
   /** By part and id. */
   readonly #rows = new Map<string, Map<string, Row>>()
@@ -45,29 +45,31 @@ export class RecordStore {
   /** Tasks that have gone, and with which save. */
   readonly gone: { id: string; round: number }[] = []
   #round = 0
-  /** Names the document: the journal of another one counts for nothing. */
-  #digest = ''
-  /** Bytes of the journal, and how many there may be before the document is written anew. */
-  #length = 0
-  #limit = 0
 
   constructor(file: string, kinds: TaskKinds = {}) {
-    this.#file = file
-    this.#journal = journalOf(file)
+    this.#file = new JournaledFile(file)
+    this.#shelf = new Shelf(file)
     this.#kinds = kinds
   }
 
   /** The document as it was last saved. Changes nothing on the disk. */
   read(): EngineState {
-    const { document, digest, bytes, length } = readJournalled(this.#file, parts)
-    if (!Array.isArray(Object(document).tasks)) throw new Error('no document')
-    const state = document as EngineState
-    this.#digest = digest
-    this.#length = length
-    this.#limit = length ? 0 : longestJournal(bytes) // after a crash the next save writes the document
+    const { state, changes } = this.#readShort() ?? this.#readWhole()
+    if (!Array.isArray(Object(state).tasks)) throw new Error('no document')
+    replay(changes, state as EngineState & Members, parts)
     for (const [part, id, value] of recordsOf(state))
       this.#part(part).set(id, { held: fold(value, this.#replaced(part, value)), round: 0, written: 0 })
     return state
+  }
+
+  #readShort() {
+    const short = readShort(this.#file.file, this.#shelf)
+    return short && { state: short.state, changes: this.#file.readChanges(short) }
+  }
+
+  #readWhole() {
+    const { document, changes } = this.#file.read()
+    return { state: parseState(document), changes }
   }
 
   changedAfter(saves: number, id: string): boolean {
@@ -85,10 +87,10 @@ export class RecordStore {
 
   /** Resolves when all that has changed is on the disk, and before that the files that it names: `flushNamed` sees to it. */
   async write(state: EngineState, flushNamed: () => Promise<void>, isLast: boolean): Promise<void> {
-    const text = isLast || this.#length > this.#limit ? new StateText() : undefined
+    const text = isLast || this.#file.isLong ? new StateText(this.#shelf) : undefined
     const changes = await this.#changes(state, text)
     await flushNamed()
-    if (changes.length) await this.#append(changes)
+    if (changes.length) await this.#file.add(changes.map(({ entry }) => entry))
     for (const { part, id, row } of changes)
       if (row) this.#part(part).set(id, row)
       else {
@@ -96,7 +98,7 @@ export class RecordStore {
         if (part === TASKS) this.gone.push({ id, round: this.#round })
       }
     this.saves = this.#round
-    if (text && this.#length) await this.#renew(text.pieces)
+    if (text && this.#file.isChanged) await this.#renew(text)
   }
 
   /** Looks at each record in one moment. If the document is to be written, its text is made in the same. */
@@ -113,9 +115,8 @@ export class RecordStore {
       if (!row || !isAs(value, row.held, replaced))
         add({ held: fold(value, replaced), round, written: round }, part, id, value)
       if (part !== TASKS) continue
-      text?.add(value as Task)
+      text?.add(value as Task, replaced)
       if (performance.now() - started < SLICE) continue
-      text?.endPiece()
       await setImmediate()
       started = performance.now()
     }
@@ -125,30 +126,12 @@ export class RecordStore {
     return changes
   }
 
-  async #append(changes: Change[]): Promise<void> {
-    const entries = changes.map(({ entry }) => entry)
-    this.#length = await writeEnd(this.#journal, this.#length, lineOf(entries, this.#length, this.#digest))
-  }
-
-  /** Writes the document anew, as it is with its journal. When that fails, the journal goes on. */
-  async #renew(pieces: Buffer[]): Promise<void> {
-    const digest = createHash('sha256')
-    let bytes = 0
-    for (const piece of pieces) {
-      digest.update(piece)
-      bytes += piece.length
-      await setImmediate()
-    }
-    try {
-      await replaceFile(this.#file, pieces)
-    } catch {
-      this.#limit = this.#length + longestJournal(bytes)
-      return
-    }
-    this.#digest = digest.digest('hex')
-    this.#length = 0
-    this.#limit = longestJournal(bytes)
-    await rm(this.#journal, { force: true })
+  async #renew(text: StateText): Promise<void> {
+    let short: ShortText | undefined
+    const document = await this.#file.renew(text, () => {
+      short = text.settle()
+    })
+    if (document) await writeShort(this.#file.file, document, short!)
   }
 }
 

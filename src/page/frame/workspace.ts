@@ -153,7 +153,7 @@ function paintLibrary(): void {
 export function startWorkspace(): void {
   document.documentElement.dataset.platform = host.platform
   vocaretLocal.load()
-  vocaretLocal.onSaved.push(showSaveNotice)
+  vocaretLocal.onSaved.push(failure => showSaveNotice(failure))
   accountListeners.push(takeAccount)
   liveListeners.library.push(paintLibrary)
   document.addEventListener('close', paintLibrary, true) // what was told meanwhile
@@ -161,12 +161,17 @@ export function startWorkspace(): void {
   host.onAccountSynced(takePushed)
   addEventListener('focus', checkDesktopSession)
   document.addEventListener('visibilitychange', checkDesktopSession)
+  let isGivenUp = false
+  const leave = () => {
+    isGivenUp = true
+    host.quitApp()
+  }
   addEventListener('beforeunload', event => {
     try {
-      vocaretLocal.saveLast()
-    } catch {
+      if (!isGivenUp) vocaretLocal.saveLast()
+    } catch (failure) {
       event.preventDefault() // the window stays, with all that is not on disk
-      showSaveNotice(true)
+      showSaveNotice(failure, leave)
     }
   })
 }

@@ -19,17 +19,19 @@ export async function deleteLocal(
   extra: Pick<DeletionRequest, 'projectId' | 'archivePending'> = {},
 ): Promise<DeletionResult> {
   const stillSame = sameUser()
-  const frontendState = JSON.stringify(vocaretLocal.state)
+  const frontendState = vocaretLocal.lasting()
   const result = await host.deleteLocal({ kind, id, ...extra, frontendState })
   if (!stillSame()) return result
+  vocaretLocal.isSaved(result.frontendState)
   mergeCleanup(vocaretLocal.state, JSON.parse(frontendState), result.frontendState)
-  vocaretLocal.persist()
   const { resources } = vocaretLive
   const { deletedCreationIds } = vocaretLocal.state
   if (kind === 'material') resources.materials = resources.materials.filter(material => material.id !== id)
   const gone = new Set(deletedCreationIds)
   for (const project of vocaretLocal.state.projects) gone.delete(project.id) // it was emptied once, and lives on
   resources.tasks = resources.tasks.filter(task => !gone.has(creationOf(task.payload)) && task.id !== id)
+  vocaretLocal.state.jobs = vocaretLocal.state.jobs.filter(job => !gone.has(creationOf(job)))
+  vocaretLocal.persist()
   reread().then(vocaretLive.paintLibrary, () => {
     for (const listener of staleListeners) listener()
   })

@@ -21,10 +21,14 @@ const planned = drafts.find(id => !isFilmed(id))!
 const filmed = drafts.find(isFilmed)!
 
 before(async () => {
-  Object.assign(saved(), { removedAppearances: { spring: [first] }, exampleProjectSelectPending: true })
+  Object.assign(saved(), {
+    jobs: [{ id: 'old' }],
+    removedAppearances: { spring: [first] },
+    exampleProjectSelectPending: true,
+  })
   for (const id of [planned, filmed]) saved().creatorDrafts![id]!.appearance = 'gone'
   saved().creatorDrafts!['creation-demo-1']!.voice = 'user-of-another-session'
-  saved().works![0]!.url = 'http://127.0.0.1:1/old'
+  Object.assign(saved().works![0]!, { url: 'http://127.0.0.1:1/old', quality: { pass: true } }) // as earlier versions did
   vocaretLocal.load()
   await vocaretLive.initialize()
   await vocaretLocal.persist()
@@ -66,7 +70,7 @@ test('a burst of task events is told once, and a late one undoes nothing', async
   assert.equal(told, 1)
 })
 
-test('the queue shows each video that is made, and is saved only when it changed', async () => {
+test('the queue shows each video that is made; nothing is saved that the tasks know', async () => {
   await vocaretLive.refreshTasks()
   const rows = (await kesto.snapshot('spring')).creationQueue
   const row = (stage: string) => rows.find(job => job.stage === stage)
@@ -77,7 +81,8 @@ test('the queue shows each video that is made, and is saved only when it changed
   fake.calls.length = 0
   await vocaretLive.refreshTasks()
   await vocaretLocal.persist()
-  assert.equal(fake.calls.filter(({ name }) => name === 'saveState').length, 1)
+  assert.equal(fake.calls.filter(({ name }) => name === 'saveState').length, 0)
+  assert.deepEqual(['jobs' in saved(), 'quality' in saved().works[0]!], [false, false])
 })
 
 test('a deletion keeps what the page did meanwhile, and touches nothing when the account changed', async () => {

@@ -57,9 +57,12 @@ export const vocaretLive = {
   async initialize(): Promise<void> {
     const resources = await host.resources(serialize(state))
     vocaretLive.resources = resources
-    if (resources.frontendState) Object.assign(state, { creatorDrafts: {} }, resources.frontendState)
-    else draftFromLastTalk(resources.tasks)
-    dropCopies()
+    const { frontendState } = resources
+    if (frontendState) {
+      vocaretLocal.isSaved(frontendState)
+      Object.assign(state, { creatorDrafts: {} }, frontendState, { jobs: [] })
+    } else draftFromLastTalk(resources.tasks)
+    for (const work of state.works) delete work.quality // its task tells that, and thousands of works have to fit in
     if (state.exampleProjectSelectPending) {
       shell.projectId = state.exampleProjectId
       delete state.exampleProjectSelectPending
@@ -89,7 +92,7 @@ export const vocaretLive = {
       ? vocaretTaskState.news(resources.tasks, rows, gone)
       : vocaretTaskState.snapshot(resources.tasks, rows, known)
     Object.assign(resources, { tasks, tasksAt: at })
-    if (mirrorQueue(state.jobs, tasks)) vocaretLocal.persist()
+    mirrorQueue(state.jobs, tasks)
     vocaretLive.syncMusic()
     return tasks
   },
@@ -216,15 +219,6 @@ function addMusic(projectId: string): void {
         metadata: { audio: true, duration: piece.duration },
         state: '可用',
       })
-}
-
-/** Earlier versions kept reports and scripts in here that the tasks tell: thousands of works have to fit in. */
-function dropCopies(): void {
-  for (const work of state.works) delete work.quality
-  for (const job of state.jobs) {
-    const { outputFrame, projectId } = job.snapshot ?? {}
-    job.snapshot = { outputFrame, projectId }
-  }
 }
 
 /** A library without page state, from before there was one: its last video is what the user goes on with. */

@@ -14,12 +14,11 @@ const SHOWN: Partial<Record<TaskStatus, Shown>> = {
   'download-lost': { status: 'failed', stage: '下载结果待核对' },
 }
 
-/** Brings the queue up to date, newest first; tells whether anything changed. Rows only leave it by a deletion. */
-export function mirrorQueue(jobs: CreationJob[], tasks: TaskView[]): boolean {
+/** Brings the queue up to date, newest first. Rows only leave it by a deletion. */
+export function mirrorQueue(jobs: CreationJob[], tasks: TaskView[]): void {
   const byId = new Map(tasks.map(task => [task.id, task]))
   const rows = new Map(jobs.map(job => [job.id, job]))
-  let changed = false
-  for (const task of tasks) {
+  for (const task of tasks.toReversed()) {
     const { operation, payload, status } = task
     if ((operation !== 'talk' && operation !== 'render') || task.detached || task.internal || payload.segmentOf)
       continue
@@ -29,16 +28,12 @@ export function mirrorQueue(jobs: CreationJob[], tasks: TaskView[]): boolean {
       jobs.unshift((job = newJob(task, byId.get(talk?.payload.speechId ?? ''))))
     }
     const done: Shown = { status: 'success', stage: operation === 'talk' ? '口播已生成' : '成片已生成' }
-    const shown = {
+    Object.assign(job, {
       ...(status === 'succeeded' ? done : (SHOWN[status] ?? { status: 'running', stage: '正在处理' })),
       error: task.message ?? '',
       progress: task.progress ?? (status === 'succeeded' ? 100 : 0),
-    }
-    const differs = (Object.keys(shown) as (keyof typeof shown)[]).some(field => job[field] !== shown[field])
-    if (differs) Object.assign(job, shown)
-    changed ||= differs
+    })
   }
-  return changed
 }
 
 function newJob({ id, createdAt, payload }: TaskView, speech: TaskView | undefined): CreationJob {

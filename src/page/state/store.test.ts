@@ -36,13 +36,13 @@ test('a saved state comes back without the addresses of picked files', async () 
 
 test('changes made while a save runs are in the next one, and only the newest save tells how it ended', async () => {
   const store = new PageStore()
-  const outcomes: boolean[] = []
+  const outcomes: unknown[] = []
   const written: string[] = []
   const answers: ((error?: Error) => void)[] = []
-  store.onSaved.push(failed => outcomes.push(failed))
+  store.onSaved.push(failure => outcomes.push(failure))
   store.backing = {
     save: text => {
-      written.push(JSON.parse(text).projects[0].name)
+      written.push(/"name":"(.)"/.exec(text)![1]!)
       return new Promise<void>((resolve, reject) => answers.push(error => (error ? reject(error) : resolve())))
     },
     saveLast: () => {},
@@ -61,14 +61,14 @@ test('changes made while a save runs are in the next one, and only the newest sa
   answers[1]!()
   await Promise.all(rest)
   assert.deepEqual(written, ['一', '三'])
-  assert.deepEqual(outcomes, [false])
+  assert.deepEqual(outcomes, [undefined])
 
   const late = rename('四')
   await asked(3)
   store.saveLast()
   answers[2]!()
   await late
-  assert.deepEqual(outcomes, [false], 'the window has been told how its last save ended')
+  assert.deepEqual(outcomes, [undefined], 'the window has been told how its last save ended')
 })
 
 test('a full local storage is a failure only where it is the only copy', async () => {

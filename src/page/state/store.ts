@@ -1,3 +1,4 @@
+import { DocumentChanges } from '../../shared/document-changes.ts'
 import { latest } from '../../shared/latest.ts'
 import type { Asset, FrontendState } from './types.ts'
 
@@ -48,7 +49,17 @@ export function serialize(state: unknown): string {
   return JSON.stringify(state, (_, value) => (typeof value === 'string' && value.startsWith('blob:') ? '' : value))
 }
 
-/** Where saves go once the back end is connected. */
+/** Without what every start is told anew: the library of the back end, and rows that stand for its tasks. */
+function lasting({ jobs: _, voices, liveMusicJobs, liveResources, assets, works, ...state }: FrontendState): object {
+  const own = (list: Asset[]) => list.filter(({ id }) => !/^(material|bgm)-/.test(id))
+  return {
+    ...state,
+    works: works.map(({ url, ...work }) => (work.outputId ? work : { ...work, url })), // it has another one each time
+    assets: Object.fromEntries(Object.entries(assets).map(([project, list]) => [project, own(list)])),
+  }
+}
+
+/** Where saves go once the back end is connected. They tell what has changed. */
 export interface Backing {
   save(serialized: string): Promise<unknown>
   /** Returns once it is on disk: the window is about to close. */
@@ -60,9 +71,10 @@ export class PageStore {
   readonly state = freshState()
   /** The picked file behind an asset or appearance; its address lives as long as the page. */
   readonly ephemeral = new Map<string, File>()
-  /** Told how the newest save ended. */
-  readonly onSaved: ((failed: boolean) => void)[] = []
+  /** Told how the newest save ended: why it failed, if it did. */
+  readonly onSaved: ((failure?: unknown) => void)[] = []
   backing?: Backing
+  readonly #saved = new DocumentChanges()
   #newest = 0
 
   /** Takes what the last page left. A text that can't be read is kept aside: the next save would replace it. */
@@ -83,31 +95,37 @@ export class PageStore {
   persist(): Promise<void> {
     const number = ++this.#newest
     const saved = this.#write()
-    const tell = (failed: boolean) => {
-      if (number === this.#newest) for (const listener of this.onSaved) listener(failed)
+    const tell = (failure?: unknown) => {
+      if (number === this.#newest) for (const listener of this.onSaved) listener(failure)
     }
-    saved.then(
-      () => tell(false),
-      () => tell(true),
-    )
+    saved.then(() => tell(), tell)
     return saved
   }
 
+  /** The back end has this state. */
+  isSaved(state: object): void {
+    this.#saved.look(state).arrived()
+  }
+
+  /** What the back end gets to know of the state, for a deletion that it works out. */
+  lasting = (): string => serialize(lasting(this.state))
+
   /** With a back end the browser's copy waits for the last save: it takes several times as long as all the rest. */
   readonly #write = latest(async () => {
-    const text = serialize(this.state)
-    if (this.backing) await this.backing.save(text)
-    else localStorage.setItem(KEY, text)
+    if (!this.backing) return localStorage.setItem(KEY, serialize(this.state))
+    const { changes, arrived } = this.#saved.look(lasting(this.state))
+    if (changes.length) await this.backing.save(serialize(changes))
+    arrived()
   }, AFTER_PAINTING)
 
   /** The save of a closing window, which must stay open when this fails. */
   saveLast(): void {
     this.#newest++ // an earlier save that ends only now doesn't tell how this one did
-    const text = serialize(this.state)
     try {
-      localStorage.setItem(KEY, text)
+      localStorage.setItem(KEY, this.backing ? this.lasting() : serialize(this.state))
     } catch {} // only the second copy, or else the user has been told
-    this.backing?.saveLast(text)
+    const { changes } = this.#saved.look(lasting(this.state))
+    if (changes.length) this.backing?.saveLast(serialize(changes))
   }
 
   id = (): string => crypto.randomUUID()

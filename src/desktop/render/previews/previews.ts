@@ -114,7 +114,7 @@ export async function previewOption(engine: Engine, request: OptionPreviewReques
   const selection = withOption(request.visualElements, key, value)
   const example = engine.state.tasks
     .filter(task => task.operation === 'render')
-    .find(({ payload, plan }) => payload.mainId === mainId && plan)
+    .find(task => task.payload.mainId === mainId && task.plan)
   const materials = usable(engine, request.materials ?? [], projectId)
   const sample: Sample = {
     selection,

@@ -32,11 +32,9 @@ interface Spoken {
 
 /** Is this the narration of exactly this script, in this voice, in this manner? */
 export function speechMatches(task: TaskView, { draft, owner, voice, local }: Spoken): boolean {
-  const { text, voiceId, creationId, ...manner } = inputOf(task)
+  if (task.operation !== 'speech' || task.payload.creationId !== owner || isSegment(task)) return false
+  const { text, voiceId, ...manner } = inputOf(task)
   return (
-    task.operation === 'speech' &&
-    !isSegment(task) &&
-    creationId === owner &&
     text === draft.script.trim() &&
     voiceId === voice &&
     speechRateMatches(manner, draft) &&
@@ -52,13 +50,12 @@ interface Shown {
 
 /** Is this the video of this narration, with this presenter, in this format? */
 export function taskMatchesMain(task: TaskView, { draft, speechId, characterId }: Shown): boolean {
+  if (task.operation !== 'talk' || isSegment(task)) return false
   const { quality = 'standard', resolution, aspectRatio = 'source', ...input } = inputOf(task)
   const sameFormat = resolution
     ? quality === draft.quality && resolution === draft.resolution && aspectRatio === draft.aspectRatio
     : !draft.formatChosen
   return (
-    task.operation === 'talk' &&
-    !isSegment(task) &&
     input.speechId === speechId &&
     input.characterId === characterId &&
     vocaretCreations.currentVisualTask(task, draft) &&

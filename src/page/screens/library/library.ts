@@ -13,7 +13,6 @@ import { forgetEdits } from './captions/caption-form.ts'
 import { captionsTab } from './captions/captions.ts'
 import { followDigitalPeople } from './digital-person/pending.ts'
 import { dropTarget } from './drop.ts'
-import { startAtTop } from './long-list.ts'
 import { followImports, imagesTab, videosTab } from './materials/materials.ts'
 import { forgetMusicWish } from './music/generate.ts'
 import { musicTab } from './music/music.ts'
@@ -46,7 +45,6 @@ export const libraryScreen: Screen = {
 async function showTab(id: TabId): Promise<void> {
   current().leave?.()
   library.tab = id
-  startAtTop()
   await current().enter?.()
 }
 

@@ -1,10 +1,10 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { repeat } from 'lit-html/directives/repeat.js'
 import type { Screen } from '../../frame/screens.ts'
 import { visibleCompletedWorks } from '../../frame/works.ts'
 import { isPublishingKnown } from '../../host/publishing.ts'
 import { actionButton } from '../../kit/component-runtime.ts'
+import { growingList } from '../../kit/growing-list.ts'
 import { icon } from '../../kit/icon-runtime.ts'
 import { choice } from '../../kit/ui.ts'
 import { shell } from '../../state/shell-state.ts'
@@ -86,7 +86,7 @@ function workList(works: Work[], chosen: Work): TemplateResult {
     <header class="line"><h2 id="works-title">成片列表</h2><small>${works.length}</small>
       <label class="choice end">${choice(html`<input type="checkbox" id="work-select-all" .checked=${live(size === works.length)}
         .indeterminate=${live(size > 0 && size < works.length)}>`)}全选</label></header>
-    <ul>${repeat(
+    <ul>${growingList(
       works,
       ({ id }) => id,
       work => row(work, work === chosen),

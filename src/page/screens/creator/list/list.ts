@@ -1,10 +1,10 @@
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import type { TaskView } from '../../../../shared/tasks/task.ts'
 import { render } from '../../../frame/render.ts'
 import { deleteLocal } from '../../../host/deletion.ts'
 import { kestoConfirm } from '../../../kit/confirm.ts'
 import { shortTime } from '../../../kit/format.ts'
+import { growingList } from '../../../kit/growing-list.ts'
 import { $ } from '../../../kit/html.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
 import { kestoUI, searchBox, tabs } from '../../../kit/ui-components.ts'
@@ -126,7 +126,7 @@ export function creationList() {
         data: filter => ({ creator: 'creation-filter', filter }),
       })}
       <div class="scroll"><div data-batch-status>${batchCards()}</div>${
-        rows.length ? html`<ul class="creations">${repeat(rows, ({ record }) => record.id, row)}</ul>` : empty()
+        rows.length ? html`<ul class="creations">${growingList(rows, ({ record }) => record.id, row)}</ul>` : empty()
       }</div>
     </div>
     <footer class="dock"><div class="end">

@@ -47,10 +47,9 @@ function knownTalk(): TaskView<'talk'> | undefined {
   const { quality, resolution, aspectRatio } = draft()
   const request = { ...owner(), speechId: speechTaskId, characterId: characterOf(), quality, resolution, aspectRatio }
   const fits = (task: TaskView) => {
+    if (task.operation !== 'talk') return false
     const input: object = { quality: 'standard', ...inputOf(task) }
-    return (
-      task.operation === 'talk' && Object.entries(request).every(([key, value]) => Reflect.get(input, key) === value)
-    )
+    return Object.entries(request).every(([key, value]) => Reflect.get(input, key) === value)
   }
   const task = taker(fits, !!main && quality !== 'high')
   return main && task?.status === 'succeeded' ? undefined : (task as TaskView<'talk'> | undefined)

@@ -1,14 +1,13 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { kestoErrors } from '../../../../shared/errors/error-texts.ts'
 import { render } from '../../../frame/render.ts'
 import { kesto } from '../../../host/adapter.ts'
 import { liveListeners, vocaretLive } from '../../../host/live.ts'
+import { growingList } from '../../../kit/growing-list.ts'
 import { type IconName, icon } from '../../../kit/icon-runtime.ts'
 import { hideNotice, status } from '../../../kit/notice.ts'
 import { shell } from '../../../state/shell-state.ts'
 import type { Asset } from '../../../state/types.ts'
-import { inReach } from '../long-list.ts'
 import { noProject, projectAssets, titleOf } from '../project-assets.ts'
 import type { LibraryTab } from '../tab.ts'
 import { analysisBadge, analysisFault, dimensions } from './analysis-state.ts'
@@ -42,8 +41,7 @@ const materialTab = ({ id, noun, kind, picture }: Tab): LibraryTab => ({
     const materials = projectAssets(noun)
     if (!materials.length)
       return html`<div class="ui-empty scroll">${icon(picture)}<h2>添加${noun}素材</h2><p>${HINT}</p></div>`
-    const { part, more } = inReach(materials)
-    return html`<div class="choices scroll materials">${repeat(part, ({ id }) => id, card)}${more}</div>`
+    return html`<div class="choices scroll materials">${growingList(materials, ({ id }) => id, card)}</div>`
   },
 })
 

@@ -1,12 +1,12 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { type Presenter, projectPresenters } from '../../../frame/product.ts'
+import { growingList } from '../../../kit/growing-list.ts'
 import { type IconName, icon } from '../../../kit/icon-runtime.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { openDigitalPerson } from '../digital-person/dialog.ts'
 import { pendingCard } from '../digital-person/pending.ts'
 import { pendingResults } from '../digital-person/tasks.ts'
-import { inReach } from '../long-list.ts'
 import { noProject } from '../project-assets.ts'
 import type { LibraryTab } from '../tab.ts'
 import { showDetails } from './details.ts'
@@ -33,12 +33,11 @@ function renderPeople(): TemplateResult {
   if (!shell.projectId) return noProject('user', '出镜形象')
   const pending = pendingResults()
   if (!presenters.length && !pending.length) return nobody()
-  const { part, more } = inReach(presenters)
-  return html`<div class="choices scroll people">${repeat(pending, ({ id }) => id, pendingCard)}${repeat(
-    part,
+  return html`<div class="choices scroll people">${repeat(pending, ({ id }) => id, pendingCard)}${growingList(
+    presenters,
     ({ appearance }) => appearance.id,
     card,
-  )}${more}</div>`
+  )}</div>`
 }
 
 const nobody = () =>

@@ -3,6 +3,13 @@
 
 const [RECORD, LIST, END] = [Symbol('record'), Symbol('list'), Symbol('end')]
 
+/** Nothing in it can be changed any more: whoever tries fails, where the change would be forgotten otherwise. */
+export function frozen<T>(value: T): T {
+  if (typeof value === 'object' && value !== null && !Object.isFrozen(value))
+    for (const member of Object.values(Object.freeze(value))) frozen(member)
+  return value
+}
+
 /** All keys and values of a record, one after the other. Members that only ever are replaced stand there as they are. */
 export function fold(value: unknown, replaced: readonly string[] = [], into: unknown[] = []): unknown[] {
   if (typeof value !== 'object' || value === null) into.push(value)
@@ -13,10 +20,9 @@ export function fold(value: unknown, replaced: readonly string[] = [], into: unk
   } else {
     into.push(RECORD)
     for (const key in value) {
-      const member = value[key as keyof typeof value]
       into.push(key)
-      if (replaced.length && replaced.includes(key)) into.push(member)
-      else fold(member, [], into)
+      if (replaced.length && replaced.includes(key)) into.push(frozen(standIn(value, key)))
+      else fold(value[key as keyof typeof value], [], into)
     }
     into.push(END)
   }
@@ -25,6 +31,12 @@ export function fold(value: unknown, replaced: readonly string[] = [], into: unk
 
 export const isAs = (value: unknown, folded: unknown[], replaced: readonly string[] = []): boolean =>
   after(value, folded, 0, replaced) === folded.length
+
+/** What stands for a member that is replaced and never changed. One that is read when it is asked for isn't asked here. */
+const standIn = (record: object, name: string): unknown => {
+  const { get, value } = Object.getOwnPropertyDescriptor(record, name)!
+  return get ?? value
+}
 
 const NONE: readonly string[] = []
 
@@ -42,9 +54,8 @@ function after(value: unknown, folded: unknown[], at: number, replaced = NONE): 
     if (folded[at] !== RECORD) return 0
     for (const key in value) {
       if (folded[next++] !== key) return 0
-      const member = value[key as keyof typeof value]
-      if (!replaced.length || !replaced.includes(key)) next = after(member, folded, next)
-      else next = member === folded[next] ? next + 1 : 0
+      if (!replaced.length || !replaced.includes(key)) next = after(value[key as keyof typeof value], folded, next)
+      else next = standIn(value, key) === folded[next] ? next + 1 : 0
       if (!next) return 0
     }
   }

@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict'
+import test from 'node:test'
+import { changed, DocumentChanges } from './document-changes.ts'
+
+test('whatever is changed in a document arrives elsewhere, and only that', () => {
+  const changes = new DocumentChanges()
+  const work = (id: string, title = id) => ({ id, title })
+  // biome-ignore lint/suspicious/noExplicitAny: a document of any kind
+  const here: any = { works: [work('a'), work('b')], drafts: { a: { text: '' } }, deleted: [], rows: [work('r')], n: 1 }
+  let there = {}
+  const send = () => {
+    const found = changes.look(here)
+    there = changed(there, JSON.parse(JSON.stringify(found.changes)))
+    assert.deepEqual(there, here)
+    return found
+  }
+  send()
+  assert.ok(send().changes.length, 'what has not arrived for sure comes again')
+  send().arrived()
+  assert.deepEqual(send().changes, [])
+
+  const steps: [change: () => void, records: number][] = [
+    [() => (here.drafts.a.text = '咖啡'), 1],
+    [() => (here.works[1].title = '水温'), 1],
+    [() => here.works.unshift(work('c')), 2],
+    [() => here.works.reverse(), 1],
+    [() => here.works.pop(), 1],
+    [() => here.works.push(work('d')), 1],
+    [() => here.deleted.push('x'), 2],
+    [() => delete here.drafts.a.text, 1],
+    [() => delete here.rows, 2],
+    [() => Object.assign(here, { n: null, drafts: { b: {} } }), 3],
+  ]
+  for (const [change, records] of steps) {
+    change()
+    const found = send()
+    assert.equal(found.changes.length, records, JSON.stringify(found.changes))
+    found.arrived()
+  }
+
+  there = { works: [work('a', '旧')], other: 1 } // as another version left it
+  changes.look(there).arrived()
+  send()
+})
