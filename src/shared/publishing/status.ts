@@ -44,6 +44,8 @@ const rules: Record<DeliveryStatus, StatusRule> = {
   unsupported: { cancel: 'clean', finished: true },
 }
 
+export const isDeliveryStatus = (value: string): value is DeliveryStatus => Object.hasOwn(rules, value)
+
 export const statusRule = (status: DeliveryStatus): StatusRule => rules[status]
 
 type Cancellation = Pick<

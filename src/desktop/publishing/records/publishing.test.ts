@@ -74,6 +74,8 @@ test('after a restart nothing that may have been sent is queued, and a damaged f
       { status: 'interrupted', message: '上传中' },
     ],
     [{ status: 'review' }, { status: 'review' }],
+    [{ status: 'of a later version' as never }, { status: 'unknown', message: '发布结果需核对' }],
+    [{ status: 'canceled', cancelPreviousStatus: 'later' as never }, { cancelPreviousStatus: 'unknown' }],
     [
       { status: 'review', preparedForReview: true, reviewSurfaceSession: 'page' },
       { status: 'review', preparedForReview: false, reviewSurfaceSession: '' },

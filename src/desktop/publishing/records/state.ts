@@ -1,6 +1,6 @@
 import type { Delivery } from '../../../shared/publishing/delivery.ts'
 import type { PublishDraft } from '../../../shared/publishing/draft.ts'
-import { statusRule } from '../../../shared/publishing/status.ts'
+import { isDeliveryStatus, statusRule } from '../../../shared/publishing/status.ts'
 import type { Parts } from '../../base/record-journal.ts'
 import type { GenerationRequest, SourceAlias } from './generation-request.ts'
 
@@ -16,6 +16,7 @@ export interface PublishingState {
 type ProjectOf = (workId: string) => Pick<Delivery, 'projectId' | 'projectName'>
 
 export const WINDOW_IS_CLOSED = '发布窗口已关闭，可重新检查后继续'
+const UNSURE = '发布结果需核对'
 export const DAMAGED = '发布记录损坏，请保留数据并联系支持'
 
 export const parts = {
@@ -33,9 +34,18 @@ export function readState(stored: unknown, projectOf: ProjectOf): PublishingStat
   if (!Array.isArray(state.sourceAliases)) throw new Error('作品来源关联损坏，请保留记录联系支持')
   if (!Object.values(state).every(Array.isArray)) throw new Error(DAMAGED)
   for (const request of state.generationRequests) if (request.status === 'running') request.status = 'retryable'
-  for (const delivery of state.deliveries!) Object.assign(delivery, repair(delivery, projectOf))
+  for (const delivery of state.deliveries!) {
+    Object.assign(delivery, ofAnotherVersion(delivery))
+    Object.assign(delivery, repair(delivery, projectOf))
+  }
   return state as PublishingState
 }
+
+/** Where a status says nothing here, nobody knows whether anything was sent. */
+const ofAnotherVersion = ({ status, cancelPreviousStatus: before }: Delivery): Partial<Delivery> => ({
+  ...(!isDeliveryStatus(status) && { status: 'unknown', message: UNSURE }),
+  ...(before && !isDeliveryStatus(before) && { cancelPreviousStatus: 'unknown' }),
+})
 
 function repair(delivery: Delivery, projectOf: ProjectOf): Partial<Delivery> {
   const { workId, projectId, projectName } = delivery
@@ -61,7 +71,7 @@ export function stopped({ status, preparedForReview }: Delivery): Partial<Delive
   if (!next) return undefined
   return {
     status: next,
-    ...(next === 'unknown' && { message: '发布结果需核对' }),
+    ...(next === 'unknown' && { message: UNSURE }),
     ...(status === 'verification_required' && { verificationInterrupted: true }),
   }
 }
