@@ -106,10 +106,16 @@ export class Publishing extends EventEmitter<{ changed: [Delivery] }> {
     })
   }
 
-  /** What the screens read: everything, or what belongs to one project. */
-  list(projectId?: string): PublishingRecords {
+  /** The number of the last change. */
+  get changes(): number {
+    return this.#file.changes
+  }
+
+  /** What the screens read: everything, what belongs to one project, or what is new after some change. */
+  list(projectId?: string, after = 0): PublishingRecords {
     const rows = <Row extends { owner: string; workId: string; projectId?: string }>(all: Row[]) =>
       all
+        .filter(row => !after || this.#file.changedAfter(after, row))
         .filter(row => projectId === undefined || (projectId && this.#projectOf(row) === projectId))
         .map(({ owner: _, ...row }) => row)
     const generations = rows(this.own('generationRequests')).map(({ fingerprint: _, ...row }): GenerationView => row)
