@@ -65,6 +65,10 @@ export async function openPublishing(options: PublishingOptions) {
 
   const store = openStore(folder)
   bindOwner(store, owner)
+  store.onReplaced = kept => {
+    const message = `本机的作品记录继续使用；云盘或其他程序放在原处的那一份保留在 ${kept}`
+    dialogs.showError('作品记录曾被替换', message).catch(() => {})
+  }
   const preferences = openPreferences(folder)
   const publishing = new Publishing(join(folder, 'publishing'), { works: store, owner, account: accounts.account })
   const busy = (): boolean => queue.active.size > 0 || works.active.size > 0

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -61,6 +61,32 @@ test('a failed transaction leaves no trace, and neither does a failed part of on
   assert.deepEqual(names(), ['b'])
   store.close()
   assert.equal(openStore(root).projects().length, 1)
+})
+
+test('nothing is lost when a cloud drive puts another file in the place of the open one', t => {
+  const root = folder(t)
+  const store = openStore(root)
+  const [copy, kept]: [string, string[]] = [join(root, 'copy.sqlite'), []]
+  store.onReplaced = file => kept.push(file)
+  const add = (id: string) => store.transaction(() => store.put('projects', project(id)))
+  const names = () => store.projects().map(({ id }) => id)
+  add('a')
+  copyFileSync(store.file, copy)
+  renameSync(copy, store.file)
+  add('b')
+  assert.deepEqual([names().sort(), kept], [['a', 'b'], []], 'the same again')
+
+  copyFileSync(store.file, copy)
+  add('c')
+  renameSync(copy, store.file)
+  add('d')
+  rmSync(store.file)
+  add('e')
+  store.close()
+  assert.equal(openStore(root).projects().length, 5)
+  const other = new DatabaseSync(kept[0]!)
+  assert.deepEqual([kept.length, other.prepare('SELECT count(*) AS n FROM projects').get()!.n], [1, 2])
+  other.close()
 })
 
 test('a file of an earlier version opens with all its rows, and what it left running says so', t => {

@@ -4,12 +4,14 @@ import {
   fstatSync,
   fsyncSync,
   ftruncateSync,
+  lstatSync,
   openSync,
   readFileSync,
+  readSync,
   writeSync,
 } from 'node:fs'
 import { DatabaseSync } from '@photostructure/sqlite'
-import { rmSync } from '../../base/files.ts'
+import { placeFile, replaceFileSync, rmSync } from '../../base/files.ts'
 import type { AssetRow, Job, ProjectRow } from './records.ts'
 
 type Database = InstanceType<typeof DatabaseSync>
@@ -65,14 +67,17 @@ export class Store {
   readOnly: string | undefined
   /** Changes with everything that is written, so that what was read before can be kept until then. */
   version = 0
+  /** Is told where a file was kept that somebody has put in the place of this one. */
+  onReplaced?: (kept: string) => void
+  /** Reads the file also when it has lost its name. Closed after the database: closing it gives up the lock. */
+  private handle: number
   private statements = new Map<string, ReturnType<Database['prepare']>>()
 
   constructor(file: string) {
     this.file = file
-    const handle = openSync(file, 'a', 0o600)
-    this.isNew = !fstatSync(handle).size
-    closeSync(handle)
     openStores.get(file)?.close()
+    this.handle = openSync(file, 'a+', 0o600)
+    this.isNew = !fstatSync(this.handle).size
     this.db = open(file)
     openStores.set(file, this)
   }
@@ -148,6 +153,7 @@ export class Store {
       ? ['SAVEPOINT part', 'RELEASE part', 'ROLLBACK TO part; RELEASE part']
       : ['BEGIN IMMEDIATE', 'COMMIT', 'ROLLBACK']
     try {
+      if (!this.db.isTransaction) this.keepPlace()
       this.db.exec(begin!)
       const result = work()
       this.db.exec(commit!)
@@ -161,6 +167,7 @@ export class Store {
 
   /** A copy of the whole database beside it: the file is complete between transactions. */
   copyTo(file: string): void {
+    this.keepPlace()
     copyFileSync(this.file, file)
     const copy = openSync(file, 'r+')
     fsyncSync(copy)
@@ -183,8 +190,32 @@ export class Store {
     } finally {
       closeSync(file)
     }
+    this.reopen()
+  }
+
+  private reopen(): void {
+    this.handle = openSync(this.file, 'a+', 0o600)
     this.db = open(this.file)
     this.version++
+  }
+
+  /**
+   * A cloud drive replaces the file while it is open: what is written from then on would go with the old one, which has no
+   * name any more. The old one takes its place again, and the other is kept beside it.
+   */
+  private keepPlace(): void {
+    const { ino, dev, size } = fstatSync(this.handle, { bigint: true })
+    const found = lstatSync(this.file, { bigint: true, throwIfNoEntry: false })
+    if (found?.ino === ino && found.dev === dev) return
+    const own = Buffer.alloc(Number(size))
+    readSync(this.handle, own, 0, own.length, 0)
+    const kept = `${this.file}.replaced-${Date.now()}`
+    const isOther = found && !readFileSync(this.file).equals(own)
+    if (isOther) placeFile(this.file, kept)
+    replaceFileSync(this.file, own)
+    this.close()
+    this.reopen()
+    if (isOther) this.onReplaced?.(kept)
   }
 
   close(): void {
@@ -195,6 +226,7 @@ export class Store {
       this.db.exec('PRAGMA locking_mode = NORMAL; SELECT 1 FROM sqlite_master')
     } catch {} // it is no database
     this.db.close()
+    closeSync(this.handle)
   }
 
   private prepared(sql: string) {
