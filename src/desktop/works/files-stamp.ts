@@ -21,10 +21,10 @@ const STEP = 3000 // milliseconds: some disks tell the time in steps of two seco
  * much less than to look for a thousand videos, every other second.
  */
 export function filesStamp(store: Store): string {
-  const now = Date.now()
   const ages = foldersOf(store).map(folder => {
     const changed = statSync(folder, { throwIfNoEntry: false })?.mtimeMs ?? 0
-    return now - changed < STEP ? now : changed // the next change may not show yet
+    const isYoung = Date.now() - changed < STEP // the next change may not show
+    return isYoung ? performance.now() : changed
   })
   return [store.version, ...ages].join()
 }
