@@ -66,9 +66,9 @@ export class RowFile<State extends object> {
     }
     for (const [part, { id }] of Object.entries(this.#parts)) {
       const [before, now] = [members, this.state].map(state => state[part as keyof State] as Record<string, never>)
-      const rows = Object.values(now!)
+      const rows = rowsOf(now!)
       if (now !== before) {
-        const [known, kept] = [new Set(Object.values(before!)), new Set(rows)]
+        const [known, kept] = [new Set(rowsOf(before!)), new Set(rows)]
         for (const row of known) if (!kept.has(row)) add(part, id(row))
         for (const row of rows) if (!known.has(row)) add(part, id(row), row)
       }
@@ -117,6 +117,16 @@ export class RowFile<State extends object> {
     this.#limit = longestJournal(text.length)
     rmSync(journalOf(this.#file), { force: true })
   }
+}
+
+const listed = new WeakMap<object, never[]>()
+
+/** The rows of a list or a map, which is another one whenever rows come or go. */
+export function rowsOf<Row>(member: Row[] | Record<string, Row>): Row[] {
+  if (Array.isArray(member)) return member
+  let rows = listed.get(member)
+  if (!rows) listed.set(member, (rows = Object.values(member) as never[]))
+  return rows
 }
 
 function readStored(file: string, parts: Parts, damaged: string) {
