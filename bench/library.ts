@@ -118,8 +118,8 @@ async function fill(root: string, count: number, owner: string): Promise<void> {
     return { ...media, ...files, id, name: `形象 ${number}`, voiceId: '' } satisfies Character
   })
   state.userVoices = all(number => {
-    const id = `user-${number}`
-    return { id, name: `音色 ${number}`, custom: true, owner, referencePath: sound, duration: 6 } satisfies UserVoice
+    const id = keep(`user-${number}`, sound)
+    return { id, name: `音色 ${number}`, custom: true, owner, duration: 6 } satisfies UserVoice
   })
   writeFileSync(join(root, 'media-tasks.json'), JSON.stringify(state))
   const projects = [{ id: 'spring', name: '春季上新', created_at: 1 }]

@@ -17,6 +17,10 @@ function fail(line) {
   process.exit(1)
 }
 
+const OLDEST = '20.18.1'
+if (process.versions.node.localeCompare(OLDEST, 'en', { numeric: true }) < 0)
+  fail(`需要 Node ${OLDEST} 或更新的版本，这里是 ${process.version}`)
+
 if (changed('node_modules/.package-lock.json') < changed('package-lock.json')) {
   if (!run('npm', ['ci', '--no-audit', '--no-fund'])) fail('npm ci 未能完成，请检查网络后重试')
 }

@@ -3,7 +3,8 @@ import { wordsOf } from '../../src/shared/video/dictionary.ts'
 import { traitsOf } from '../../src/shared/video/line-breaks.ts'
 
 // Learns from line-breaks.txt what makes a good end of a line. Each of its lines is a text as videos have them, with a |
-// wherever a good designer would end a line if there has to be one. make.ts runs this after it has made the words.
+// wherever a good designer would end a line if there has to be one. make.ts runs this after it has made the words; with
+// --check it only says whether that is due.
 
 const PASSES = 4
 const PACE = 0.3
@@ -63,4 +64,10 @@ function written(weights: Map<string, number>): string {
 
 const beside = (file: string) => new URL(file, import.meta.url)
 const examples = readFileSync(beside('line-breaks.txt'), 'utf8').trim().split('\n')
-writeFileSync(beside('../../src/shared/video/line-breaks.json'), `${JSON.stringify(written(learn(examples)))}\n`)
+const file = beside('../../src/shared/video/line-breaks.json')
+const learned = `${JSON.stringify(written(learn(examples)))}\n`
+if (!process.argv.includes('--check')) writeFileSync(file, learned)
+else if (readFileSync(file, 'utf8') !== learned) {
+  console.error('line-breaks.json is older than what it is learned from: npx tsx dev/content/line-breaks.ts')
+  process.exit(1)
+}

@@ -1,6 +1,7 @@
 import { chmodSync, cpSync, existsSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import catalogue from '../../resources/local-bundle.json' with { type: 'json' }
 import { buildDesktop } from '../build/build.ts'
 import { bundle } from './bundle.ts'
 import { shells } from './shell.ts'
@@ -70,7 +71,7 @@ function copyApplication(app: string, { platform, arch, engines = [] }: System):
       recursive: true,
       filter: file => !left.test(file.replaceAll('\\', '/')),
     })
-  for (const engine of engines) {
+  for (const engine of catalogue.packages.length ? engines : []) {
     const home = [root, join(root, 'dev/package/runtimes')].find(place =>
       existsSync(join(place, 'node_modules', engine)),
     )

@@ -20,7 +20,7 @@ export async function startAtHome(folder: string, given: ServicesOptions = {}): 
   const started = await startServices({ ...given, file, port, onMail }).catch(() =>
     startServices({ ...given, file, onMail }),
   )
-  writeFileSync(home, new URL(started.origin).port)
+  if (!existsSync(home)) writeFileSync(home, new URL(started.origin).port)
   console.log(`本机演示服务已启动，登录账号 ${DEMO_USER.email}，密码 ${DEMO_USER.password}`)
   return started
 }

@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict'
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { createCanvas } from '@napi-rs/canvas'
 import { pictures } from '../../dev/stand-ins/models/talk.ts'
 import type { Operation } from '../../src/shared/tasks/task.ts'
+import { removeFolder } from '../remove-folder.ts'
 import { until } from '../until.ts'
 import { openSignedIn } from './open.ts'
 
@@ -12,7 +14,7 @@ pictures.small = true
 const VERSIONS = { priceVersion: 3, configVersion: 1 }
 
 test('a suggested person is drawn, speaks, and becomes a presenter with their own voice', async t => {
-  const { host, engine, fault, insight } = await openSignedIn(t)
+  const { host, engine, fault, insight, restart } = await openSignedIn(t)
   await host.resources(JSON.stringify({ projects: [{ id: 'p' }], works: [] }))
   const made = async <O extends Operation>(operation: O, { id }: { id: string }) => {
     await until('the end of the task', () => !engine.inflight.has(id))
@@ -41,6 +43,16 @@ test('a suggested person is drawn, speaks, and becomes a presenter with their ow
   const { ledger } = await insight()
   const charges = [video, picture].map(({ id }) => ledger.filter(row => row.reference === id).map(row => row.delta))
   assert.deepEqual(charges, [[-30], [-10]])
+
+  const recording = engine.file(voice!.id)
+  const elsewhere = mkdtempSync(join(tmpdir(), 'copy-'))
+  const copy = await restart(elsewhere)
+  t.after(() => copy.close().then(() => removeFolder(elsewhere)))
+  copy.engine.state.referenceVoices = {}
+  const said = { projectId: 'p', creationId: 'c', text: '主花一支就够。', voiceId: voice!.id }
+  assert.ok((await copy.host.speech(said)).duration)
+  await copy.host.removeVoice(voice!.id)
+  assert.deepEqual([existsSync(recording), copy.engine.has(voice!.id)], [true, false], 'the original stays whole')
 })
 
 test('an unsaved result is deleted with its files; a refused order is none', async t => {

@@ -1,4 +1,4 @@
-import { mkdtempSync } from 'node:fs'
+import { cpSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
@@ -22,8 +22,8 @@ export interface Opened extends BackEnd {
   events: Record<string, unknown>[]
   fault(fault: Fault): Promise<Insight>
   insight(): Promise<Insight>
-  /** Ends this back end and opens another one over the same folder, as a restart does. */
-  restart(): Promise<Opened>
+  /** Ends this back end and opens another one over the same folder, or a copy of it, as a restart does. */
+  restart(copy?: string): Promise<Opened>
 }
 
 /** Every dialog is a surprise unless the test answers it. */
@@ -63,9 +63,10 @@ async function open(folder: string, server: string, dialogs: Dialogs): Promise<O
     host: hostOf(backEnd.operations),
     fault: fault => askControl(server, 'faults', fault),
     insight: () => askControl(server, 'insight'),
-    async restart() {
+    async restart(copy) {
       await backEnd.close()
-      return open(folder, server, dialogs)
+      if (copy) cpSync(folder, copy, { recursive: true })
+      return open(copy ?? folder, server, dialogs)
     },
   }
 }

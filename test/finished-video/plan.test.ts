@@ -67,6 +67,7 @@ test('a plan is tried out, corrected, rendered, finished and exported', async t 
   const last = await host.editPackaging({ ...own, planId: first.id, edits: { kind: 'subtitles', cues: moved } })
   const later = await host.render({ ...config, volume: 30 })
   assert.deepEqual([subtitlesOf(later), later.outputId], [subtitlesOf(last), louder.outputId])
+  assert.ok(!(await host.render({ ...config, previewSeconds: 1 })).plan!.subtitleEdited, 'a preview takes none')
 
   target = join(folder, '导出')
   mkdirSync(target)

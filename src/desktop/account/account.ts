@@ -150,6 +150,7 @@ export class Account {
     this.user = answer.user
     this.locked = false
     try {
+      this.storage.renew?.()
       this.persist()
     } catch (error) {
       this.end() // a session that a restart would forget is none

@@ -84,10 +84,14 @@ test('a key file that others could have read or replaced is not used', { skip },
     assert.equal(files.open().isEncryptionAvailable(), false, name)
     assert.throws(() => files.open().encryptString('more'), { code }, name)
     assert.throws(() => files.open().decryptString(bytes), { code }, name)
+
+    const signedIn = files.open()
+    signedIn.renew!()
+    assert.equal(files.open().decryptString(signedIn.encryptString('anew')), 'anew', name)
   }
 })
 
-test('a lost key is never replaced by a new one', { skip }, t => {
+test('a lost key is not replaced without a word', { skip }, t => {
   const lost = profile(t)
   const storage = lost.open()
   const bytes = storage.encryptString('secret')
@@ -101,6 +105,17 @@ test('a lost key is never replaced by a new one', { skip }, t => {
   const emptied = profile(t)
   mkdirSync(emptied.folder, { mode: 0o700 })
   assert.throws(() => emptied.open().encryptString('new'), { code: 'CREDENTIAL_KEY_MISSING' })
+
+  storage.renew!()
+  assert.equal(lost.open().decryptString(storage.encryptString('new')), 'new', 'but the user may sign in again')
+})
+
+test('signing in leaves a key that can be used as it is', { skip }, t => {
+  const { open, directory } = profile(t)
+  const bytes = open().encryptString('secret')
+  chmodSync(directory, 0o755)
+  open().renew!()
+  assert.equal(open().decryptString(bytes), 'secret')
 })
 
 test('on Windows the key is kept only as the system protects it, and the system is asked once', t => {

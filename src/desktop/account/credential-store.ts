@@ -10,6 +10,8 @@ export interface CredentialStorage {
   trouble?: string
   encryptString(text: string): Buffer
   decryptString(bytes: Uint8Array): string
+  /** The user signs in anew: a key that can't be used no longer stands in the way. */
+  renew?(): void
   /** Set by the key-file store only; `isLegacyCipher` then tells bytes that it did not write. */
   readonly kind?: 'local-file'
   isLegacyCipher?(bytes: Uint8Array): boolean
@@ -70,6 +72,7 @@ const localFileStorage = (key: KeyFile): CredentialStorage =>
     kind: 'local-file' as const,
     isLegacyCipher,
     isEncryptionAvailable: () => key.available(),
+    renew: () => key.renew(),
     encryptString(text: string) {
       if (typeof text !== 'string') throw new TypeError('凭据必须是字符串')
       return key.use('encrypt', bytes => seal(bytes, text))

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import {
   type BigIntStats,
+  chmodSync,
   closeSync,
   constants,
   fchmodSync,
@@ -11,13 +12,14 @@ import {
   openSync,
   readSync,
   realpathSync,
+  renameSync,
   writeSync,
 } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
 import { CredentialError, type CredentialErrorCode } from './credential-error.ts'
 
 // One random key in a private file. A file that was copied, linked, loosened or swapped is refused instead of used,
-// and once a key was made no second one ever takes its place: what it encrypted would be lost without a word.
+// and once a key was made, a second one takes its place only when the user signs in again: what it encrypted is lost.
 
 export const KEY_DIRECTORY = 'local-credentials'
 export const KEY_FILE = 'master.key'
@@ -47,6 +49,24 @@ export class KeyFile {
       return true
     } catch {
       return false
+    }
+  }
+
+  /**
+   * Makes room for a new key where this one can't be used, as after a way over a stick or a backup that keeps no file
+   * rights. The old one stays beside it.
+   */
+  renew(): void {
+    try {
+      chmodSync(this.#directory, 0o700)
+      this.#read(true).fill(0)
+    } catch (error) {
+      if (CredentialError.from(error).code === 'CREDENTIAL_STORAGE_UNAVAILABLE') return // it says nothing of the key
+      for (const name of [KEY_DIRECTORY, INITIALIZED_FILE]) {
+        const path = join(this.#directory, name)
+        if (status(path)) renameSync(path, `${path}.refused-${Date.now()}`)
+      }
+      this.#lost = false
     }
   }
 

@@ -46,3 +46,15 @@ test('sound with a cover picture is no video', async t => {
   const { video, audio, width } = await probe(file)
   assert.deepEqual([video, audio, width], [false, true, 0])
 })
+
+test('a playlist with the name of a film is none', async t => {
+  const folder = mkdtempSync(join(tmpdir(), 'media-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const [film, list] = [join(folder, 'film.mp4'), join(folder, 'list.mp4')]
+  await command(ffmpeg, ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc2=s=64x64:d=1', film])
+  const stream = `#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n${film}\n#EXT-X-ENDLIST\n`
+  for (const text of [stream, 'ffconcat version 1.0\nfile film.mp4\n']) {
+    writeFileSync(list, text)
+    assert.equal((await probe(list)).video, false, text)
+  }
+})

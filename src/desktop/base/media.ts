@@ -106,10 +106,17 @@ async function markOfPhoto(file: string, run: typeof command): Promise<Held['sid
   return frames?.[0]?.side_data_list
 }
 
+/** A playlist holds no media, only the places of others that a move or a deletion leaves behind, whatever it is called. */
+const PLAYLIST = /^(hls|dash|concat|imf)\b/
+
 /** The same of a file, and how long it says that it is: not a number for a picture. */
 export async function readStreams(file: string, run = command) {
   const answer = await run(ffprobe, ['-v', 'error', '-show_streams', '-show_format', '-of', 'json', file])
-  const { streams, format } = JSON.parse(answer) as { streams?: Stream[]; format?: { duration?: string } }
+  const { streams: found, format } = JSON.parse(answer) as {
+    streams?: Stream[]
+    format?: { duration?: string; format_name?: string }
+  }
+  const streams = PLAYLIST.test(format?.format_name ?? '') ? [] : found
   const [photo] = streams?.length === 1 && streams[0]!.codec_name === 'mjpeg' ? streams : []
   if (photo) photo.side_data_list ??= await markOfPhoto(file, run)
   return { ...playedStreams(streams), duration: Number(format?.duration ?? Number.NaN) }

@@ -110,7 +110,7 @@ async function listen(server: Server, file: string): Promise<void> {
   }
   server.on('error', error => console.error(error)) // one connection failed; the others go on
   const { port } = server.address() as AddressInfo
-  if (port !== kept) replaceFileSync(file, String(port))
+  if (!kept) replaceFileSync(file, String(port)) // another that is taken for once leads away from all that is kept
 }
 
 function read(file: string): string {

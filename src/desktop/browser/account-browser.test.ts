@@ -55,8 +55,8 @@ async function site(t: TestContext, more: RequestListener = () => {}) {
     server.closeAllConnections()
     await removeFolder(folder)
   })
-  const browser = (name: string) => {
-    const made = new AccountBrowser({ profile: join(folder, name), headless: true, args, scripts })
+  const browser = (name: string, ...more: string[]) => {
+    const made = new AccountBrowser({ profile: join(folder, name), headless: true, args: [...args, ...more], scripts })
     browsers.push(made)
     return made
   }
@@ -115,6 +115,13 @@ test('an unseen window paints, takes input and files, and is shown with the same
   await window.sound(true)
   await window.close()
   await assert.rejects(window.call('read', 'birth'))
+})
+
+test('where extensions are forbidden, windows open all the same', async t => {
+  const window = await (await site(t)).browser('a', '--disable-extensions').open(HOME, unseen)
+  await window.sound(false)
+  await window.navigate(HOME)
+  assert.equal(window.url, HOME)
 })
 
 test('a script for one document never reaches the next, and one address is loaded once', async t => {

@@ -134,12 +134,7 @@ export class AccountBrowser {
       args: ['--no-startup-window', `--disk-cache-size=${LARGEST_CACHE}`, SOUND_FLAG, ...args],
       prepare: (page, opened) => this.#prepare(page, opened),
     })
-    try {
-      return { browser, setSound: await silence(browser) }
-    } catch (error) {
-      await browser.end()
-      throw error
-    }
+    return { browser, setSound: await silence(browser) }
   }
 
   #prepare(page: Session, browser: Browser): Promise<unknown> {

@@ -15,6 +15,8 @@ const FLAGS = [
   '--no-first-run',
   '--no-default-browser-check',
   '--hide-crash-restore-bubble',
+  // No line across a window about its browser: old, without keys of its maker, or started with these very flags.
+  '--test-type',
   '--no-proxy-server',
   '--force-dark-mode',
   // Nothing goes out by itself.
@@ -27,6 +29,14 @@ const FLAGS = [
 ]
 
 const FIRST_ANSWER = 60_000 // milliseconds; a cold start on a slow disk takes ten seconds
+
+/** Waits for the first word of a browser or of its page, which never comes where nobody may look into them. */
+export const answered = <T>(work: Promise<T>): Promise<T> =>
+  within(
+    FIRST_ANSWER,
+    work,
+    '浏览器没有响应，可能被单位的安全策略禁止了远程调试；请联系管理员，或安装另一款浏览器后重试',
+  )
 
 export interface BrowserOptions {
   /** Folder of the profile. */
@@ -67,7 +77,7 @@ export class Browser {
         ...(headless ? ['--headless=new'] : []),
         ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
         // The browser refuses to run as root with its sandbox, which happens on test machines only.
-        ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+        ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
         ...args,
       ],
       {
@@ -109,13 +119,13 @@ export class Browser {
       flatten: true,
       filter: [{ type: 'page' }],
     })
-    const answered = answer.then(
+    const started = answer.then(
       () => browser,
       () => undefined,
     )
-    return within(FIRST_ANSWER, answered, () => {
+    return answered(started).catch(error => {
       browser.#process.kill('SIGKILL')
-      return new Error('浏览器没有响应，可能被单位的安全策略禁止了远程调试；请联系管理员，或安装另一款浏览器后重试')
+      throw error
     })
   }
 

@@ -28,10 +28,11 @@ export const mediaInUse = (state: EngineState, page: StoredState): Set<string> =
 /** Answers the files to remove and the folders to tidy then; the planned state loses what named them. */
 export function selectFiles(
   library: string,
-  { state, page, garbage, affected, removed }: CleanupPlan,
+  { state, page, garbage, dropped, affected, removed }: CleanupPlan,
   usedBefore: Set<string>,
 ): { files: FileRecord[]; directories: string[] } {
   const used = stillUsed(state, page)
+  for (const id of dropped) used.delete(id)
   const pictures = Object.entries(state.avatarReferences ?? {}).filter(([id]) => used.has(id))
   state.avatarReferences = Object.fromEntries(pictures)
 

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { DeletionRequest } from '../../shared/contract.ts'
+import type { UserVoice } from '../../shared/library/library.ts'
 import type { StoredState } from '../../shared/page-state.ts'
 import { creationOf } from '../../shared/tasks/links.ts'
 import type { Task } from '../../shared/tasks/task.ts'
@@ -14,6 +15,8 @@ import { references } from './media-references.ts'
 // Works out what the engine and the page hold after a deletion, and which files may be of no more use.
 
 export interface CleanupPlan extends Pick<Draft, 'state' | 'page' | 'garbage'> {
+  /** Media of no use, whatever still names them, such as a draft for which they were once chosen. */
+  dropped: string[]
   affected: Task[]
   removed: Task[]
 }
@@ -24,6 +27,7 @@ export function planCleanup(
   request: DeletionRequest,
   around: Surroundings,
 ): CleanupPlan {
+  const removedBefore = before.characters.filter(({ removed }) => removed).map(({ id }) => id)
   const draft: Draft = {
     request,
     around,
@@ -33,7 +37,7 @@ export function planCleanup(
     holders: new Set(),
     resources: new Set(),
     people: new Set(),
-    presenters: new Set(),
+    presenters: new Set(removedBefore),
     owned: new Set(),
     garbage: [],
   }
@@ -53,11 +57,11 @@ export function planCleanup(
   const listed = new Set(Object.values(page.projectPeople ?? {}).flat())
   page.people = page.people?.filter(({ id }) => !people.has(id) || listed.has(id))
   const shown = new Set(page.people?.flatMap(({ appearances = [] }) => appearances.map(presenterOf)))
+  for (const id of removedBefore) shown.delete(id) // the page may have kept an older list
 
   const { affected, removed } = planTasks(draft, shown)
-  dropPresenters(draft, shown)
-  dropVoices(draft, removed)
-  return { state, page, garbage, affected, removed }
+  const dropped = [...dropPresenters(draft, shown), ...dropVoices(draft, removed)]
+  return { state, page, garbage, dropped, affected, removed }
 }
 
 function unshared(task: Task): Task {
@@ -65,31 +69,41 @@ function unshared(task: Task): Task {
   return detachedShared ? rest : task
 }
 
-function dropPresenters({ state, presenters }: Draft, shown: Set<string>): void {
+/** Who is shown nowhere any more goes with the last task that needs their video. Answers the media that nothing needs. */
+function dropPresenters({ state, presenters }: Draft, shown: Set<string>): string[] {
   const used = new Set(state.tasks.filter(task => !task.artifactOnly).map(({ payload }) => payload.characterId))
-  state.characters = state.characters.filter(({ id }) => !presenters.has(id) || shown.has(id) || used.has(id))
+  const removed = new Set(state.characters.filter(({ id }) => presenters.has(id) && !shown.has(id)))
+  const dropped = [...removed].filter(({ id }) => !used.has(id))
+  state.characters = state.characters
+    .filter(one => !dropped.includes(one))
+    .map(one => (removed.has(one) ? { ...one, removed: true } : one))
+  return dropped.flatMap(({ videoId, posterId }) => [videoId, posterId])
 }
 
-/** The voice of a digital person that nobody saved goes with it, unless something speaks with it. */
-function dropVoices({ state, page, around, garbage }: Draft, removed: Task[]): void {
+/** So does the voice of a digital person with the last thing that speaks with it. */
+function dropVoices({ state, page, around, garbage }: Draft, removed: Task[]): string[] {
   const gone = new Map(removed.filter(task => task.operation === 'avatar-video').map(task => [task.id, task]))
-  if (!gone.size) return
-  const ids = Object.fromEntries(state.userVoices.flatMap(({ id }) => [[id], [`voice-${id}`]]))
-  const { voices: _, removedAppearances, ...rest } = page as StoredState & { voices?: unknown }
-  const used = references([rest, state.tasks, state.characters, state.materials, around.preferences], ids)
-  const stays = ({ id, owner, avatarTaskId, avatarSaved }: EngineState['userVoices'][number]) => {
-    const task = gone.get(avatarTaskId!)
-    const foreign = around.account && owner !== around.account.userId
-    return !task || avatarSaved || task.savedCharacterId || foreign || used.has(id) || used.has(`voice-${id}`)
-  }
-  const dropped = state.userVoices.filter(voice => !stays(voice)).map(({ id }) => id)
-  state.userVoices = state.userVoices.filter(({ id }) => !dropped.includes(id))
-  const known = Object.entries(state.referenceVoices ?? {}).filter(([id]) => !dropped.includes(id))
+  const mayGo = ({ owner, avatarTaskId, removed }: UserVoice) =>
+    (removed || gone.has(avatarTaskId!)) && (!around.account || owner === around.account.userId)
+  const voices = new Set(state.userVoices.filter(mayGo))
+  const ids = Object.fromEntries([...voices].flatMap(({ id }) => [[id], [`voice-${id}`]]))
+  // What the next creation would begin with needs nothing.
+  const { voices: _, removedAppearances, creation, ...rest } = page
+  const used = voices.size
+    ? references([rest, state.tasks, state.characters, state.materials, around.preferences], ids)
+    : new Set()
+  const dropped = [...voices].filter(({ id }) => !used.has(id) && !used.has(`voice-${id}`))
+  state.userVoices = state.userVoices
+    .filter(voice => !dropped.includes(voice))
+    .map(voice => (voices.has(voice) ? { ...voice, removed: true } : voice))
+  const media = dropped.flatMap(({ id }) => [id, `voice-${id}`])
+  const known = Object.entries(state.referenceVoices ?? {}).filter(([id]) => !media.includes(id))
   state.referenceVoices = Object.fromEntries(known)
 
-  for (const task of gone.values()) {
-    const voice = videoVoiceId(task.billingOwner, task.id)
-    if (!task.savedCharacterId && !state.userVoices.some(({ id }) => id === voice))
+  for (const { billingOwner, id: task } of gone.values()) {
+    const voice = videoVoiceId(billingOwner, task)
+    if (!state.userVoices.some(({ id }) => id === voice))
       garbage.push(join('voices', `${voice}.wav`), join('voices', `${voice}.wav.part.wav`))
   }
+  return media
 }

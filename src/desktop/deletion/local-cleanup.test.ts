@@ -7,6 +7,7 @@ import { type TestContext, test } from 'node:test'
 import type { StoredState } from '../../shared/page-state.ts'
 import type { Operation, Task } from '../../shared/tasks/task.ts'
 import { readPageState, saveFrontendState } from '../library/page-state.ts'
+import { characters } from '../library/presenters/presenter-import.ts'
 import { Engine } from '../tasks/engine.ts'
 import { resumeCleanup } from './cleanup-journal.ts'
 import { clean } from './local-cleanup.ts'
@@ -140,6 +141,32 @@ test('an appearance leaves one project; the person stays whole in the others', a
   )
   const twice = await remove('q', once)
   assert.deepEqual([twice.projectPeople?.q, ids(state.characters)], [['a'], ['person-2']])
+})
+
+test('a face that every project has removed is offered to none, and goes with the last video made with it', async t => {
+  const { engine, state, file, task, left } = library(t)
+  const [face, voice] = ['characters/person-1/video.mp4', 'voices/user-1.wav']
+  for (const [id, name] of Object.entries({ 'person-1': face, 'user-1': voice })) state.files[id] = file(name)
+  task('made', 'avatar-video', {}, { savedCharacterId: 'person-1' } as object)
+  task('speech', 'speech', { creationId: 'c1', voiceId: 'user-1' })
+  task('talk', 'talk', { creationId: 'c1', speechId: 'speech', characterId: 'person-1' })
+  const media = { videoId: 'person-1', posterId: 'person-1-poster', voiceId: 'user-1', avatarTaskId: 'made' }
+  state.characters.push({ id: 'person-1', ...media } as never)
+  state.userVoices.push({ id: 'user-1', name: '小林', duration: 6, avatarTaskId: 'made', avatarSaved: true })
+  const draft = { appearance: 'person-1' }
+  const frontendState = page({
+    people: [{ id: 'a', appearances: [{ id: 'person-1' }] }],
+    projectPeople: { p: ['a'] },
+    creations: [{ id: 'c1', projectId: 'p' }],
+    creatorDrafts: { c1: draft, 'only begun': draft },
+    creation: { p: { ...draft, voice: 'user-1' } },
+  })
+  const once = await clean(engine, { kind: 'appearance', id: 'person-1', projectId: 'p', frontendState })
+  assert.deepEqual([characters(engine), ids(state.tasks)], [[], ['speech', 'talk']])
+  assert.deepEqual(left(face, voice, 'outputs/made.mp4'), [face, voice], 'the video can be made again')
+
+  await clean(engine, { kind: 'creation', id: 'c1', frontendState: once.frontendState as StoredState })
+  assert.deepEqual([left(face, voice), state.characters, state.userVoices], [[], [], []])
 })
 
 test('what is in use, shipped or unknown is not deleted', async t => {

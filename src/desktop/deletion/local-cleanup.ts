@@ -9,7 +9,6 @@ import { mediaInUse, selectFiles } from './cleanup-files.ts'
 import { commit, isInterrupted } from './cleanup-journal.ts'
 import { planCleanup } from './cleanup-plan.ts'
 import { targets } from './cleanup-targets.ts'
-import { isRemovable } from './media-folders.ts'
 import { difference } from './state-change.ts'
 
 /** Deletes one thing of the user with all that only it used. What anything else still uses stays. */
@@ -26,20 +25,11 @@ export function clean(
     const page = typeof frontendState === 'string' ? JSON.parse(frontendState) : structuredClone(frontendState)
     if (!Array.isArray(page?.projects) || !Array.isArray(page.works)) throw new Error('工程状态未准备好，请稍后重试')
 
-    const before = { ...engine.state, files: withReferencePictures(engine) }
-    const used = mediaInUse(before, reconcile<StoredState>(page, before))
-    const plan = planCleanup(before, page, request, surroundings(engine, background))
+    const used = mediaInUse(engine.state, reconcile<StoredState>(page, engine.state))
+    const plan = planCleanup(engine.state, page, request, surroundings(engine, background))
     const selected = selectFiles(engine.root, plan, used)
     return commit(engine, { change: difference(engine.state, plan.state), frontendState: page, ...selected })
   })
-}
-
-/** Pictures that digital people were to look like are media too, even where nobody registered them. */
-function withReferencePictures({ root, state }: Engine): Record<string, string> {
-  const missing = Object.entries(state.avatarReferences ?? {}).filter(
-    ([id, { file }]) => !state.files[id] && typeof file === 'string' && isRemovable(root, file),
-  )
-  return { ...state.files, ...Object.fromEntries(missing.map(([id, { file }]) => [id, file])) }
 }
 
 const surroundings = (engine: Engine, background?: boolean): Surroundings => ({

@@ -24,8 +24,8 @@ interface Prices {
 }
 
 /**
- * Describes an operation for its admission, and says what to remember of it: a repeated admission says the same again,
- * whatever the prices and the task's input have become by then.
+ * Describes an operation for its admission, and says what to remember of it: a repeated admission names the same source,
+ * text and credits again, whatever has become of them by then, and the prices that hold now.
  */
 export function describeOperation(
   task: ChargedRecord,

@@ -60,7 +60,7 @@ async function steps(engine: Engine, task: Task<'render'>, { talk, planOnly, ...
     const cues = cuesFromAlignment(await align(engine, speech.id, script), duration)
     if (!cues.length) throw new Error('字幕对齐没有返回有效分句')
     await planRender(engine, task, { cues, script, duration, materials }, options)
-    const corrected = correctedSubtitles(engine.state.tasks, talk.id)
+    const corrected = correctedSubtitles(engine.state.tasks, talk.id, payload.subtitlePreset)
     if (corrected && !payload.previewSeconds)
       Object.assign(task.plan!, { subtitleCues: structuredClone(corrected), subtitleEdited: true })
   }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import test from 'node:test'
@@ -167,6 +167,17 @@ test('what still runs when the library is closed changes nothing any more', asyn
   for (let saves = 0; saves < 3; saves++) await other.save()
   assert.equal(stored().tasks[0]?.status, 'new')
   await engine.close()
+})
+
+test('files follow a library that was copied; what the copy lacks is not taken from the original', t => {
+  const home = () => join(folder(t).root, 'Library')
+  const [original, copy] = [home(), home()]
+  for (const library of [original, copy]) mkdirSync(library)
+  const files = { a: join(original, 'a.mp4'), b: join(original, 'b.mp4'), shipped: join(tmpdir(), 'voice.mp3') }
+  for (const file of [files.a, files.b, join(copy, 'a.mp4')]) writeFileSync(file, 'x')
+  writeFileSync(join(copy, 'media-tasks.json'), JSON.stringify({ files, tasks: [] }))
+  const { state } = new Engine(copy)
+  assert.deepEqual(state.files, { ...files, a: join(copy, 'a.mp4'), b: join(copy, 'b.mp4') })
 })
 
 test('a media id whose file is missing, empty or not as its record says is told to the user', t => {

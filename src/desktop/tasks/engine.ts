@@ -20,7 +20,7 @@ import type {
 import type { Account } from '../account/account.ts'
 import { hash, stable } from '../base/digest.ts'
 import { flushFiles, isThere, replaceFileSync } from '../base/files.ts'
-import { followed } from '../base/moved-folder.ts'
+import { followedFiles } from '../base/moved-folder.ts'
 import { cloudDevice } from '../models/cloud-device.ts'
 import { createGateway, type Gateway } from '../models/gateway.ts'
 import type { LocalExecution } from '../models/local-execution.ts'
@@ -87,8 +87,7 @@ export class Engine {
     this.url = url
     this.#records = new RecordStore(this.storeFile, this.kinds)
     this.state = this.#read()
-    const { files } = this.state
-    for (const [id, file] of Object.entries(files)) files[id] = followed(root, file)
+    this.state.files = followedFiles(root, this.state.files)
   }
 
   #read(): EngineState {

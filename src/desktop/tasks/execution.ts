@@ -75,6 +75,7 @@ export async function resume(engine: Engine, id: string, options: ResumeOptions 
     task.recoveryPaused = false
     await engine.save()
   }
+  await restoreShared(engine, task)
   engine.reopenLost(task)
   if (task.status === 'succeeded' && (task.outputId || kind.answer)) return storedResult(engine, task)
   if (!kind.resume) throw new Error('该操作需要在原页面重试')
@@ -85,6 +86,12 @@ export async function resume(engine: Engine, id: string, options: ResumeOptions 
   if (options.retryUnsubmitted) await engine.localManager.prepareRouting()
   const isAnew = options.retryUnsubmitted && hasComeToNothing(engine, task)
   return current() || isAnew ? goOn() : inScope(engine, task, goOn)
+}
+
+/** Versions of a video that differ in nothing but their subtitles have one file: only the task that made it makes it again. */
+async function restoreShared(engine: Engine, task: Task): Promise<void> {
+  const maker = engine.isLost(task) && engine.state.tasks.find(one => outputIdOf(one) === task.outputId)
+  if (maker && maker !== task) await resume(engine, maker.id)
 }
 
 /** Sees to it that tasks which have finished once have their files before anything is made of them. */

@@ -16,7 +16,7 @@ export interface VoiceReference {
 export interface EngineState {
   version: 1
   characters: Character[]
-  files: Record<string, string>
+  files: Record<string, string> // by media id; no other record holds a path, so that the library can move
   tasks: Task[] // newest first
   sampleCharactersVersion: number
   materials: Material[]
@@ -36,10 +36,9 @@ export interface EngineState {
   lastCleanup?: string // the last deletion that this state has
 }
 
-/** A picture that a digital person is to look like. */
+/** A picture that a digital person is to look like; its file has the same id. */
 export interface AvatarReference {
   owner: string
-  file: string
 }
 
 /** How a task ended whose creation was deleted before, and under which ids it was charged. */

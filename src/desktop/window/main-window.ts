@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { WindowAction, WindowState } from '../../shared/contract.ts'
-import { Browser, type BrowserOptions } from '../browser/browser.ts'
+import { answered, Browser, type BrowserOptions } from '../browser/browser.ts'
 import { callOf, type Session } from '../browser/connection.ts'
 import { prepareProfile } from '../browser/profile.ts'
 import type { Question } from './dialogs.ts'
@@ -70,7 +70,7 @@ export class MainWindow {
       },
     })
     try {
-      const page = await Promise.race([script.then(() => prepared), browser.ended.then(noWindow)])
+      const page = await Promise.race([script.then(() => answered(prepared)), browser.ended.then(noWindow)])
       const window = new MainWindow(browser, page, onState)
       if (!launch.headless) window.#fitScreen().catch(() => {}) // it closes already
       return window

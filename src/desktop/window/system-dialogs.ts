@@ -1,9 +1,8 @@
 import { execFile } from 'node:child_process'
-import { homedir } from 'node:os'
 import { promisify } from 'node:util'
 import { POWERSHELL_BLOCKED } from '../base/powershell.ts'
 
-// Dialogs that a browser doesn't have, shown by a helper that every system brings along. Each command ends well and
+// Dialogs that a browser doesn't have, shown by a helper that the system brings along. Each command ends well and
 // prints the answer when the user confirms.
 
 export type SystemDialog = { kind: 'folder'; title: string } | { kind: 'error'; title: string; message: string }
@@ -13,14 +12,14 @@ type Command = [program: string, ...args: string[]]
 /** What the user chose, as text; undefined when cancelled. */
 export async function systemDialog(dialog: SystemDialog): Promise<string | undefined> {
   const [program, ...args] = dialogCommand(process.platform, dialog)
-  if (program === 'zenity') args.push(...(await inFrontOfWindow()))
+  if (program === 'sh') args.push(...(await inFrontOfWindow()))
   try {
     const { stdout } = await promisify(execFile)(program, args, { windowsHide: true })
     return stdout.replace(/\r?\n$/, '')
   } catch (error) {
     const { code } = error as { code?: number | string }
     if (process.platform === 'win32' && code !== CANCELED) throw new Error(POWERSHELL_BLOCKED, { cause: error })
-    if (code === 'ENOENT') throw new Error(`请先安装 ${program} 后重试`, { cause: error })
+    if (code === MISSING) throw new Error('请先安装 zenity 后重试', { cause: error })
     return undefined
   }
 }
@@ -34,13 +33,26 @@ async function inFrontOfWindow(): Promise<string[]> {
 
 export function dialogCommand(platform: NodeJS.Platform, dialog: SystemDialog): Command {
   if (platform === 'win32') return powershell(dialog)
-  return platform === 'darwin' ? osascript(dialog) : zenity(dialog)
+  return platform === 'darwin' ? osascript(dialog) : shell(dialog)
 }
 
-function zenity(dialog: SystemDialog): Command {
-  const title = `--title=${dialog.title}`
-  if (dialog.kind === 'folder') return ['zenity', '--file-selection', '--directory', `--filename=${homedir()}/`, title]
-  return ['zenity', '--error', title, '--no-markup', `--text=${dialog.message}`]
+const MISSING = 127
+
+// Desktops bring one or the other. Where there is neither, an error is a text, in whatever shows texts there.
+const PROGRAMS = {
+  folder: `has zenity && exec zenity --file-selection --directory --filename="$HOME/" --title="$title" "$@"
+    has kdialog && exec kdialog --title "$title" --getexistingdirectory "$HOME"`,
+  error: `has zenity && exec zenity --error --title="$title" --no-markup --text="$message" "$@"
+    has kdialog && exec kdialog --title "$title" --error "$message"
+    file=$(mktemp --suffix=.txt) && printf '%s\\n\\n%s\\n' "$title" "$message" >"$file" && exec xdg-open "$file"`,
+}
+
+function shell(dialog: SystemDialog): Command {
+  const script = `has() { command -v "$1" >/dev/null; }
+    title=$1 message=$2; shift 2
+    ${PROGRAMS[dialog.kind]}
+    exit ${MISSING}`
+  return ['sh', '-c', script, 'sh', dialog.title, 'message' in dialog ? dialog.message : '']
 }
 
 // Texts are arguments of the script, never part of it.

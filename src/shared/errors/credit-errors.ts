@@ -12,7 +12,8 @@ export function insufficientCredits(credits: Credits): Error & Credits {
 export const isInsufficientCredits = (error: unknown): boolean =>
   (error as { code?: unknown } | null | undefined)?.code === CREDIT_CODE
 
-// A look at the balance before work is sent, by an account's own list of prices.
+// Holds a plan against the balance, by an account's own list of prices. No road of the application asks for that: the
+// account server decides.
 
 const CLONE = 'tts_clone'
 const UNITS = ['CALL', 'CHAR', 'SECOND']

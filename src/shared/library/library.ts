@@ -21,6 +21,8 @@ export interface Character extends MediaInfo {
   description?: string
   analysis?: PresenterAnalysis
   detection?: FaceDetection
+  /** From every project: nobody is offered it any more, and it goes with the last thing that was made with it. */
+  removed?: true
 }
 
 /** What a vision model saw of a presenter, or how far the question is. */
@@ -95,17 +97,17 @@ export interface MaterialAnalysis {
   model?: string
 }
 
-/** A voice made from the user's own recording. */
+/** A voice made from the user's own recording, whose file has the voice's id. */
 export interface UserVoice {
   id: string
   name: string
   owner?: string
   custom?: boolean
-  referencePath: string
   duration: number
   avatarTaskId?: string // taken from the sound of a digital person's video
   avatarPadding?: 0 | 1
   avatarSaved?: boolean
+  removed?: true // with the digital person; it goes with the last thing that speaks with it
 }
 
 /** A look at a presenter's video, charged by its seconds. */

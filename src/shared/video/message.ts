@@ -1,12 +1,12 @@
 import { leadsOn, withoutTurns } from './line-breaks.ts'
 import type { PlanGraphic, StoryboardScene } from './render-plan.ts'
-import { kindOf } from './scene-kinds.ts'
+import { type Drawing, kindOf } from './scene-kinds.ts'
 import { saysTheSame, widthOf } from './typesetting.ts'
 
 // What a scene says and when, whoever planned it: a storyboard, or a card that the narration gave rise to by itself.
 
-/** A claim is its heading: the items only add to it. */
-type MessageKind = 'rows' | 'sides' | 'figure' | 'claim' | 'words'
+/** A claim is its heading: the items only add to it. Words have none. */
+export type MessageKind = Drawing | 'words'
 
 export interface Message {
   kind: MessageKind
@@ -81,6 +81,14 @@ export function inTurn(items: Message['items'], end: number): { text: string; st
   return shown
 }
 
+/** What a scene's items amount to: without those that its drawing needs, they are a list. */
+const KINDS: Record<Drawing, (items: Message['items']) => MessageKind> = {
+  rows: () => 'rows',
+  sides: ({ length }) => (length === 2 ? 'sides' : 'rows'),
+  figure: ([first]) => (widthOf(first!.text) <= LONGEST_FIGURE ? 'figure' : 'rows'),
+  claim: () => 'claim',
+}
+
 export function messageOfScene(scene: StoryboardScene): Message {
   const { heading, itemStarts, start } = scene
   const { drawn, flows, numbered } = kindOf(scene.type)
@@ -90,13 +98,12 @@ export function messageOfScene(scene: StoryboardScene): Message {
   )
   const first = said[0]!.text
   const isAll = said.length === 1 && saysTheSame(first, heading)
-  if (drawn === 'figure' && widthOf(first) <= LONGEST_FIGURE)
-    return { kind: 'figure', heading: isAll ? '' : heading, figure: first, items: said }
+  const kind = KINDS[drawn](said)
+  if (kind === 'figure') return { kind, heading: isAll ? '' : heading, figure: first, items: said }
   if (isAll) return { kind: 'words', heading: first, items: [] }
   if (said.length === 1 && withoutTurns(heading).includes(withoutTurns(first)))
     return { kind: 'words', heading, items: [] }
-  if (drawn === 'sides' && said.length === 2) return { kind: 'sides', heading, items: said }
-  return { kind: drawn === 'claim' ? drawn : 'rows', heading, items: said, numbered, flows }
+  return { kind, heading, items: said, numbered, flows }
 }
 
 const parts = (text: string) => text.split(/[，,；;]/).filter(part => part.trim())

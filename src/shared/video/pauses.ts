@@ -1,15 +1,15 @@
 import { inMilliseconds } from '../seconds.ts'
 import { PAUSE, TURN, withoutTurns } from './line-breaks.ts'
-import { glyph } from './subtitle-text.ts'
+import { glyphs } from './subtitle-text.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
 
 const MARK = /[，,、；;：:…—]/
-const JOINED = /^[a-z\d][-/&'’._][a-z\d]$/i // Wi-Fi
+const bare = (text: string) => withoutTurns(text).replace(/[\p{P}\p{S}\s]/gu, '')
 
 /**
  * Subtitles have no marks. Where the script has one within them, they are drawn with a gap, at which their lines break
- * first; its decimals, which are read as 点, are drawn as figures, and Latin words keep what joins their parts. What the
- * user has written stays as it is.
+ * first; its decimals, which are read as 点, are drawn as figures, and figures and Latin words have what joins their parts.
+ * What the user has written stays as it is.
  */
 export function withPauses(cues: SubtitleCue[], spoken: readonly { text: string }[]): SubtitleCue[] {
   const pauses = new Set<number>() // by the letters before them, as are the next ones
@@ -17,16 +17,17 @@ export function withPauses(cues: SubtitleCue[], spoken: readonly { text: string 
   const joints = new Map<number, string>()
   let said = ''
   const raw = [...spoken.map(({ text }) => text).join('')]
-  for (const [i, char] of raw.entries()) {
-    const shown = glyph(char, raw[i - 1], raw[i + 1]).trim()
+  for (const [i, shown] of glyphs(raw.join('')).entries()) {
+    const char = raw[i]!
     if (shown === '点' && shown !== char) points.add(said.length)
-    said += shown
-    if (!shown && JOINED.test(raw.slice(i - 1, i + 2).join(''))) joints.set(said.length, char)
-    if (MARK.test(char) && !/^\d\d$/.test(raw[i - 1] + raw[i + 1]!)) pauses.add(said.length) // 1,299 is one figure
+    const letter = bare(shown)
+    if (shown.trim() && !letter) joints.set(said.length, (joints.get(said.length) ?? '') + shown)
+    else if (MARK.test(char) && !/^\d\d$/.test(raw[i - 1] + raw[i + 1]!)) pauses.add(said.length) // 1,299 is one figure
+    said += letter
   }
   let from = 0
   return cues.map(cue => {
-    const letters = withoutTurns(cue.text).replace(/\s/g, '')
+    const letters = bare(cue.text)
     const at = said.indexOf(letters, from)
     if (at < 0) return cue
     from = at + letters.length
@@ -37,10 +38,12 @@ export function withPauses(cues: SubtitleCue[], spoken: readonly { text: string 
         if (!pauses.has(next)) text += char
         continue
       }
-      if (char.trim() && text && pauses.has(next)) text = text.trimEnd() + PAUSE
-      if (char.trim() && text) text += joints.get(next) ?? ''
-      text += char.trim() && points.has(next) ? '.' : char
-      next += char.trim().length
+      const isLetter = !!bare(char)
+      if (isLetter && text && pauses.has(next)) text = text.trimEnd() + PAUSE
+      const joint = joints.get(next) ?? ''
+      if (isLetter && text && !text.trimEnd().endsWith(joint)) text += joint
+      text += isLetter && points.has(next) ? '.' : char
+      next += Number(isLetter)
     }
     return { ...cue, text }
   })

@@ -92,6 +92,7 @@ export interface OptionPreviewRequest {
 /** What the task of a render keeps. */
 export interface RenderRecord extends ArtworkRecord {
   plan?: RenderPlan
+  subtitlesCorrectedAt?: number // by the user, not taken over from another plan
   planningAttempt?: PlanningAttempt
   localPlanningExhausted?: boolean
   storyboardChunks?: StoryboardChunk[]

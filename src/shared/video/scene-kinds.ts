@@ -1,9 +1,11 @@
 // What each kind of scene is, for all who plan, draw and subtitle it.
 
+/** How the items of a scene are drawn: below each other, as two sides, below the first one, which is a figure, or below a claim. */
+export type Drawing = 'rows' | 'sides' | 'figure' | 'claim'
+
 interface SceneKind {
   means: string // as the language model is told
-  /** How its items are drawn: below each other, as two sides, below the first one, which is a figure, or below a claim. */
-  drawn: 'rows' | 'sides' | 'figure' | 'claim'
+  drawn: Drawing
   numbered?: true // no other mark stands before a row: a tick would praise what may be a loss or a fraud
   flows?: true // each row leads to the next
 }

@@ -1,23 +1,46 @@
-// The displayed form of subtitle text: what is left when punctuation goes, with numbers still readable.
+// The displayed form of subtitle text: what is left when punctuation goes, with figures, words and keys still readable.
 
-const DIGIT = /[0-9０-９]/
+const SIGN = /[\p{P}\p{S}]/u
 const KEPT_SYMBOLS = new Set('%％‰℃℉°±¥￥$€£')
+/** What holds a figure or a Latin word together: 1/2, 9:00, Wi-Fi, C#. */
+const JOINT = /[-−－–—~～/／.．'’&_@#+＋×÷*=＝<>≤≥≈^]/
+const COLON = /[:：]/
+const PAUSE = /[，,、；;：:]/
 
-/** What one character shows as, given its raw neighbours; one glyph each keeps script and timing in step. */
-export function glyph(char: string, previous = '', next = ''): string {
-  if (DIGIT.test(next)) {
-    const afterDigit = DIGIT.test(previous)
-    if (afterDigit && /[.．]/.test(char)) return '点'
-    if (/[-−－]/.test(char)) return afterDigit ? '至' : '负'
+/** What one character shows as, given the text on both sides of it; one glyph each keeps script and timing in step. */
+function glyph(char: string, before: string, after: string): string {
+  if (!SIGN.test(char) || KEPT_SYMBOLS.has(char)) return char
+  const [left] = /[0-9０-９]+$/.exec(before) ?? []
+  const [right] = /^[0-9０-９]+/.exec(after) ?? []
+  if (left && right) {
+    if (char === ',' && right.length === 3) return '' // 1,299
+    // The parts of a date, of a telephone number or of a version are no amounts.
+    const isOneOfMore = before.at(-1 - left.length) === char || after[right.length] === char
+    if (/[.．]/.test(char) && !isOneOfMore) return '点'
+    if (/[-−－]/.test(char) && !isOneOfMore && isRange(left, right)) return '至'
+    if (COLON.test(char)) return char
+  }
+  const follows = /[\da-z]$/i.test(before)
+  if (right && !follows) {
+    if (/[-−－]/.test(char)) return '负'
     if (/[+＋]/.test(char)) return '正'
   }
-  return /[\p{P}\p{S}]/u.test(char) && !KEPT_SYMBOLS.has(char) ? '' : char
+  if (isKey(char, before) || isEnd(char, before)) return char
+  if (!follows || !/^[\da-z]/i.test(after)) return ''
+  return JOINT.test(char) ? char : PAUSE.test(char) ? ' ' : ''
 }
 
-export function cleanText(text: string): string {
-  return [...text]
-    .map((char, i, all) => glyph(char, all[i - 1], all[i + 1]))
-    .join('')
-    .replace(/\s+/g, ' ')
-    .trim()
+/** 3-5 and 9:00-18:30, but neither a result of 3-1 nor 010-62345678. */
+const isRange = (from: string, to: string): boolean => Number(from) < Number(to) && to.length < 7
+
+const isKey = (char: string, before: string): boolean => /[!-~]/.test(char) && /[a-z]\+$/i.test(before) // Ctrl+;
+
+const isEnd = (char: string, before: string): boolean => /[+＋#]/.test(char) && /[\da-z][+＋]*$/i.test(before) // C++, 100+
+
+/** The displayed form of each character of a text. */
+export function glyphs(text: string): string[] {
+  let at = 0
+  return [...text].map(char => glyph(char, text.slice(0, at), text.slice((at += char.length))))
 }
+
+export const cleanText = (text: string): string => glyphs(text).join('').replace(/\s+/g, ' ').trim()

@@ -11,8 +11,18 @@ test('punctuation goes and numbers stay readable', () => {
     '价格：¥1,299.5元！': '价格¥1299点5元',
     '1-2': '1至2',
     '-5': '负5',
-    '3+5': '3正5',
+    '+5': '正5',
     '50%': '50%',
+    '大人1~2片，孩子1/2片': '大人1~2片孩子1/2片',
+    '8:30开门，9:00-18:30营业': '8:30开门9:00至18:30营业',
+    '白醋和水1:3，3×5=15': '白醋和水1:3 3×5=15',
+    '拨400-800-1234或010-62345678': '拨400-800-1234或010-62345678',
+    '2026-10-01出发': '2026-10-01出发',
+    '按 Ctrl+; 再按Ctrl+E': '按 Ctrl+; 再按Ctrl+E',
+    '用GPT-4写C++': '用GPT-4写C++',
+    '100km/h': '100km/h',
+    '第1、2步': '第1 2步',
+    '满100+，再减': '满100+再减',
     '约.5秒': '约5秒',
     ' 一\n\n 二  ': '一 二',
     '“你好”👋 <b>': '你好 b',
@@ -23,6 +33,7 @@ test('punctuation goes and numbers stay readable', () => {
 test('phrases end with their sentence and are cut between words', () => {
   assert.deepEqual(phrases('今天很好。我们出发！'), ['今天很好', '我们出发'])
   assert.deepEqual(phrases('a'.repeat(40)), ['a'.repeat(16), 'a'.repeat(16), 'a'.repeat(8)])
+  assert.deepEqual(phrases('早上8:30吃1,299粒？按Ctrl+;保存'), ['早上8:30吃1299粒', '按Ctrl+;保存'])
   assert.deepEqual(phrases('支持 iPhone, iPad, Mac'), ['支持 iPhone', 'iPad Mac'])
   const long = '很多人第一次使用这个产品的时候都会觉得操作界面特别简单清楚明白'
   const cut = phrases(long)
@@ -42,6 +53,7 @@ test('phrases end where a speaker pauses, about equally long, and none with what
     ],
     ['开车前改签一分钱都不收，', '日期、车次都能换。'],
     ['他说：那挺合适的，', '我做过的项目您也看了。'],
+    ['转让费三万，房租押一付三，一万六，', '设备买的二手，八千，加上装修和证件，', '一共六万出头。'],
   ]
   for (const parts of sentences) assert.deepEqual(phrases(parts.join('')), parts.map(cleanText))
 })
@@ -131,6 +143,9 @@ test('where the script has a mark, a subtitle is drawn with a gap, and breaks th
     drawn.map(({ text }) => text.replaceAll('\u2002', '_')),
     ['磨得像面粉_水走不动_越泡越涩', '要 1299.5 元_对吗', 'Wi-Fi 连 Type-C', '我自己写的'],
   )
+  const older = { ...drawn[0]!, text: '大人12片孩子12片' }
+  const [healed] = withPauses([older], [{ text: '大人1~2片，孩子1/2片' }])
+  assert.equal(healed!.text, '大人1~2片\u2002孩子1/2片', 'what an older plan has lost is there again')
   const { lines } = captionOf({ ...drawn[0]!, x: 25 }, undefined, 1080, 1920)
   assert.deepEqual(lines, ['磨得像面粉', '水走不动 越泡越涩'.replace(' ', '\u2002')])
 })

@@ -1,8 +1,8 @@
 import { inMilliseconds } from '../seconds.ts'
 import { captionStyle } from './caption-style.ts'
-import { wordsOf } from './dictionary.ts'
+import { kindOf, wordsOf } from './dictionary.ts'
 import { subtitleStyle } from './subtitle-styles.ts'
-import { cleanText, glyph } from './subtitle-text.ts'
+import { cleanText, glyphs } from './subtitle-text.ts'
 import type { SubtitleBox, SubtitleCue, SubtitlePreset } from './subtitle-types.ts'
 import { evenLines, widthOf } from './typesetting.ts'
 
@@ -13,9 +13,13 @@ const CENTRE = { x: 50, y: 88 }
 
 const lengthOf = (text: string) => [...text].length
 
+/** A mark of a figure or a key ends nothing: 8:30, 1,299, Ctrl+; */
+const HELD = String.raw`(?<=\d)(?:[:：](?=\d)|,(?=\d{3}(?!\d)))|(?<=[a-z]\+)[,;!?]`
+const SENTENCE = new RegExp(`(?:[^。！？；!?;\\n]|${HELD})+[。！？；!?;\\n]*`, 'gi')
+
 /** Cuts a script into phrases of at most 16 displayed characters; none spans two sentences, or what a semicolon parts. */
 export function phrases(source: string): string[] {
-  const sentences = source.match(/[^。！？；!?;\n]+[。！？；!?;\n]*/g) ?? [source]
+  const sentences = source.match(SENTENCE) ?? [source]
   return sentences.flatMap(sentence => grouped(pieces(sentence)))
 }
 
@@ -58,24 +62,31 @@ const A_PHRASE = 5
 const WITHIN_A_CLAUSE = 1
 const COSTS: Record<string, number> = { '，': 0.25, ',': 0.25, '、': 0.75 } // behind other marks it costs nothing
 const CALLS = 1 // behind 妈， or 他说，
+const PARTS_AN_AMOUNT = 6 // 房租押一付三，一万六
 
 /** A clause with its marks. What only leads to it, as "第二，" does, belongs to it. */
-const CLAUSE =
-  /(?:(?:第[^，,]{1,2}|首先|其次|再次|然后|后来|最后|另外|还有|但是?|不过|可是|所以|而且|其实|比如|那么)[，,]\s*)?[^，,、；;：:]+[，,、；;：:]*/g
+const LEAD = '第[^，,]{1,2}|首先|其次|再次|然后|后来|最后|另外|还有|但是?|不过|可是|所以|而且|其实|比如|那么'
+const CLAUSE = new RegExp(`(?:(?:${LEAD})[，,]\\s*)?(?:[^，,、；;：:]|${HELD})+[，,、；;：:]*`, 'gi')
 
 /** The clauses of a sentence without their marks, cut where one is too long for a subtitle. */
 function pieces(sentence: string): Piece[] {
   const clauses = sentence.match(CLAUSE) ?? [sentence]
   return clauses.flatMap((clause, i) => {
     const text = cleanText(clause)
-    // Latin words keep the space that stood between their clauses.
-    const gap = /[\da-z]$/i.test(cleanText(clauses[i - 1] ?? '')) && /^\s+[\da-z]/i.test(clause) ? ' ' : ''
+    // Neither two figures nor two Latin words ever become one.
+    const gap = /[\da-z]$/i.test(cleanText(clauses[i - 1] ?? '')) && /^\s*[\da-z]/i.test(clause) ? ' ' : ''
     const [first = '', ...rest] = lengthOf(text) <= LONGEST ? [text] : partsOf(text)
     const parts = [gap + first, ...rest]
     const pause = COSTS[clause.at(-1)!] ?? 0
-    const end = pause && lengthOf(text) < 3 ? CALLS : pause
+    const end = isAmount(clauses[i + 1]) ? PARTS_AN_AMOUNT : pause && lengthOf(text) < 3 ? CALLS : pause
     return parts.map((text, k) => ({ text, cost: k < rest.length ? WITHIN_A_CLAUSE : end }))
   })
+}
+
+/** An amount alone says what was named before it; 一， and 第二， only count. */
+function isAmount(clause = ''): boolean {
+  const text = cleanText(clause)
+  return lengthOf(text) > 1 && kindOf(text) === 'm' && !/^[第这那每某哪]/.test(text)
 }
 
 interface TimedText {
@@ -100,13 +111,10 @@ export function fromCues(cues: readonly TimedText[], script = ''): SubtitleCue[]
 
 /** When each displayed character is spoken: those of a cue share its span evenly. */
 function characterTimes(cues: readonly TimedText[]): { start: number; end: number }[] {
-  const all = [...cues.map(cue => cue.text).join('')]
+  const all = glyphs(cues.map(cue => cue.text).join(''))
   let position = 0
   return cues.flatMap(({ start, end, text }) => {
-    const shown = [...text].filter(char => {
-      const i = position++
-      return glyph(char, all[i - 1], all[i + 1]).trim()
-    })
+    const shown = [...text].filter(() => all[position++]!.trim())
     const share = (end - start) / shown.length
     return shown.map((_, k) => ({ start: start + share * k, end: start + share * (k + 1) }))
   })

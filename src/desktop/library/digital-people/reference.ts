@@ -30,7 +30,7 @@ export async function importReference(engine: Engine, file: string): Promise<Ava
     await rm(target)
     throw new Error('账号已变化，请重新选择图片')
   }
-  engine.state.avatarReferences = { ...engine.state.avatarReferences, [id]: { owner, file: target } }
+  engine.state.avatarReferences = { ...engine.state.avatarReferences, [id]: { owner } }
   const url = engine.register(id, target)
   await engine.save()
   return { id, url, width, height, ratio }

@@ -1,5 +1,4 @@
 import type { Task } from '../../../shared/tasks/task.ts'
-import { isThere } from '../../base/files.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { createVoice } from '../voices/own-voices.ts'
 import { owned } from './ownership.ts'
@@ -24,13 +23,10 @@ export async function extractVoice(engine: Engine, task: Task<'avatar-video'>): 
   }
 }
 
-function hasVoice(
-  { state }: Engine,
-  { voiceId, voiceExtraction, billingOwner, payload }: Task<'avatar-video'>,
-): boolean {
-  const voice = state.userVoices.find(({ id, owner }) => id === voiceId && owner === billingOwner)
+function hasVoice(engine: Engine, { voiceId, voiceExtraction, billingOwner, payload }: Task<'avatar-video'>): boolean {
+  const voice = engine.state.userVoices.find(({ id, owner }) => id === voiceId && owner === billingOwner)
   const isWhole = payload.duration !== 5 || !!voice?.avatarPadding
-  return voiceExtraction?.status === 'succeeded' && !!voice && isThere(voice.referencePath) && isWhole
+  return voiceExtraction?.status === 'succeeded' && !!voice && engine.has(voiceId) && isWhole
 }
 
 /** A presenter who was saved before the voice was there gets it now. */

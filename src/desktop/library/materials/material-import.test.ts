@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { createCanvas } from '@napi-rs/canvas'
@@ -48,6 +48,21 @@ test('materials are described together and paid for once, also when one fails at
     ledger.flatMap(({ kind, delta }) => (kind === 'TASK_DEBIT' ? delta : [])),
     [-2],
   )
+})
+
+test('trouble with the disk is told as such, and not taken for a file that is of no use', async t => {
+  const { engine, folder } = await openWorkshop(t)
+  const file = join(folder, 'one.png')
+  writeFileSync(file, createCanvas(40, 30).toBuffer('image/png'))
+  const { save } = engine
+  Object.assign(engine, { save: () => Promise.reject(new Error('ENOSPC: no space left on device, write')) })
+  await assert.rejects(importMaterials(engine, [file], 'p'), /ENOSPC/)
+  assert.deepEqual(engine.state.materials, [])
+  Object.assign(engine, { save })
+  const materials = join(engine.root, 'materials')
+  rmSync(materials, { recursive: true })
+  writeFileSync(materials, 'no folder can be made here')
+  await assert.rejects(importMaterials(engine, [file], 'p'), { message: '素材目录无法写入，请检查磁盘和权限后重试' })
 })
 
 test('corrections are kept within their limits; shipped sounds stay', async t => {

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
-import { copyFile, mkdir } from 'node:fs/promises'
+import { copyFile, mkdir, mkdtemp, rmdir } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import type { MaterialImport } from '../../../shared/contract.ts'
+import { DISK_FULL, isDiskFull } from '../../../shared/errors/disk-full.ts'
 import type { Material } from '../../../shared/library/library.ts'
 import type { MediaInfo } from '../../../shared/library/media.ts'
 import { hash, hashFile } from '../../base/digest.ts'
@@ -13,7 +14,8 @@ import { turns } from '../../base/turns.ts'
 import type { Engine } from '../../tasks/engine.ts'
 import { materials, queueMaterialAnalysis } from './material-analysis.ts'
 
-// Brings pictures and clips into a project. A file that can't be used is skipped; the others come in.
+// Brings pictures and clips into a project. A file that can't be used is skipped; the others come in. What is wrong with the
+// disk is told as such: whoever reads that a file is there already may delete the original.
 
 const KINDS: Record<string, '图片' | '视频'> = {
   '.png': '图片',
@@ -41,22 +43,41 @@ export async function importMaterials(engine: Engine, files: string[], projectId
     kind: materialKind(files[0]!) === '图片' ? ('image' as const) : ('video' as const),
   }
   engine.emit({ ...progress, stage: 'saving', total: files.length, completed: 0 })
+  await assertWritable(folderOf(engine))
   const imported: string[] = []
-  for (const file of files) {
-    const id = await inTurn(engine, () => importOne(engine, file, projectId)).catch(() => undefined)
-    if (!id) continue
-    imported.push(id)
-    engine.emit({ operation: 'material', materials: materials(engine) })
-    const fileName = basename(file)
-    engine.emit({ ...progress, stage: 'saved', fileName, completed: imported.length, total: files.length })
+  try {
+    for (const file of files) {
+      const id = await inTurn(engine, () => importOne(engine, file, projectId)).catch(skip)
+      if (!id) continue
+      imported.push(id)
+      engine.emit({ operation: 'material', materials: materials(engine) })
+      const fileName = basename(file)
+      engine.emit({ ...progress, stage: 'saved', fileName, completed: imported.length, total: files.length })
+    }
+  } finally {
+    queueMaterialAnalysis(engine, imported)
   }
-  queueMaterialAnalysis(engine, imported)
   return {
     imported: imported.length,
     skipped: files.length - imported.length,
     analysisPending: imported.length,
     materials: materials(engine),
   }
+}
+
+const folderOf = ({ root }: Engine) => join(root, 'materials')
+
+async function assertWritable(folder: string): Promise<void> {
+  try {
+    await mkdir(folder, { recursive: true })
+    await rmdir(await mkdtemp(join(folder, 'trial-')))
+  } catch (cause) {
+    throw isDiskFull(String(cause)) ? cause : new Error('素材目录无法写入，请检查磁盘和权限后重试', { cause })
+  }
+}
+
+function skip(error: Error): undefined {
+  if (isDiskFull(error.message) || error.message === DISK_FULL) throw error
 }
 
 const inTurn = turns<Engine>() // a file that comes in twice at once is found the second time
@@ -78,8 +99,7 @@ async function importOne(engine: Engine, file: string, projectId: string): Promi
   const another = () => `material-${randomUUID().replaceAll('-', '').slice(0, 20)}`
   const id = known?.id ?? (state.deletedMaterialIds?.includes(usual) ? another() : usual)
 
-  const folder = join(engine.root, 'materials')
-  await mkdir(folder, { recursive: true })
+  const folder = folderOf(engine)
   const stored = join(folder, id + (kind === '图片' ? '.png' : extname(file)))
   const poster = join(folder, `${id}-poster.jpg`)
   try {

@@ -41,6 +41,7 @@ export async function importPresenters(engine: Engine, { ensure = false } = {}):
   for (const entry of entries) {
     const character = find(entry.id)
     if (!character) throw new Error('内置出镜形象读取失败，请重新安装')
+    if (ensure) delete character.removed // the example project shows them all
     if (ensure && before.has(entry.id)) continue
     Object.assign(character, { name: entry.name, fileName: `${entry.name}.mp4`, voiceId: entry.voiceId })
     complete(character, entry)

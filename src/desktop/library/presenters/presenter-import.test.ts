@@ -6,7 +6,7 @@ import { after, test } from 'node:test'
 import type { ProgressEvent } from '../../../shared/contract.ts'
 import { command, ffmpeg, probe } from '../../base/media.ts'
 import { Engine } from '../../tasks/engine.ts'
-import { importCharacters, importInto } from './presenter-import.ts'
+import { characters, importCharacters, importInto } from './presenter-import.ts'
 import { openPresenter } from './presenter-video.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'presenters-'))
@@ -87,8 +87,11 @@ test('a presenter that was taken out of a project comes back to it with its file
   const file = await film('again.webm', 1)
   const [id] = await importInto(engine, [file], 'p')
   engine.state.removedAppearances = { p: [id!, 'other'], q: [id!] }
+  engine.state.characters[0]!.removed = true
+  assert.deepEqual(characters(engine), [])
   assert.deepEqual(await importInto(engine, [file, join(folder, 'notes.mkv')], 'p'), [id])
   assert.deepEqual(engine.state.removedAppearances, { p: ['other'], q: [id] })
+  assert.equal(characters(engine).length, 1)
 })
 
 test('a file that is no presenter stops the import and leaves nothing of itself', async () => {

@@ -39,19 +39,24 @@ export async function importChosen(engine: Engine, files: string[], projectId: s
 }
 
 async function showAgain({ state, save }: Engine, ids: string[], projectId: string): Promise<void> {
-  const removed = state.removedAppearances?.[projectId]
-  if (!removed?.some(id => ids.includes(id))) return
-  state.removedAppearances![projectId] = removed.filter(id => !ids.includes(id))
+  const removed = state.removedAppearances?.[projectId] ?? []
+  const gone = state.characters.filter(one => one.removed && ids.includes(one.id))
+  if (!gone.length && !removed.some(id => ids.includes(id))) return
+  for (const presenter of gone) delete presenter.removed
+  const rest = removed.filter(id => !ids.includes(id))
+  state.removedAppearances = { ...state.removedAppearances, [projectId]: rest }
   await save()
 }
 
 export const characters = (engine: Engine): CharacterView[] =>
-  engine.state.characters.map(character => ({
-    ...character,
-    fileName: character.fileName ?? `${character.name}.mp4`,
-    video: engine.url(character.videoId),
-    poster: engine.url(character.posterId),
-  }))
+  engine.state.characters
+    .filter(({ removed }) => !removed)
+    .map(character => ({
+      ...character,
+      fileName: character.fileName ?? `${character.name}.mp4`,
+      video: engine.url(character.videoId),
+      poster: engine.url(character.posterId),
+    }))
 
 /** Answers the presenter's id; nothing for a file of another kind. */
 async function importCharacter(engine: Engine, file: string): Promise<string[]> {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { LONGEST_NAME, type UserVoice } from '../../../shared/library/library.ts'
 import type { MediaInfo } from '../../../shared/library/media.ts'
 import { hash } from '../../base/digest.ts'
@@ -19,10 +19,12 @@ const find = (engine: Engine, id: string) => engine.state.userVoices.find(voice 
 /** A voice whose recording is gone is still listed, without an address. */
 export const voices = (engine: Engine): (UserVoice & { url?: string })[] =>
   ownVoices(engine).map(voice => {
-    const [id, file] = [`voice-${voice.id}`, voice.referencePath]
-    if (!isThere(file)) return voice
+    if (!engine.has(voice.id)) return voice
+    const [id, file] = [`voice-${voice.id}`, engine.file(voice.id)]
     return { ...voice, url: engine.state.files[id] === file ? engine.url(id) : engine.register(id, file) }
   })
+
+const recordingOf = ({ root }: Engine, id: string) => join(root, 'voices', `${id}.wav`)
 
 interface FromVideo {
   avatarTaskId: string
@@ -38,8 +40,7 @@ export async function createVoice(engine: Engine, file: string, name: string, vi
   if (!video && voices(engine).length >= MOST) throw new Error('最多保存 50 个自己的音色')
 
   const id = video ? videoVoiceId(owner, video.avatarTaskId) : `user-${randomUUID()}`
-  const folder = join(engine.root, 'voices')
-  const target = join(folder, `${id}.wav`)
+  const target = recordingOf(engine, id)
   const known = find(engine, id)
   if (known && known.owner !== owner) throw new Error('音色不属于当前账号')
   const padded = seconds === 5
@@ -50,7 +51,7 @@ export async function createVoice(engine: Engine, file: string, name: string, vi
   }
   const part = `${target}.part.wav`
   try {
-    await mkdir(folder, { recursive: true })
+    await mkdir(dirname(target), { recursive: true })
     await rm(part, { force: true })
     const source = await checkRecording(file, !!video)
     const reusable = video && (await isWhole(target, source.duration + (padded ? 1 : 0)))
@@ -66,7 +67,6 @@ export async function createVoice(engine: Engine, file: string, name: string, vi
       name: title,
       custom: true,
       owner,
-      referencePath: target,
       duration: made.duration,
       ...(video && { avatarTaskId: video.avatarTaskId, avatarPadding: padded ? 1 : 0 }),
     }
@@ -123,8 +123,7 @@ async function convert(file: string, target: string, padded: boolean): Promise<v
 }
 
 export async function removeVoice(engine: Engine, id: string): Promise<true> {
-  const voice = voices(engine).find(one => one.id === id)
-  if (!voice) throw new Error('音色不存在或不属于当前账号')
+  if (!ownVoices(engine).some(one => one.id === id)) throw new Error('音色不存在或不属于当前账号')
   const speaking = engine.state.tasks.some(
     ({ id: taskId, payload }) => engine.inflight.has(taskId) && Object.values(payload).includes(id),
   )
@@ -134,6 +133,6 @@ export async function removeVoice(engine: Engine, id: string): Promise<true> {
   delete state.referenceVoices?.[id]
   for (const key of [id, `voice-${id}`]) delete state.files[key]
   await engine.save()
-  await rm(voice.referencePath, { force: true })
+  await rm(recordingOf(engine, id), { force: true })
   return true
 }

@@ -193,7 +193,7 @@ test('a recording is uploaded once for all speech of its voice, until the servic
 
 test('an own voice whose recording is gone is refused before anything is made', async t => {
   const { engine } = speaking(t)
-  engine.state.userVoices.push({ id: 'user-1', name: '我', referencePath: '/gone.wav', duration: 8 })
+  engine.state.userVoices.push({ id: 'user-1', name: '我', duration: 8 })
   await assert.rejects(speech(engine, { ...request, voiceId: 'user-1' }), { message: '本机媒体文件已失联，请重新导入' })
   assert.equal(engine.state.tasks.length, 0)
 })

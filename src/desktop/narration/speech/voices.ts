@@ -1,18 +1,18 @@
 import type { CatalogVoice } from '../../../shared/library/catalog.ts'
 import type { UserVoice } from '../../../shared/library/library.ts'
-import { isThere } from '../../base/files.ts'
 import { catalog, isIntact, shipped } from '../../base/resources.ts'
 import type { Engine } from '../../tasks/engine.ts'
 
 /** A voice of the shipped catalogue, or one made from the user's own recording. */
-export type Voice = CatalogVoice & Partial<Pick<UserVoice, 'referencePath'>>
+export interface Voice extends CatalogVoice {
+  referencePath?: string
+}
 
 export function findVoice(engine: Engine, id: string | undefined): Voice | undefined {
   const shippedVoice = catalog().voices.find(voice => voice.id === id)
   if (shippedVoice) return shippedVoice
   const own = ownVoices(engine).find(voice => voice.id === id)
-  if (own && !isThere(own.referencePath)) throw new Error('本机媒体文件已失联，请重新导入')
-  return own
+  return own && { ...own, referencePath: engine.file(own.id) }
 }
 
 /** The voices that the signed-in user made; without accounts, all of them. */

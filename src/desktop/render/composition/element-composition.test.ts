@@ -214,6 +214,17 @@ test('each way to show a material looks different', () => {
     }
 })
 
+test('a picture that makes way for the talk keeps the presentation that the user chose', () => {
+  const shown = scene(2.5, { type: 'material', materialId: 'a', kind: 'image', items: ['不溅水'], end: 12 })
+  const plan = { scenes: [shown], inserts: [insert('a', 2.5, 9.5)], visualAssets: { a: asset(1200, 900) } }
+  for (const materials of ['card', 'split', 'topbottom'] as const) {
+    const { blocks } = compose(plan, { materialsMode: 'custom', materialsChoices: [materials, 'zoom'] })
+    const panel = blocks.find(({ id }) => id === 'insert-0')!
+    assert.match(panel.kind, new RegExp(`material-${materials}`))
+    assert.ok(panel.end < 11)
+  }
+})
+
 test('nothing lies over a sheet that is read, and one that is longer than the frame scrolls', () => {
   const shown = (width: number, height: number, page: VisualAsset) => {
     const picture = { type: 'material', materialId: 'a', heading: '先看这一栏', items: ['度数'] }
@@ -316,19 +327,19 @@ test('a subtitle is there when the picture shows another text than it says', () 
   assert.ok(shown(1.4, scene(0.1, short)), 'a short opening has its title only')
 })
 
-test('beside the window what a statement claims stays larger than what adds to it, which can always be read', () => {
+test('what a statement claims stays larger than what adds to it, which can always be read', () => {
   const claim = { type: 'statement', heading: '下次等 6 个月后', items: ['给身体时间恢复'], itemStarts: [3] }
   for (const [width, height] of FRAMES)
     for (const presenter of ['full', 'circle'] as const) {
       const { blocks } = compose({ scenes: [scene(3, { ...claim, presenter })] }, {}, presets[0], { width, height })
       const written = toHTML(blocks.map(({ content }) => content))
       const sizeOf = (word: string) => Number(new RegExp(`font-size:([\\d.]+)px">[^<]*${word}`).exec(written)![1])
-      if (presenter === 'circle') assert.ok(sizeOf('6 个月') > 1.1 * sizeOf('恢复'), `${width}×${height}`)
+      assert.ok(sizeOf('6 个月') > 1.1 * sizeOf('恢复'), `${width}×${height}, ${presenter}`)
       assert.ok(sizeOf('恢复') > 0.045 * Math.min(width, height), `${width}×${height}, ${presenter}`)
     }
 })
 
-test('what adds to a claim over the talk is large when its turn comes: it may be the point', () => {
+test('over the talk the answer to what a heading asks is large when its turn comes', () => {
   const claim = { type: 'statement', presenter: 'full' as const, heading: '拔一根长十根？', items: ['其实不会'] }
   const { blocks } = compose({ scenes: [scene(3, { ...claim, itemStarts: [6] })] })
   const sizeOf = (word: string, start: number) => {
@@ -382,6 +393,20 @@ test('the first title is large, whole in a cover and clear of the face, however 
   const fixed = { presenterMode: 'fixed', presenter: 'full', presenterChoices: ['full'] }
   const { blocks } = compose({ scenes: [first] }, fixed, presets[0], { width: 1080, height: 1080 }, faces[0])
   assert.ok(!blocks.some(({ kind }) => kind === 'ring'), 'unless the user wants the talk to fill the frame')
+})
+
+test('a face that leaves a square picture no room for texts stays in the large window', () => {
+  const scenes = [scene(0.1, { presenter: 'full' }), scene(9), scene(16, { presenter: 'full', type: 'statement' })]
+  const face = { x: 0.5, y: 0.55, width: 0.63, height: 0.87 }
+  const { blocks } = compose({ scenes, duration: 24 }, {}, presets[0], { width: 1080, height: 1080 }, face)
+  const rings = blocks.filter(({ kind }) => kind === 'ring')
+  assert.deepEqual(
+    rings.map(({ style }) => (style as unknown as Box).width > 300),
+    [true, false, true],
+  )
+  for (const { style, start, end } of blocks.filter(({ kind }) => kind.startsWith('strips')))
+    for (const ring of rings.filter(ring => ring.start < end && ring.end > start + 1))
+      assert.ok(bottomOf(style as unknown as Box) <= (ring.style as unknown as Box).top)
 })
 
 test('the large window in which a video opens goes with its title', () => {

@@ -16,7 +16,7 @@ import * as panels from './material-panel.ts'
 import * as materials from './material-scenes.ts'
 import { chooseMotion } from './option-choice.ts'
 import * as presenter from './presenter-moves.ts'
-import { CLOSING, type PlottedScene, plotScenes, usualPresenter } from './scene-plot.ts'
+import { CLOSING, mayLeave, type PlottedScene, plotScenes, usualPresenter } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
 import * as stages from './stage-scenes.ts'
 import * as strips from './strips.ts'
@@ -44,7 +44,7 @@ export function elementComposition({
     theme,
     frame,
     unit,
-    grid: gridOf(frame, subtitleEdge(plan, { ...frame, preset }), head),
+    grid: gridOf(frame, subtitleEdge(plan, { ...frame, preset }), head, mayLeave(selection)),
     pace: PACE[selection.pace],
     preset,
     captions: preset && selection.information.includes('subtitles') ? displayCues(plan) : [],
@@ -145,7 +145,7 @@ function openingTitle(stage: Stage, scenes: PlottedScene[]): Drawn {
     kind: 'opening',
     text,
     place,
-    most: early ? 17 : 30,
+    most: early ? 17 : undefined,
     start: 0,
     end,
     motion,
@@ -168,7 +168,6 @@ function closingTitle(stage: Stage, scenes: PlottedScene[]): Drawn {
     kind: 'opening',
     text: title,
     place: grid.words,
-    most: 30,
     start,
     end: duration,
     motion,

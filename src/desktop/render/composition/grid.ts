@@ -28,6 +28,7 @@ export interface Grid {
   lead: Place // of a heading that has nothing below it yet
   cover: Place // of the very first title, which stays whole in covers and in a profile's grid
   opening?: Opening // instead, where the head would leave that title small
+  around?: Box // a face too near for any text in a square picture never fills it: this window takes the frame's place
   window: Box // round
   beside?: Box // the same as large as a wide picture has room for, beside what is said
   title: Box // of a stage that the window stands on
@@ -52,8 +53,8 @@ export const HAIR = 0.12
 const shapeOf = ({ width, height }: Size): Shape =>
   height > 1.2 * width ? 'upright' : width > 1.2 * height ? 'wide' : 'square'
 
-/** `subtitles` is the upper edge of those at the usual place. */
-export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
+/** `subtitles` is the upper edge of those at the usual place; a presenter who may leave needn't fill the frame. */
+export function gridOf(frame: Size, subtitles: number, face?: Head, mayLeave = false): Grid {
   const { width, height } = frame
   const unit = unitOf(frame)
   const shape = shapeOf(frame)
@@ -66,6 +67,7 @@ export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
   const places = wide ? beside(head, frame, unit) : aboveAndBelow(head, frame, unit, floor)
   const from = (wide ? 0.24 : 0.2) * height
   const cover = coverPlace(places.lead ?? places.words, frame, unit)
+  const isTooNear = mayLeave && shape === 'square' && bottomOf(head) > subtitles
   return {
     frame,
     unit,
@@ -75,10 +77,11 @@ export function gridOf(frame: Size, subtitles: number, face?: Head): Grid {
     head: own,
     fills,
     face: head,
-    mayComeNearer: mouthOf(head) + (NEARER - 1) * (mouthOf(head) - (head.top + head.height / 2)) < subtitles,
+    mayComeNearer:
+      !isTooNear && mouthOf(head) + (NEARER - 1) * (mouthOf(head) - (head.top + head.height / 2)) < subtitles,
     lead: places.words,
     ...places,
-    ...firstTitle(cover, head, frame, unit, subtitles),
+    ...(isTooNear ? inWindow(frame, unit, subtitles) : firstTitle(cover, head, frame, unit, subtitles)),
     window: roundWindow(frame, subtitles),
     ...(wide && { beside: windowBeside(frame, from, floor) }),
     title: { left: side, top: (wide ? 0.06 : 0.05) * height, width: width - 2 * side, height: 0.14 * height },
@@ -255,6 +258,11 @@ function firstTitle(
   return isLow || isNarrow ? { cover, opening: windowed(frame, unit, subtitles) } : { cover: { ...cover, height } }
 }
 
+function inWindow(frame: Size, unit: number, subtitles: number): Omit<Opening, 'window'> & Pick<Grid, 'around'> {
+  const { window, ...places } = windowed(frame, unit, subtitles)
+  return { ...places, around: window }
+}
+
 function windowed(frame: Size, unit: number, subtitles: number): Opening {
   const { width, height } = frame
   const size = Math.min(0.7 * width, 0.36 * height)
@@ -278,11 +286,11 @@ function windowed(frame: Size, unit: number, subtitles: number): Opening {
  * Where no subtitle is read, the large texts of a square picture stand below the face and reach its foot. That of an
  * upright one is covered by players, and a wide one has them beside the face.
  */
-export function toFoot(place: Place, { frame, shape, side, unit, face }: Grid): Place {
+export function toFoot(place: Place, { frame, shape, side, unit, face, around }: Grid): Place {
   const top = bottomOf(kept(face, unit))
   const height = frame.height - side - top
   const least = overlap(place, withoutHair(face)) ? 0.5 * LOWEST * unit : place.height
-  if (shape !== 'square' || height < least) return place
+  if (shape !== 'square' || around || height < least) return place
   return { edge: 'left', left: 0, width: frame.width - side, top, height }
 }
 

@@ -1,7 +1,8 @@
 import { inTurn } from '../../../shared/video/message.ts'
-import type { Drawn, Step, Style } from './document.ts'
+import type { Block, Drawn, Step, Style } from './document.ts'
 import { type Box, bottomOf, inset, rightOf } from './geometry.ts'
 import { HAIR, NEARER } from './grid.ts'
+import { element } from './markup.ts'
 import { quietMoments } from './rhythm.ts'
 import { comesAtOnce, type PlottedScene, type Standing, usualPresenter } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
@@ -82,13 +83,14 @@ function aside(standing: Standing, stage: Stage): Place {
 }
 
 function placeOf(standing: Standing, stage: Stage): Place {
-  if (standing === 'full') return whole(stage)
   const window = windowOf(standing, stage)
-  return window ? round(stage, window) : aside(standing, stage)
+  if (window) return round(stage, window)
+  return standing === 'full' ? whole(stage) : aside(standing, stage)
 }
 
 function windowOf(standing: Standing, { grid }: Stage): Box | undefined {
   const windows: Partial<Record<Standing, Box>> = {
+    full: grid.around,
     circle: grid.window,
     beside: grid.beside,
     opening: grid.opening?.window,
@@ -163,6 +165,12 @@ function move(stay: Stay, before: Stay, stage: Stage): Step[] {
   ]
 }
 
+/** What is seen around a large window. */
+export const surroundings = (id: string, end: number): Block => {
+  const content = element('div', { class: 'tile whole loud' })
+  return { id, kind: 'cells', track: 1, start: 0, end, content }
+}
+
 /** The ring that cuts the window out of the grounds behind it. */
 function ring({ from, to, atOnce }: Stay, window: Box, n: number, { unit, pace, plan }: Stage): Drawn {
   const width = 1.8 * unit
@@ -235,7 +243,10 @@ export function movePresenter(scenes: PlottedScene[], stage: Stage): Drawn {
     ...cuts(stays, scenes, stage),
   ]
   return {
-    blocks: rings.flatMap(({ blocks }) => blocks),
+    blocks: [
+      ...(stage.grid.around ? [surroundings('surroundings', stage.plan.duration)] : []),
+      ...rings.flatMap(({ blocks }) => blocks),
+    ],
     steps: [...rings.flatMap(({ steps }) => steps), ...steps.toSorted((a, b) => a.at - b.at)],
   }
 }

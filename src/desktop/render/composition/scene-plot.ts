@@ -72,7 +72,7 @@ export const classOf = ({ entry }: PlottedScene, { kind }: Message): string =>
   entry.kind === 'message' && entry.scene ? entry.scene.type.trim().replace(/\s+/g, '-') : kind
 
 /** May a presenter who fills the frame do anything else? */
-const mayLeave = (selection: VisualElementSelection): boolean =>
+export const mayLeave = (selection: VisualElementSelection): boolean =>
   usualPresenter(selection) === 'full' && selectedVisualOptions(selection, 'presenter').includes('circle')
 
 /** After a shorter pause than this the presenter waits where they are, and the scene stays, until the next. */
@@ -150,10 +150,13 @@ export function plotScenes(stage: Stage): PlottedScene[] {
   const isCard = (entry: Entry) => entry.kind === 'message' && !entry.scene
   const moves = (entry: Entry) => !isCard(entry) || selection.presenterMode !== 'smart'
   const scenes = entries.map((entry, position) => {
-    const turn = planned.indexOf(entry)
+    const turn = Math.max(
+      0,
+      planned.findLastIndex(({ start }) => start <= entry.start),
+    )
     const asset = entry.kind === 'material' ? plan.visualAssets?.[plan.inserts[entry.insert]!.materialId] : undefined
     const style = entry.kind === 'material' ? styleOf(entry, turn, stage, asset) : 'card'
-    const standing = standingOf(entry, Math.max(0, turn), stage, style)
+    const standing = standingOf(entry, turn, stage, style)
     const id = `graphic-${position}`
     return { id, entry, position, style, asset, standing, moves: moves(entry), heading: headingOf(entry, plan) }
   })

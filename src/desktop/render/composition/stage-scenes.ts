@@ -1,4 +1,4 @@
-import { aloneUntil, fromTheStart, type Message } from '../../../shared/video/message.ts'
+import { aloneUntil, fromTheStart, type Message, type MessageKind } from '../../../shared/video/message.ts'
 import { LINE_HEIGHT, widthOf } from '../../../shared/video/typesetting.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { arrive, settle } from './arrivals.ts'
@@ -42,15 +42,22 @@ export function drawStageScene(
   const alone = (more: Partial<Common>) => drawPoster(stage, message.heading, { ...common, ...more }, ground)
   if (told === until) return alone({})
   const items = fromTheStart(early, told)
-  const all = drawMessage(stage, { ...message, items }, { ...common, start: told, counts })
+  const all = DRAWINGS[message.kind](stage, { ...message, items }, { ...common, start: told, counts })
   return told > start ? join([alone({ id: `${id}-lead`, until: told + pace }), all]) : all
 }
 
 type Common = Omit<Cells, 'cells'>
 
-function drawMessage(stage: Stage, message: Message, common: Common & { counts: boolean }): Drawn {
-  if (message.kind === 'figure') return drawFigure(stage, message, common)
-  return drawCells(stage, { ...common, cells: cellsOf(message, stage.grid) })
+type Draw = (stage: Stage, message: Message, common: Common & { counts: boolean }) => Drawn
+
+const drawList: Draw = (stage, message, common) => drawCells(stage, { ...common, cells: cellsOf(message, stage.grid) })
+
+const DRAWINGS: Record<MessageKind, Draw> = {
+  rows: drawList,
+  sides: drawList,
+  claim: drawList,
+  words: drawList,
+  figure: drawFigure,
 }
 
 const A_LINE = 6 // type sizes: it stands above the window, and a claim has all the rest

@@ -14,7 +14,7 @@ export interface Strips {
   kind: string
   text: string
   place: Place
-  most: number // the largest type, in hundredths of the shorter side
+  most?: number // the largest type, in hundredths of the shorter side
   start: number
   end: number
   motion: Motion
@@ -24,8 +24,14 @@ export interface Strips {
   stays?: boolean // nothing takes it away
 }
 
-const linesIn = ({ width, height, indent }: Place, unit: number, text: string, most: number): Line[] =>
+const MOST = 30
+
+const linesIn = ({ width, height, indent }: Place, unit: number, text: string, most = MOST): Line[] =>
   poster(text, width - (indent ?? 6 * unit), height, most * unit)
+
+/** The size that a text reaches in its place, in hundredths of the shorter side. */
+export const largestIn = (place: Place, { unit }: Stage, text: string): number =>
+  Math.max(...linesIn(place, unit, text).map(({ size }) => size)) / unit
 
 export function drawStrips(stage: Stage, strips: Strips): Drawn {
   const { unit, pace, frame } = stage

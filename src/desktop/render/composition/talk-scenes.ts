@@ -1,23 +1,34 @@
-import { aloneUntil, fromTheStart, inTurn, leadingOn, type Message, OPENING } from '../../../shared/video/message.ts'
+import {
+  aloneUntil,
+  fromTheStart,
+  inTurn,
+  leadingOn,
+  type Message,
+  type MessageKind,
+  OPENING,
+} from '../../../shared/video/message.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { type Drawn, join } from './document.ts'
 import { countsOf } from './figure.ts'
 import { divide } from './geometry.ts'
 import { type Place, toFoot } from './grid.ts'
-import { element } from './markup.ts'
+import { surroundings } from './presenter-moves.ts'
 import { classOf, type PlottedScene } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
-import { drawStrips, type Strips } from './strips.ts'
+import { drawStrips, largestIn, type Strips } from './strips.ts'
 
 // What is said while the presenter fills the frame: a heading, and one thing at a time below the face.
 
 /** The same above the large window in which the video of a near head opens. */
 export const drawOpening: typeof drawTalkScene = (message, scene, stage, motion, counts) => {
-  const ground = element('div', { class: 'tile whole loud' })
-  const block = { id: 'opening-ground', kind: 'cells', track: 1, start: 0, end: scene.until, content: ground }
   const above = { ...stage, grid: { ...stage.grid, ...stage.grid.opening } }
-  return join([{ blocks: [block], steps: [] }, drawTalkScene(message, scene, above, motion, counts)])
+  return join([
+    { blocks: [surroundings('opening-ground', scene.until)], steps: [] },
+    drawTalkScene(message, scene, above, motion, counts),
+  ])
 }
+
+const FOR_BOTH = 20 // hundredths of the shorter side: in a lower place a claim and what adds to it come in turn
 
 export function drawTalkScene(
   message: Message,
@@ -26,7 +37,7 @@ export function drawTalkScene(
   motion: Motion,
   counts: boolean,
 ): Drawn {
-  const { grid, pace, captions } = stage
+  const { grid, pace, captions, unit } = stage
   const { id, entry, comes, leaves } = scene
   const end = leaves === undefined ? entry.end : leaves + 0.35 * pace
   const { heading, figure } = message
@@ -40,7 +51,6 @@ export function drawTalkScene(
       kind: `story-${classOf(scene, message)}`,
       text,
       place,
-      most: 30,
       start,
       end,
       motion,
@@ -50,7 +60,8 @@ export function drawTalkScene(
   const free = (place: Place, from: number, to: number) =>
     scene.standing === 'opening' || captions.some(cue => cue.start < to && cue.end > from) ? place : toFoot(place, grid)
   const told = aloneUntil(message, start, end)
-  const title = free(opens ? grid.cover : grid.lead, start, told)
+  const lead = opens ? grid.cover : grid.lead
+  const title = free(lead, start, told)
   if (told === end) return strip(`${id}-lead`, heading, title, { opens })
   const meets = 0.1 * pace // one thing is nearly gone when the next comes
   const items = fromTheStart(message.items, told)
@@ -73,14 +84,32 @@ export function drawTalkScene(
         { ...span, ...more },
       )
     })
-  if (!figure) return join([...above, ...each([...unsaid, ...items], id, grid.words)])
-  const about = [...unsaid, ...items.slice(1)]
-  const [upper, lower] = divide(grid.words, about.length ? [1.5, 1] : [1, 0]).map(box => ({ ...grid.words, ...box }))
-  const at = told + 0.3 * pace
-  return join([
-    ...above,
-    ...each(about, `${id}-about`, lower!, { top: true, quiet: true, most: 13 }),
-    strip(id, figure, upper!, { start: told, most: 40 }), // above what comes with it
-    { blocks: [], steps: [], counts: counts ? countsOf(message, `#${id}>.line`, at, Math.min(1, end - at)) : [] },
-  ])
+  const inParts = (place: Place, shares: number[]) => divide(place, shares).map(box => ({ ...place, ...box }))
+  const beneath = { top: true, quiet: true }
+  const list = () => join([...above, ...each([...unsaid, ...items], id, grid.words)])
+  const drawings: Record<MessageKind, () => Drawn> = {
+    rows: list,
+    sides: list,
+    words: list,
+    claim() {
+      const place = free(lead, start, end)
+      const asks = /[？?]$/.test(heading) // what is added is the answer then
+      if (!heading || asks || place.height < FOR_BOTH * unit) return list()
+      const [upper, lower] = inParts(place, [1.6, 1])
+      const most = 0.7 * largestIn(upper!, stage, heading)
+      return join([strip(id, heading, upper!, { opens }), ...each(items, `${id}-adds`, lower!, { ...beneath, most })])
+    },
+    figure() {
+      const about = [...unsaid, ...items.slice(1)]
+      const [upper, lower] = inParts(grid.words, about.length ? [1.5, 1] : [1, 0])
+      const at = told + 0.3 * pace
+      return join([
+        ...above,
+        ...each(about, `${id}-about`, lower!, { ...beneath, most: 13 }),
+        strip(id, figure!, upper!, { start: told, most: 40 }), // above what comes with it
+        { blocks: [], steps: [], counts: counts ? countsOf(message, `#${id}>.line`, at, Math.min(1, end - at)) : [] },
+      ])
+    },
+  }
+  return drawings[message.kind]()
 }

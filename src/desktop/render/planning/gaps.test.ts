@@ -39,7 +39,12 @@ test('where the storyboard has nothing for long, the title or the sentence is la
   assert.deepEqual(shown(26).at(-1), 'scene-ending 标题 22-26', 'nothing is said at the end')
   scenes[0] = { ...scenes[0]!, start: 0.3, presenter: 'circle' }
   assert.deepEqual(shown(20).slice(0, 2), ['scene-title 标题 0-2', stays[0]])
-  scenes[0].start = 4
+  scenes[0].end = 2.9
+  assert.deepEqual(shown(20).slice(0, 2), ['scene-title 标题 0-4', 'scene-subtitle-1 再说一句 4-8'], 'or leaves it out')
+  scenes[0].materialId = 'a'
+  assert.deepEqual(shown(20).slice(0, 2), ['scene-title 标题 0-2', 'scene-0  2-5'], 'but for a picture of the user')
+  delete scenes[0].materialId
+  Object.assign(scenes[0], { start: 4, end: 7 })
   assert.equal(shown(20)[0], 'scene-title 标题 0-4', 'the title stays until a sentence begins')
   const last = { id: 'subtitle-5', text: '你家是哪一种', start: 20, end: 22, x: 50, y: 88 }
   subtitleCues.push(last)

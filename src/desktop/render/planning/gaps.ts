@@ -25,10 +25,8 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   if (!fills && saysTheSame(planned[0]!.heading, title)) return planned
   const cues = withEnds(plan)
   const says = visualElements!.information.includes('subtitles')
-  const fitted = planned.map((one, i) => {
-    const shown = i || !title ? one : afterTitle(one)
-    return says ? untilSaid(fromSaid(shown), cues) : shown
-  })
+  const shown = afterTitle(plan, cues)
+  const fitted = says ? shown.map(one => untilSaid(fromSaid(one), cues)) : shown
   const scenes = withoutVisits(fitted, cues, fills)
   const isTitle = ({ text }: Cue) => !!title && saysTheSame(text, title)
   const fresh = cues.filter(cue => !isTitle(cue)) // nobody reads the same twice
@@ -37,7 +35,7 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
     'statement',
     title,
     0,
-    Math.min(titleEnd(fresh, cues.find(isTitle)), scenes[0]!.start),
+    Math.min(titleEnd(fresh, cues.find(isTitle)), scenes[0]?.start ?? duration),
   )
   // Beside a presenter who never fills the frame, the composition writes what is said.
   if (!fills) return [...opening.map(one => ({ ...one, presenter: 'circle' as const })), ...scenes]
@@ -73,9 +71,22 @@ const afterwards = (cues: Cue[], from: number): Cue[] =>
     return left.length ? [{ ...cue, text: left.map(({ text }) => text).join(PAUSE), start: left[0]!.start }] : []
   })
 
-/** A video opens with its presenter and its title, also where the storyboard begins with something else. */
-const afterTitle = (first: StoryboardScene): StoryboardScene =>
-  first.presenter === 'circle' && first.start < OPENS && first.end - OPENS >= LONG ? { ...first, start: OPENS } : first
+/**
+ * A video opens with its title, also where the storyboard begins with something else. A scene that then has no time left is
+ * left out; a picture of the user's own stays for longer.
+ */
+function afterTitle({ title, duration, scenes = [] }: RenderPlan, cues: Cue[]): StoryboardScene[] {
+  const [first, ...rest] = scenes as [StoryboardScene, ...StoryboardScene[]]
+  const { start, presenter, heading, materialId } = first
+  if (!title || start >= OPENS || duration < OPENS + LONG) return scenes
+  if (presenter === 'full' && saysTheSame(heading, title)) return [{ ...first, plain: true }, ...rest]
+  const next = rest[0]?.start ?? duration
+  const end = materialId ? Math.max(first.end, Math.min(next, OPENS + LONG)) : first.end
+  const said = cues.find(cue => cue.start >= end)?.start ?? duration
+  const stays = lastsUntil({ end }, Math.min(next, said), duration) - OPENS
+  if (stays >= (presenter === 'full' ? READ : GAP)) return [{ ...first, start: OPENS, end }, ...rest]
+  return materialId ? scenes : rest
+}
 
 /** A scene beside the window whose heading would stand alone for long leaves the time before to what is said then. */
 function fromSaid(one: StoryboardScene): StoryboardScene {

@@ -52,7 +52,8 @@ export const renderDerived = (
 /** Composes the video of a creation. A plan from before the last corrections of its subtitles takes them over. */
 export async function composeVideo(engine: Engine, config: RenderConfig): Promise<TaskResult> {
   const result = await compose(engine, config)
-  const corrected = correctedSubtitles(engine.state.tasks, config.mainId)
+  if (config.previewSeconds) return result
+  const corrected = correctedSubtitles(engine.state.tasks, config.mainId, config.subtitlePreset)
   if (!result.plan || !corrected || showsSubtitles(result.plan, corrected)) return result
   const { projectId, creationId } = config
   const edits = { kind: 'subtitles', cues: corrected } as const
@@ -160,6 +161,7 @@ export async function editPackaging(
   const task = await derive(engine, source, { revision: digest(plan) })
   task.plan = plan
   task.warnings = [...(source.warnings ?? [])]
+  if (forSubtitles) task.subtitlesCorrectedAt = Date.now()
   if (forSubtitles && source.payload.subtitleMode === 'overlay' && source.outputId) {
     // Subtitles that the page draws over the video change without a new one; where its picture writes them, it is drawn anew.
     if (sentencesAreLarge(plan)) return renderDerived(engine, task)

@@ -1,6 +1,5 @@
-import { join } from 'node:path'
 import { withTexts } from '../../base/json-texts.ts'
-import { followed } from '../../base/moved-folder.ts'
+import { followed, rebased } from '../../base/moved-folder.ts'
 import { followArchived } from '../bin/recycle-bin.ts'
 import { readRecords, type StorageOptions } from './project-storage.ts'
 import { rewritePaths } from './rewrite-paths.ts'
@@ -13,10 +12,7 @@ export function followRoot({ store, directory, preferences }: Omit<StorageOption
   const before = preferences.get().storage.root
   const root = before && followed(directory, before)
   if (!root || root === before) return
-  const moved = (path: string) => {
-    const rest = path.slice(before.length)
-    return path.startsWith(before) && /^[\\/]/.test(rest) ? join(root, ...rest.split(/[\\/]/)) : path
-  }
+  const moved = (path: string) => rebased(path, before, root)
   store.transaction(() => {
     for (const { id } of store.rawRows<{ id: string }>('SELECT id FROM projects'))
       rewritePaths(store, id, { path: moved, config: value => withTexts(value, moved) })

@@ -179,7 +179,7 @@ function packagingOf(mainId: string, planId: string): TaskView<'render'> | undef
     .filter(task => task.operation === 'render')
     .filter(({ payload }) => payload.mainId === mainId)
   const wanted = renderConfig(mainId)
-  const corrected = correctedSubtitles(liveTasks(), mainId)
+  const corrected = correctedSubtitles(liveTasks(), mainId, wanted.subtitlePreset)
   const isCurrent = (task: TaskView<'render'>) =>
     packagingMatches(task, wanted) && (!task.plan || showsSubtitles(task.plan, corrected))
   return renders.find(({ id }) => id === planId) ?? renders.find(isCurrent)

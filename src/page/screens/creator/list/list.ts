@@ -19,7 +19,7 @@ import {
   ownerOf,
   vocaretCreations,
 } from '../making/records.ts'
-import { creator, isSaved, liveTasks, messageOf, recordOf } from '../state.ts'
+import { creator, isSaved, liveTasks, messageOf } from '../state.ts'
 import { showSavedWork } from '../works.ts'
 import { batchActions, batchCards } from './batch.ts'
 import { openAutopilot } from './batch-dialog.ts'
@@ -50,13 +50,14 @@ export function creationItems(state: FrontendState, tasks: TaskView[], projectId
     })
 }
 
-/** The titles of what a presenter was filmed for in the open project and the user has not kept as a work yet. */
-export const unsavedVideosWith = (appearance: string): string[] =>
-  creationItems(vocaretLocal.state, liveTasks(), shell.projectId)
-    .filter(
-      ({ draft, status: { id } }) => draft.appearance === appearance && (id === 'completed' || id === 'packaging'),
-    )
-    .filter(({ status }) => !isSaved(status.task?.id))
+/** Has it a video that the user has not kept as a work yet? */
+const isUnsaved = ({ status: { id, task } }: CreationItem) =>
+  (id === 'completed' || id === 'packaging') && !isSaved(task?.id)
+
+/** The titles of such videos in a project; those of one presenter, if that is asked. */
+export const unsavedVideos = (projectId: string, appearance?: string): string[] =>
+  creationItems(vocaretLocal.state, liveTasks(), projectId)
+    .filter(item => isUnsaved(item) && (!appearance || item.draft.appearance === appearance))
     .map(({ draft }) => vocaretCreations.title(draft))
 
 type Filter = CreationStatusId | 'all'
@@ -182,11 +183,15 @@ function openWork(id: string): Promise<void> {
 }
 
 async function deleteCreation(id: string): Promise<void> {
-  if (!recordOf(id)) return
-  const title = vocaretCreations.title(vocaretLocal.state.creatorDrafts[id])
+  const item = creationItems(vocaretLocal.state, liveTasks(), shell.projectId).find(({ record }) => record.id === id)
+  if (!item) return
+  const title = vocaretCreations.title(item.draft)
   const { response } = await kestoConfirm({
     title: '删除创作记录？',
-    message: `将删除“${title}”及其草稿、配音、口播和合成临时文件，已保存作品与共享资源保留。结果待核对的任务会保留查询与对账资料，不会重新提交。`,
+    message: [
+      `将删除“${title}”及其草稿、配音、口播和合成临时文件，已保存作品与共享资源保留。结果待核对的任务会保留查询与对账资料，不会重新提交。`,
+      ...(isUnsaved(item) ? ['它的视频还没有保存到我的作品，会一并删除。'] : []),
+    ].join('\n'),
     buttons: ['取消', '删除'],
     cancelId: 0,
     type: 'warning',

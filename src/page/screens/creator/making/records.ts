@@ -247,8 +247,12 @@ function status(record: Creation, state: State, tasks: TaskView[]): CreationStat
   if (latest && (latest.status === 'failed' || latest.status === 'download-lost' || wasUseless(latest)))
     return { id: 'failed', label: '需处理', task: latest }
 
+  // The draft names it once somebody has opened the creation.
   const final = current.find(
-    ({ id, operation, status }) => operation === 'render' && id === draft.planId && status === 'succeeded',
+    ({ id, operation, status, payload }) =>
+      operation === 'render' &&
+      status === 'succeeded' &&
+      (id === draft.planId || (!!talk && payload.mainId === talk.id)),
   )
   if (final) {
     const saved = state.works.some(({ id, saveState }) => id === final.id && saveState !== 'pending')

@@ -13,13 +13,12 @@ const OPERATIONS = ['avatar-image', 'avatar-video', 'avatar-profile']
 
 export const isAvatarTask = (task: { operation: string }): task is AvatarTask => OPERATIONS.includes(task.operation)
 
-/** Those of the signed-in user for the open project. */
-export const avatarTasks = (): AvatarTask[] =>
+/** Those of the signed-in user for a project. */
+export const avatarTasks = (projectId = shell.projectId): AvatarTask[] =>
   vocaretLive.resources.tasks
     .filter(isAvatarTask)
     .filter(
-      ({ payload, billingOwner }) =>
-        payload.projectId === shell.projectId && billingOwner === shell.data.account.user?.id,
+      ({ payload, billingOwner }) => payload.projectId === projectId && billingOwner === shell.data.account.user?.id,
     )
 
 export const findTask = <O extends AvatarTask['operation']>(operation: O, id: string) =>
@@ -37,8 +36,8 @@ export const nameOf = ({ id, payload }: ImageTask | VideoTask): string =>
 
 const wasSaved = (task: AvatarTask) => task.operation === 'avatar-video' && !!task.savedCharacterId
 
-const hasVideo = ({ id }: AvatarTask) =>
-  avatarTasks().some(task => task.operation === 'avatar-video' && task.payload.imageTaskId === id)
+const hasVideo = ({ id, payload }: AvatarTask) =>
+  avatarTasks(payload.projectId).some(task => task.operation === 'avatar-video' && task.payload.imageTaskId === id)
 
 /** Can it be thrown away without anything else losing by it? */
 export const isDiscardable = (task: AvatarTask | undefined): boolean =>
@@ -49,8 +48,8 @@ export const isDiscardable = (task: AvatarTask | undefined): boolean =>
   !(task.operation === 'avatar-image' && hasVideo(task))
 
 /** What has been made, or is being made, and is no presenter yet. */
-export const pendingResults = (): (ImageTask | VideoTask)[] =>
-  avatarTasks()
+export const pendingResults = (projectId = shell.projectId): (ImageTask | VideoTask)[] =>
+  avatarTasks(projectId)
     .filter(task => task.operation !== 'avatar-profile')
     .filter(task => !wasSaved(task) && !(task.operation === 'avatar-image' && hasVideo(task)))
 

@@ -15,7 +15,7 @@ import { keepPlayer } from '../../../player/player.ts'
 import { dropMedia, videoStage } from '../../../player/video-stage.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
-import { unsavedVideosWith } from '../../creator/list/list.ts'
+import { unsavedVideos } from '../../creator/list/list.ts'
 import { newCreation } from '../../creator/list/opening.ts'
 import { creator } from '../../creator/state.ts'
 import { nameField } from '../name-field.ts'
@@ -71,13 +71,14 @@ export function showDetails(id: string): void {
   }
 
   const remove = async () => {
-    const unsaved = unsavedVideosWith(id)
+    const unsaved = unsavedVideos(projectId, id)
     const { response } = await kestoConfirm({
       title: '移除出镜形象？',
       message: [
         `将从当前工程移除“${appearance.name}”，并清理独占的本机副本，外部原文件、共享资源与已保存作品保留。`,
         ...(unsaved.length ? ['以下视频还没有保存到我的作品，移除后仍可在 AI 创作中打开并保存：'] : []),
         ...listed(unsaved, '条视频'),
+        ...(appearance.avatarTaskId ? ['从这个数字人提取的音色，在没有其他内容使用时也会清理。'] : []),
       ].join('\n'),
       buttons: ['取消', '移除形象'],
       type: 'warning',

@@ -17,14 +17,14 @@ import { cost, speechFee } from '../../creator/fees.ts'
 
 type Narration = TaskView<'speech'>
 
-/** What was spoken in this project without a creation around it, the newest first. */
-const narrations = (): Narration[] =>
+/** What was spoken in a project without a creation around it, the newest first. */
+export const narrations = (projectId = shell.projectId): Narration[] =>
   (vocaretLive.resources.tasks as Narration[]).filter(
     ({ operation, payload, internal, detached, retryTaskId }) =>
       operation === 'speech' &&
       !retryTaskId &&
       payload.alone &&
-      payload.projectId === shell.projectId &&
+      payload.projectId === projectId &&
       !internal &&
       !detached,
   )
@@ -42,7 +42,7 @@ export const narrationList = (work: Work) =>
     task => (task.status === 'succeeded' ? spoken(task, work) : unfinished(task, work)),
   )}</ul>`
 
-const nameOf = ({ name = '配音' }: Narration) => name
+export const nameOf = ({ name = '配音' }: Narration) => name
 
 function spoken(task: Narration, work: Work): TemplateResult {
   const { id, outputId, url, payload } = task
