@@ -204,18 +204,18 @@ export class Store {
    * name any more. The old one takes its place again, and the other is kept beside it.
    */
   private keepPlace(): void {
-    const { ino, dev, size } = fstatSync(this.handle, { bigint: true })
+    const { ino, size } = fstatSync(this.handle, { bigint: true })
     const found = lstatSync(this.file, { bigint: true, throwIfNoEntry: false })
-    if (found?.ino === ino && found.dev === dev) return
+    if (found?.ino === ino) return
     const own = Buffer.alloc(Number(size))
     readSync(this.handle, own, 0, own.length, 0)
-    const kept = `${this.file}.replaced-${Date.now()}`
-    const isOther = found && !readFileSync(this.file).equals(own)
-    if (isOther) placeFile(this.file, kept)
-    replaceFileSync(this.file, own)
+    const other = found && readFileSync(this.file)
+    const kept = other && !other.equals(own) ? `${this.file}.replaced-${Date.now()}` : undefined
+    if (kept) placeFile(this.file, kept)
+    if (kept || !other) replaceFileSync(this.file, own)
     this.close()
     this.reopen()
-    if (isOther) this.onReplaced?.(kept)
+    if (kept) this.onReplaced?.(kept)
   }
 
   close(): void {
