@@ -20,7 +20,7 @@ import type { TalkRequest } from './narration/talk-request.ts'
 import type { HostResources, StoredState } from './page-state.ts'
 import type { ProductSettings } from './product-settings.ts'
 import type { PublishingOperation } from './publishing/operations.ts'
-import type { PublishingSnapshot } from './publishing/snapshot.ts'
+import type { PublishingMark, PublishingSnapshot } from './publishing/snapshot.ts'
 import type { LocalSnapshot } from './tasks/routing.ts'
 import type { TaskList, TaskResult, TaskView } from './tasks/task.ts'
 import type { PackagingEdit } from './video/packaging-edit.ts'
@@ -50,7 +50,8 @@ export interface Contract<Picked> {
 
   /** Typed call by call in the table of publishing. */
   publishingCall(name: PublishingOperation, args: unknown[]): unknown
-  publishingSnapshot(projectId: string): PublishingSnapshot
+  /** Everything, or the news since an earlier answer, by its `at`. */
+  publishingSnapshot(projectId: string, since?: PublishingMark): PublishingSnapshot
 
   appInfo(): AppInfo
   quitApp(): unknown

@@ -46,6 +46,6 @@ export const accountOperations = ({ engine, account, publishing, background }: S
       run: (name, args) => usePublishing(account, publishing, runtime => runtime.call(name, args)),
     },
     publishingSnapshot: {
-      run: projectId => usePublishing(account, publishing, runtime => runtime.snapshot(projectId)),
+      run: (projectId, since) => usePublishing(account, publishing, runtime => runtime.snapshot(projectId, since)),
     },
   }) satisfies Partial<HostOperations>

@@ -1,5 +1,5 @@
 import type { PublishingOperation } from '../../shared/publishing/operations.ts'
-import type { PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
+import type { PublishingMark, PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
 import type { Account } from '../account/account.ts'
 import type { Engine } from '../tasks/engine.ts'
 import type { OnFirstUse } from './on-first-use.ts'
@@ -8,7 +8,7 @@ import type { OnFirstUse } from './on-first-use.ts'
 export interface PublishingRuntime {
   call(name: PublishingOperation, args: unknown[]): Promise<unknown>
   /** What the screens of one project read. */
-  snapshot(projectId: string): Promise<PublishingSnapshot>
+  snapshot(projectId: string, since?: PublishingMark): Promise<PublishingSnapshot>
   mediaResponse(request: Request): Promise<Response>
   /** The deliveries on their way at this moment. */
   publisher: { active: { size: number } }

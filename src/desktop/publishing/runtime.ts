@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { PublishingOperation } from '../../shared/publishing/operations.ts'
-import type { PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
+import type { PublishingMark, PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
 import type { Account } from '../account/account.ts'
 import { clean } from '../deletion/local-cleanup.ts'
 import { readPageState } from '../library/page-state.ts'
@@ -174,14 +174,14 @@ export async function openPublishing(options: PublishingOptions) {
       }
     },
 
-    async snapshot(projectId: string): Promise<PublishingSnapshot> {
+    async snapshot(projectId: string, since?: PublishingMark): Promise<PublishingSnapshot> {
       const whose = owner()
       if (!whose) return signedOut()
       await sources.sync()
       await serving.serve(whose)
       if (owner() !== whose) return signedOut()
       const from = { engine, store, publishing, accounts, names, sources: () => sources.map.value }
-      return publishingSnapshot(from, whose, projectId)
+      return publishingSnapshot(from, whose, projectId, since)
     },
 
     mediaResponse: mediaResponses(

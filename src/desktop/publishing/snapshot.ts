@@ -1,14 +1,17 @@
 import type { Work } from '../../shared/page-state.ts'
 import type { Delivery } from '../../shared/publishing/delivery.ts'
 import { fields, offers } from '../../shared/publishing/extra-settings.ts'
+import type { NamedTrashRow } from '../../shared/publishing/operations.ts'
 import { platformMetadata } from '../../shared/publishing/platforms.ts'
 import { kestoMedia } from '../../shared/publishing/publishing-media.ts'
-import type { PublishingRecords, PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
-import { readPageState } from '../library/page-state.ts'
+import type { PublishingMark, PublishingRecords, PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
+import { fileStamp, stampText } from '../base/file-stamp.ts'
+import { pageStateFile, readPageState } from '../library/page-state.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { listBin } from '../works/bin/recycle-bin.ts'
 import { parsed, type WorkConfig } from '../works/database/records.ts'
 import type { Store } from '../works/database/store.ts'
+import { filesStamp } from '../works/files-stamp.ts'
 import type { WorkNameSync } from '../works/names/work-name-sync.ts'
 import { outputInfo, visibleWorks } from '../works/visible-works.ts'
 import type { PlatformService } from './platform-service.ts'
@@ -38,29 +41,67 @@ export const signedOut = (): PublishingSnapshot => ({
   publishQueue: nothing,
 })
 
-/** Everything that the screens of one project read of publishing. */
-export async function publishingSnapshot(from: SnapshotSources, owner: string, projectId: string) {
+/** Everything that the screens of one project read of publishing, or what is new of it. */
+export async function publishingSnapshot(
+  from: SnapshotSources,
+  owner: string,
+  projectId: string,
+  since?: PublishingMark,
+): Promise<PublishingSnapshot> {
   const { store, publishing, accounts, names, sources } = from
   const key = projectKey(owner, projectId)
   const isKnown = store.ownsProject(key)
-  const works = isKnown ? await worksOf(from, owner, key, projectId) : []
+  const { version, works, trash } = isKnown ? await shownWorks(from, owner, key, projectId) : NO_WORKS
   const records = (list: PublishingRecords) => asPageKnows(list, store, sources().projects)
   const known = accounts.snapshot()
-  return {
+  const all = {
     ...known,
+    at: { records: publishing.changes, works: version },
     platformAccounts: known.platformAccounts.map(one => ({
       ...one,
       loginMessage: withOurName(one.loginMessage ?? ''),
     })),
-    tasks: works,
-    works,
-    publishing: records(publishing.list(isKnown ? key : '')),
-    publishQueue: records(publishing.list()),
+    publishQueue: records(publishing.list(undefined, since?.records)),
     workNameSync: names.public(),
     publishPlatformMetadata: platformMetadata,
     publishDefaultsCatalog: { fields, platforms: offers },
-    trash: { works: isKnown ? listBin(store, key).filter(({ kind }) => kind === 'work') : [], assets: [], sounds: [] },
-  } satisfies PublishingSnapshot
+  }
+  const bin = { works: trash, assets: [], sounds: [] } satisfies PublishingSnapshot['trash']
+  if (!since)
+    return { ...all, tasks: works, works, publishing: records(publishing.list(isKnown ? key : '')), trash: bin }
+  const news = { works: !version || version !== since.works }
+  return {
+    ...all,
+    news,
+    publishing: nothing,
+    tasks: [],
+    works: news.works ? works : [],
+    ...(news.works && { trash: bin }),
+  }
+}
+
+interface ShownWorks {
+  version: number
+  works: Work[]
+  trash: NamedTrashRow[]
+}
+
+const NO_WORKS: ShownWorks = { version: 0, works: [], trash: [] }
+
+/** Of each store what was shown last: it is asked for again and again. */
+const lastShown = new WeakMap<Store, ShownWorks & { stamp: string }>()
+
+async function shownWorks(from: SnapshotSources, owner: string, key: string, projectId: string): Promise<ShownWorks> {
+  const { engine, store } = from
+  const page = fileStamp(pageStateFile(engine))
+  const stamp = [owner, key, filesStamp(store), page && stampText(page)].join(' ')
+  const last = lastShown.get(store)
+  if (last?.stamp === stamp) return last
+  const works = await worksOf(from, owner, key, projectId)
+  const trash = listBin(store, key).filter(({ kind }) => kind === 'work')
+  const shown = { stamp, version: (lastShown.get(store)?.version ?? 0) + 1, works, trash }
+  lastShown.set(store, shown)
+  return shown
 }
 
 /** The finished works, with what the page has saved of them: their creation, their parts, their title. */

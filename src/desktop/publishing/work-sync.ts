@@ -12,6 +12,7 @@ import type { Engine } from '../tasks/engine.ts'
 import { inBin, isPurged, restoreItem } from '../works/bin/recycle-bin.ts'
 import { type Job, now, parsed, type WorkConfig } from '../works/database/records.ts'
 import type { Store } from '../works/database/store.ts'
+import { filesStamp } from '../works/files-stamp.ts'
 import type { ProjectStorage } from '../works/folders/project-storage.ts'
 import type { Publishing } from './records/publishing.ts'
 import { saveDraft } from './records/save-draft.ts'
@@ -51,6 +52,7 @@ export class WorkSync {
   #next?: Promise<void>
   /** What the page's state was when all of it had been brought. */
   #brought?: string
+  #missing: { stamp: string; ids: string[] } = { stamp: '', ids: [] }
 
   constructor(options: WorkSyncOptions) {
     this.#options = options
@@ -84,7 +86,7 @@ export class WorkSync {
     const { engine, owner } = this.#options
     const whose = owner()
     if (!whose) return
-    const state = `${whose} ${pageStateStamp(engine)} ${engine.state.deletedWorkIds?.length} ${this.#missing(whose)}`
+    const state = `${whose} ${pageStateStamp(engine)} ${engine.state.deletedWorkIds?.length} ${this.#lost(whose)}`
     if (state === this.#brought) return
     this.#brought = undefined
     const { projects = [], works = [] } = (await readPageState(engine)) ?? {}
@@ -115,13 +117,16 @@ export class WorkSync {
    * Works whose copy in the project's folder was deleted or emptied there: they are brought again, if need be once their
    * video has been made again.
    */
-  #missing(owner: string): string[] {
-    const { tasks } = this.#options.engine.state
-    const { works } = this.map.value
-    const rows = this.#options.store.rawRows<Pick<Job, 'id' | 'output_path'>>('SELECT id, output_path FROM tasks')
-    return rows
-      .filter(({ id, output_path }) => works[id]?.owner === owner && !isThere(output_path))
-      .map(({ id }) => `${id} ${tasks.find(task => task.id === id)?.status}`)
+  #lost(owner: string): string[] {
+    const { engine, store } = this.#options
+    const stamp = `${owner} ${filesStamp(store)}`
+    if (stamp !== this.#missing.stamp) {
+      const { works } = this.map.value
+      const rows = store.rawRows<Pick<Job, 'id' | 'output_path'>>('SELECT id, output_path FROM tasks')
+      const missing = rows.filter(({ id, output_path }) => works[id]?.owner === owner && !isThere(output_path))
+      this.#missing = { stamp, ids: missing.map(({ id }) => id) }
+    }
+    return this.#missing.ids.map(id => `${id} ${engine.state.tasks.find(task => task.id === id)?.status}`)
   }
 
   /** What the user has deleted from the page's works is gone from here too, once nobody publishes it any more. */

@@ -1,26 +1,43 @@
-import type { PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
+import type { PublishingMark, PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
+import { withNews } from '../state/publishing-news.ts'
 import { noPublishing } from '../state/shell-state.ts'
 import { currentAccount } from './account.ts'
 import { host } from './bridge.ts'
 
-// Publishing as the back end last told it. It is kept while other screens are open, so that nothing begins empty.
+// Publishing as the back end last told it. It is kept while other screens are open, so that nothing begins empty, and only
+// what is new is asked for.
 
-let known: { owner: string; answer: PublishingSnapshot } | undefined
+let known: { person: string; projectId: string; answer: PublishingSnapshot } | undefined
 
-const ownerOf = (projectId: string): string => {
+const personNow = (): string => {
   const { server, user, sessionRevision } = currentAccount()
-  return JSON.stringify([server, user?.id, sessionRevision, projectId])
+  return JSON.stringify([server, user?.id, sessionRevision])
 }
 
-export async function readPublishing(projectId: string): Promise<PublishingSnapshot> {
-  const owner = ownerOf(projectId)
-  const answer = await host.publishingSnapshot(projectId)
-  if (owner === ownerOf(projectId)) known = { owner, answer }
+let reading: Promise<unknown> = Promise.resolve()
+
+/** One after the other: news belong to what was known before them. */
+export function readPublishing(projectId: string): Promise<PublishingSnapshot> {
+  const answer = reading.then(() => read(projectId))
+  reading = answer.catch(() => {})
+  return answer
+}
+
+async function read(projectId: string): Promise<PublishingSnapshot> {
+  const person = personNow()
+  const before = known?.person === person ? known : undefined
+  const { records = 0, works = 0 }: Partial<PublishingMark> = before?.answer.at ?? {}
+  const since = { records, works: before?.projectId === projectId ? works : 0 }
+  const told = await host.publishingSnapshot(projectId, since)
+  if (person !== personNow()) return read(projectId) // somebody else's news
+  const answer = withNews(before?.answer ?? noPublishing(), told, projectId)
+  known = { person, projectId, answer }
   return answer
 }
 
 /** Has anything been told of this project, to the person who is signed in? */
-export const isPublishingKnown = (projectId: string): boolean => known?.owner === ownerOf(projectId)
+export const isPublishingKnown = (projectId: string): boolean =>
+  known?.person === personNow() && known.projectId === projectId
 
 export const knownPublishing = (projectId: string): PublishingSnapshot =>
   isPublishingKnown(projectId) ? known!.answer : noPublishing()

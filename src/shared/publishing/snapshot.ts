@@ -30,8 +30,20 @@ export interface PublishingRecords {
   generations?: GenerationView[]
 }
 
+/** How far somebody has read: of the records, and of the works of a project. Zero is the beginning. */
+export interface PublishingMark {
+  records: number
+  works: number
+}
+
 /** Signed out, only the lists are there, and they are empty. */
 export interface PublishingSnapshot {
+  at?: PublishingMark
+  /**
+   * Of an answer to somebody who has read before: `publishQueue` holds the rows that are new, `publishing` is left out, and so
+   * are works and the bin if they are as they were.
+   */
+  news?: { works: boolean }
   /** The finished works, as their store keeps them and with what the page has saved of them; twice the same. */
   tasks: Work[]
   works: Work[]

@@ -6,7 +6,7 @@ import type { Account } from '../../account/account.ts'
 import { turns } from '../../base/turns.ts'
 import { commitBatch, planBatch } from '../records/batch.ts'
 import type { Publishing } from '../records/publishing.ts'
-import { RowFile } from '../records/row-file.ts'
+import { RowFile, rowsOf } from '../records/row-file.ts'
 import { intentOf, nextIntent } from './intent.ts'
 import {
   checkedHold,
@@ -86,7 +86,7 @@ export class PublishCredits {
   }
 
   #items(scope: Scope): LedgerItem[] {
-    return Object.values(this.#file.state.items).filter(item => this.#owns(scope, item))
+    return rowsOf(this.#file.state.items).filter(item => this.#owns(scope, item))
   }
 
   #change(id: string, values: Partial<LedgerItem>): void {

@@ -29,6 +29,8 @@ export class Publishing extends EventEmitter<{ changed: [Delivery] }> {
   /** New covers that nothing stored names yet, each with its owner. */
   readonly pendingCovers = new Map<string, string>()
   readonly #file: RowFile<PublishingState>
+  /** Of each list the rows of somebody: there is another list whenever rows come or go. */
+  readonly #own = new WeakMap<object, { owner: string; rows: object[] }>()
 
   constructor(folder: string, sources: RecordSources) {
     super()
@@ -59,10 +61,17 @@ export class Publishing extends EventEmitter<{ changed: [Delivery] }> {
     return owner
   }
 
-  /** The rows of the signed-in person, as they stand in memory. */
+  /** The rows of the signed-in person, as they stand in memory; the list itself is for reading. */
   own<List extends keyof PublishingState>(list: List): PublishingState[List][number][] {
     const owner = this.sources.owner()
-    return owner ? this.state[list].filter(row => row.owner === owner) : []
+    if (!owner) return []
+    const all = this.state[list]
+    let known = this.#own.get(all)
+    if (known?.owner !== owner) {
+      known = { owner, rows: all.filter(row => row.owner === owner) }
+      this.#own.set(all, known)
+    }
+    return known.rows as PublishingState[List][number][]
   }
 
   deliveries(): Delivery[] {
@@ -72,7 +81,7 @@ export class Publishing extends EventEmitter<{ changed: [Delivery] }> {
   /** The live record: what others change in it shows at once. */
   delivery(id: string): Delivery {
     const owner = this.owner()
-    const delivery = this.state.deliveries.find(one => one.id === id && one.owner === owner)
+    const delivery = this.state.deliveries.findLast(one => one.id === id && one.owner === owner)
     if (!delivery) throw new Error('发布记录不存在')
     return delivery
   }
@@ -106,10 +115,16 @@ export class Publishing extends EventEmitter<{ changed: [Delivery] }> {
     })
   }
 
-  /** What the screens read: everything, or what belongs to one project. */
-  list(projectId?: string): PublishingRecords {
+  /** The number of the last change. */
+  get changes(): number {
+    return this.#file.changes
+  }
+
+  /** What the screens read: everything, what belongs to one project, or what is new after some change. */
+  list(projectId?: string, after = 0): PublishingRecords {
     const rows = <Row extends { owner: string; workId: string; projectId?: string }>(all: Row[]) =>
       all
+        .filter(row => !after || this.#file.changedAfter(after, row))
         .filter(row => projectId === undefined || (projectId && this.#projectOf(row) === projectId))
         .map(({ owner: _, ...row }) => row)
     const generations = rows(this.own('generationRequests')).map(({ fingerprint: _, ...row }): GenerationView => row)

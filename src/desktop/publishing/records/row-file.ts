@@ -16,6 +16,9 @@ export interface RowFileOptions<State> {
  */
 export class RowFile<State extends object> {
   readonly state: State
+  /** The number of the last change, and which was the last of a row. */
+  changes = 1
+  readonly #changed = new WeakMap<object, number>()
   readonly #file: string
   readonly #parts: Parts
   #digest: string
@@ -55,12 +58,17 @@ export class RowFile<State extends object> {
   /** What the journal has to say: rows that have gone, come, or are no longer as they were. */
   #changes(members: State, texts: Map<object, string>): string[] {
     const entries: string[] = []
-    const add = (...entry: Entry) => entries.push(JSON.stringify(entry))
+    this.changes++
+    const add = (part: string, name: string, row?: object) => {
+      const entry: Entry = row ? [part, name, row] : [part, name]
+      entries.push(JSON.stringify(entry))
+      if (row) this.#changed.set(row, this.changes)
+    }
     for (const [part, { id }] of Object.entries(this.#parts)) {
       const [before, now] = [members, this.state].map(state => state[part as keyof State] as Record<string, never>)
-      const rows = Object.values(now!)
+      const rows = rowsOf(now!)
       if (now !== before) {
-        const [known, kept] = [new Set(Object.values(before!)), new Set(rows)]
+        const [known, kept] = [new Set(rowsOf(before!)), new Set(rows)]
         for (const row of known) if (!kept.has(row)) add(part, id(row))
         for (const row of rows) if (!known.has(row)) add(part, id(row), row)
       }
@@ -68,6 +76,11 @@ export class RowFile<State extends object> {
         if (rows.includes(row) && JSON.stringify(row) !== text) add(part, id(row), row)
     }
     return entries
+  }
+
+  /** Has a row changed, or come, after that change? */
+  changedAfter(changes: number, row: object): boolean {
+    return (this.#changed.get(row) ?? 0) > changes
   }
 
   #append(entries: string[]): void {
@@ -104,6 +117,16 @@ export class RowFile<State extends object> {
     this.#limit = longestJournal(text.length)
     rmSync(journalOf(this.#file), { force: true })
   }
+}
+
+const listed = new WeakMap<object, never[]>()
+
+/** The rows of a list or a map, which is another one whenever rows come or go. */
+export function rowsOf<Row>(member: Row[] | Record<string, Row>): Row[] {
+  if (Array.isArray(member)) return member
+  let rows = listed.get(member)
+  if (!rows) listed.set(member, (rows = Object.values(member) as never[]))
+  return rows
 }
 
 function readStored(file: string, parts: Parts, damaged: string) {

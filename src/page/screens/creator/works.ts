@@ -6,6 +6,7 @@ import { refresh } from '../../frame/workspace.ts'
 import { currentAccount, sameUser } from '../../host/account.ts'
 import { kesto } from '../../host/adapter.ts'
 import { host } from '../../host/bridge.ts'
+import { readPublishing } from '../../host/publishing.ts'
 import { type IconName, icon } from '../../kit/icon-runtime.ts'
 import { status } from '../../kit/notice.ts'
 import { shell } from '../../state/shell-state.ts'
@@ -28,7 +29,7 @@ async function commitWorkRecord(record: Work): Promise<Work> {
     state,
     record,
     persist: () => vocaretLocal.persist(),
-    project: host.publishingSnapshot,
+    project: readPublishing,
     assertCurrent() {
       if (!stillSame()) throw new Error('账号已变化，请在原账号查看这条作品')
     },
