@@ -95,6 +95,9 @@ test('a deletion keeps what the page did meanwhile, and touches nothing when the
   assert.equal(state.creatorDrafts['creation-demo-0'], undefined)
   assert.equal(state.creatorDrafts['creation-demo-1']!.title, '改了标题')
   assert.ok(!vocaretLive.resources.tasks.some(({ creationId }) => creationId === 'creation-demo-0'))
+  const [clip] = state.assets.spring!
+  await deleteLocal('material', clip!.id)
+  assert.ok(!state.assets.spring!.includes(clip!))
 
   await kesto.accountRefresh()
   fake.next('deleteLocal', { hold: true })

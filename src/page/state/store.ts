@@ -107,9 +107,6 @@ export class PageStore {
     this.#saved.look(state).arrived()
   }
 
-  /** What the back end gets to know of the state, for a deletion that it works out. */
-  lasting = (): string => serialize(lasting(this.state))
-
   /** With a back end the browser's copy waits for the last save: it takes several times as long as all the rest. */
   readonly #write = latest(async () => {
     if (!this.backing) return localStorage.setItem(KEY, serialize(this.state))
@@ -122,7 +119,7 @@ export class PageStore {
   saveLast(): void {
     this.#newest++ // an earlier save that ends only now doesn't tell how this one did
     try {
-      localStorage.setItem(KEY, this.backing ? this.lasting() : serialize(this.state))
+      localStorage.setItem(KEY, serialize(this.backing ? lasting(this.state) : this.state))
     } catch {} // only the second copy, or else the user has been told
     const { changes } = this.#saved.look(lasting(this.state))
     if (changes.length) this.backing?.saveLast(serialize(changes))
