@@ -105,7 +105,7 @@ interface Publication {
   video: string
 }
 
-const BUTTONS: Record<PlatformId, string> = {
+export const BUTTONS: Record<PlatformId, string> = {
   douyin: '发布',
   kuaishou: '发布',
   channels: '发表',
@@ -196,15 +196,23 @@ export async function withstandsPeople(t: TestContext, rig: Rig, { usual, draft,
             world.press(platform, BUTTONS[platform])
           }
           const before = world.attempts.length
-          rig.set({ refusal: { code: 21, message: '标题含敏感词' } })
-          await call('approvePublish', looked.id, { confirm: true, platformReviewed: true })
-          await until('the refusal', () => window.posted === 'refused')
+          const refusal = { code: 21, message: '标题含敏感词' }
+          await press({ refusal })
+          await until('the refusal of theirs', async () => /没有接受/.test((await rig.delivery(looked.id)).message))
+          // The page says for a while what was wrong: so long nothing leaves it.
+          await until('the refusal of ours', async () => {
+            const { status, preparedForReview } = await rig.delivery(looked.id)
+            if (status === 'review' && preparedForReview)
+              await call('approvePublish', looked.id, { confirm: true, platformReviewed: true })
+            else if (status === 'review') await call('resumePublish', looked.id)
+            return window.posted === 'refused' && world.attempts.length === before + 2
+          })
           await press({ answer: 'cut' })
           await until('the post', () => world.posts.length === 1)
           await press({})
           await rig.followed()
           const delivery = await rig.rest(looked.id, 'submitting')
-          assert.deepEqual([world.attempts.length - before, world.posts.length], [2, 1], delivery.message)
+          assert.deepEqual([world.attempts.length - before, world.posts.length], [3, 1], delivery.message)
           await rig.settle(delivery)
         },
       )
