@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { createCanvas } from '@napi-rs/canvas'
@@ -63,6 +63,8 @@ test('trouble with the disk is told as such, and not taken for a file that is of
   rmSync(materials, { recursive: true })
   writeFileSync(materials, 'no folder can be made here')
   await assert.rejects(importMaterials(engine, [file], 'p'), { message: '素材目录无法写入，请检查磁盘和权限后重试' })
+  rmSync(materials)
+  mkdirSync(materials)
 })
 
 test('corrections are kept within their limits; shipped sounds stay', async t => {
