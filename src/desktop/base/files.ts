@@ -87,7 +87,7 @@ export async function flushFiles(files: Iterable<string>): Promise<void> {
   for (const file of files) {
     folders.add(dirname(file))
     await patiently(() => flushFile(file)).catch((error: NodeJS.ErrnoException) => {
-      if (error.code !== 'ENOENT' && !CANT_FLUSH.has(error.code!) && !isHeld(error)) throw error
+      if (!GONE.has(error.code!) && !CANT_FLUSH.has(error.code!) && !isHeld(error)) throw error
     })
   }
   for (const folder of folders) await flushFolder(folder)
@@ -219,6 +219,7 @@ export async function makeFolder(folder: string): Promise<void> {
   if (!existsSync(folder)) await mkdir(folder, { recursive: true })
 }
 
+const GONE = new Set(['ENOENT', 'ENOTDIR'])
 const CANT_FLUSH = new Set(['EINVAL', 'ENOTSUP', 'EOPNOTSUPP', 'EBADF', 'EISDIR'])
 
 /** Else the old file could come back. The new one is in its place already, so a folder that can't be flushed fails nothing. */
