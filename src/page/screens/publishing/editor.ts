@@ -34,7 +34,7 @@ export function renderWorkPublishing(work: Work): TemplateResult {
       <h2 id="publish-title">发布内容</h2>
       <div class="end">${actionButton('publish-platform-settings', '文案与定时发布', { kind: 'plain', id: work.id })}${actionButton(
         'publish-ai-current',
-        writingLabel('填写当前作品', [work]),
+        writingLabel('填写当前作品', []),
         {
           kind: 'plain',
           id: work.id,
