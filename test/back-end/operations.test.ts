@@ -5,6 +5,7 @@ import { test } from 'node:test'
 import { createCanvas } from '@napi-rs/canvas'
 import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { shipped } from '../../src/desktop/base/resources.ts'
+import { closePageState } from '../../src/desktop/library/page-state.ts'
 import { until } from '../until.ts'
 import { openSignedIn } from './open.ts'
 
@@ -37,6 +38,7 @@ test('a library with damaged records opens all the same, and the user is told wh
   const told: string[] = []
   const opened = await openSignedIn(t, { showError: async (_, message) => void told.push(message) })
   await opened.host.resources(JSON.stringify(FIRST))
+  await closePageState(opened.engine) // the end would write it anew
   for (const name of ['frontend-state.json', 'cleanup-pending.json'])
     writeFileSync(join(opened.folder, 'Library', name), '{"projects":[{"id":')
   const again = await opened.restart()

@@ -61,7 +61,7 @@ export async function writePageState(engine: Root, state: StoredState): Promise<
   const { changes, arrived } = saved.look(state)
   if (changes.length) await file.add(changes.map(change => JSON.stringify(change)))
   arrived()
-  kept.set(engine, { ...known, state })
+  kept.set(engine, { ...known, state: changed(known.state, changes) })
   if (file.isLong) await file.renew([Buffer.from(JSON.stringify(state))])
 }
 
