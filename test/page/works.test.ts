@@ -25,6 +25,8 @@ test('a work is played, exported and followed back to its creation', async () =>
   await shown('郁金香为什么一到家就弯腰')
   await page.click('.works li:has-text("别把花") button')
   await shown('别把花放在果盘旁边')
+  const ticked = await page.locator('.works li:has(:checked)').allTextContents()
+  assert.match(ticked.join('\n'), /^\s*别把花[^\n]*$/, 'what nobody has ticked goes with the work that is open')
   await page.waitForFunction(() => document.querySelector('video')!.readyState > 1)
   await page.click('[aria-label=播放预览]')
   await page.waitForFunction(() => document.querySelector('video')!.currentTime > 0.1)

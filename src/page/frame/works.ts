@@ -24,10 +24,11 @@ export const selectedWorkIds = (): string[] => {
 
 export const workName = ({ output_path = '' }: Work) => output_path.split(/[\\/]/).at(-1) || '岚音作品'
 
-export function selectWorkForPublishing(id: string, { preserveSelection = true } = {}): void {
+/** Until the user ticks works, the tick goes with the one that they open. */
+export function selectWorkForPublishing(id: string): void {
   shell.outputPreview = id
   shell.route = 'tasks'
-  if (!preserveSelection && shell.selectedWorkIds.size <= 1) shell.selectedWorkIds = new Set([id])
+  if (!shell.workSelectionIsOwn) shell.selectedWorkIds = new Set([id])
   render()
 }
 
@@ -39,6 +40,7 @@ export const tickWorks: Taker = target => {
     shell.selectedWorkIds = new Set(target.checked ? visibleCompletedWorks().map(work => work.id) : [])
   else if (id) target.checked ? shell.selectedWorkIds.add(id) : shell.selectedWorkIds.delete(id)
   else return false
+  shell.workSelectionIsOwn = true
   render()
   return true
 }
@@ -54,6 +56,7 @@ async function importWorks() {
     shell.outputPreview = imported[0]!.id
     shell.selectedWorkIds = new Set(imported.map(({ id }) => id))
     shell.workSelectionProject = projectId
+    shell.workSelectionIsOwn = true
     render()
   }
   const left = skipped.length ? `，跳过 ${skipped.length} 个（${skipped[0]!.reason}）` : ''

@@ -89,6 +89,8 @@ export const shell = {
   outputPreview: '',
   selectedWorkIds: new Set<string>(),
   workSelectionProject: '',
+  /** The user has ticked works in that project. */
+  workSelectionIsOwn: false,
   /** The account server has ended the session, which the login page explains. */
   sessionEnded: false,
   /** The user is signing out: that the session ends is no news. */

@@ -53,6 +53,7 @@ function keepSelection(works: Work[], chosen: Work | undefined): void {
   const isLoaded = shell.loadedProject === shell.projectId
   if (isLoaded && shell.workSelectionProject !== shell.projectId && chosen) {
     shell.workSelectionProject = shell.projectId
+    shell.workSelectionIsOwn = false
     shell.selectedWorkIds = new Set([chosen.id])
   }
   const ids = new Set(works.map(({ id }) => id))
