@@ -1,7 +1,8 @@
 // Breaks the paid roads at as many points as the time allows, and tells what was paid twice, lost or left behind.
-//   npm run faults -- [--minutes 10] [--workers 3] [--steps write,speech,talk] [--kinds kill,answer,answers,disk,power]
-//     [--local]
+//   npm run faults -- [--minutes 10] [--workers 3] [--steps write,speech,talk]
+//     [--kinds kill,answer,answers,disk,power,platforms] [--local]
 // "answer" loses and breaks answers on their way; "answers" are whole and of no use, on every route that there is.
+// "platforms" is what all five of them and their users do to posts.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
@@ -45,7 +46,8 @@ if (kinds.split(',').includes('power')) {
   const { steps = 'write,speech,talk,plan,render,save,words' } = values
   programs.push(program('power.ts', minutes, steps, join(folder, 'power'), results, presenter()))
 }
-if (kinds !== 'power')
+if (kinds.split(',').includes('platforms')) programs.push(program('platforms.ts', minutes, workers, results, seed))
+if (kinds.split(',').some(kind => !['power', 'platforms'].includes(kind)))
   for (let index = 0; index < Number(workers); index++) {
     const points = [`${index}`, workers, minutes, steps, kinds]
     programs.push(program('worker.ts', ...points, folder, results, seed, presenter()))
