@@ -135,7 +135,8 @@ export async function showSavedWork(id: string): Promise<void> {
   const work = state.works.find(work => work.id === id)
   if (!work) throw new Error('这条成片尚未保存到我的作品，请先打开成片预览保存')
   if (work.saveState === 'pending') await commitWorkRecord(work)
-  const choose = () => Object.assign(shell, { outputPreview: id, selectedWorkIds: new Set([id]), workSelectionIsOwn: false })
+  const choose = () =>
+    Object.assign(shell, { outputPreview: id, selectedWorkIds: new Set([id]), workSelectionIsOwn: false })
   Object.assign(choose(), { projectId: work.projectId, workSelectionProject: work.projectId, route: 'tasks' })
   await refresh()
   if (!host.live || visibleCompletedWorks().some(listed => listed.id === id)) {
