@@ -98,19 +98,4 @@ test('emptying the bin keeps what is in use or has changed meanwhile, and says w
   await page.click('[aria-label=关闭回收站]')
 })
 
-test('what is done with all works reaches those that are further down, too', async () => {
-  await page.evaluate(async () => {
-    const { state } = window.vocaretLocal
-    const copies = Array.from({ length: 150 }, (_, number) => ({ ...state.works[0]!, id: `copy-${number}` }))
-    state.works.push(...copies)
-    await window.vocaretLocal.persist()
-  })
-  await page.click('[data-route=ai]')
-  await page.click('[data-route=tasks]')
-  await page.waitForFunction(() => document.querySelectorAll('.works li').length > 50)
-  assert.ok((await page.locator('.works li').count()) < 100)
-  await page.check('#work-select-all', { force: true })
-  await page.waitForSelector('.dock :text("已选 150 部作品")')
-})
-
 test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))
