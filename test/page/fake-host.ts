@@ -241,8 +241,8 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     },
     publishingSnapshot: (projectId: string) => {
       const works = resources.frontendState?.works?.flatMap(work => {
-        const { media, artifactURLs } = find(work.id)
-        return work.projectId === projectId ? { ...work, media, poster: artifactURLs.cover ?? '' } : []
+        const { url, media, artifactURLs } = find(work.id)
+        return work.projectId === projectId ? { ...work, url, media, poster: artifactURLs.cover ?? '' } : []
       })
       return publishing.snapshot(projectId, works ?? [])
     },

@@ -5,8 +5,7 @@ import type { NamedTrashRow } from '../../shared/publishing/operations.ts'
 import { platformMetadata } from '../../shared/publishing/platforms.ts'
 import { kestoMedia } from '../../shared/publishing/publishing-media.ts'
 import type { PublishingMark, PublishingRecords, PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
-import { fileStamp, stampText } from '../base/file-stamp.ts'
-import { pageStateFile, readPageState } from '../library/page-state.ts'
+import { pageStateStamp, readPageState } from '../library/page-state.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { listBin } from '../works/bin/recycle-bin.ts'
 import { parsed, type WorkConfig } from '../works/database/records.ts'
@@ -93,8 +92,7 @@ const lastShown = new WeakMap<Store, ShownWorks & { stamp: string }>()
 
 async function shownWorks(from: SnapshotSources, owner: string, key: string, projectId: string): Promise<ShownWorks> {
   const { engine, store } = from
-  const page = fileStamp(pageStateFile(engine))
-  const stamp = [owner, key, filesStamp(store), page && stampText(page)].join(' ')
+  const stamp = [owner, key, filesStamp(store), pageStateStamp(engine)].join(' ')
   const last = lastShown.get(store)
   if (last?.stamp === stamp) return last
   const works = await worksOf(from, owner, key, projectId)
