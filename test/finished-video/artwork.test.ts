@@ -20,8 +20,9 @@ test('a video whose graphics never end is finished without them, and gets new on
 
   // A picture that is part of the graphics may be deleted before the video is made.
   const task = engine.find('render', again.id)!
-  task.status = 'planned'
-  task.plan!.generatedArtwork!.assetIds.push('material-gone')
+  const plan = structuredClone(task.plan!)
+  plan.generatedArtwork!.assetIds.push('material-gone')
+  Object.assign(task, { status: 'planned', plan })
   const planned = {
     ...own,
     mainId,
