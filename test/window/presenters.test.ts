@@ -143,10 +143,17 @@ test('a digital person goes from suggested settings to a presenter with their ow
   await page.getByLabel('编辑形象名称').click()
   await page.locator('dialog .named input').fill('阿宁')
   await page.click('dialog footer button:text-is("保存")')
+  await card(page, '阿宁').waitFor()
+  const voice = '.sounds b:text-is("阿宁")'
+  const show = (tab: string) => page.click(`[data-action=sound-tab][data-id=${tab}]`)
+  await show('voices')
+  await page.waitForSelector(voice) // is called so, too
+  await show('people')
   await card(page, '阿宁').click()
   await page.click('dialog .danger')
+  assert.match((await page.textContent('#app-confirm-message'))!, /从这个数字人提取的音色/)
   await page.click('#app-confirm-button-1')
   await card(page, '阿宁').waitFor({ state: 'detached' })
-  await page.click('[data-action=sound-tab][data-id=voices]')
-  await page.waitForSelector('.sounds b:text-is("阿宁")') // the voice stays, and is still called so
+  await show('voices')
+  await page.waitForSelector(voice, { state: 'detached' }) // nothing else uses it
 })
