@@ -49,8 +49,8 @@ function problemsOf(samples: ArtworkSample[]): string[] {
 
 const SETTLES = 0.7 // seconds in which a scene comes or goes
 
-/** What is reached three quarters of the time. */
-const usual = (values: number[]): number => values.sort((a, b) => a - b)[Math.floor(values.length / 4)]!
+/** What is reached nine tenths of the time. */
+const usual = (values: number[]): number => values.sort((a, b) => a - b)[Math.floor(values.length / 10)]!
 
 /** Small type, or a sheet that stays empty. Over the talk only the heading counts: little has room below it. */
 function isPoor(samples: ArtworkSample[], { start, end, presenter }: SceneWindow, size: Size): boolean {
