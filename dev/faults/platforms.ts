@@ -91,8 +91,10 @@ async function walk(rig: Rig, video: string, { platform, way, trouble, look }: P
     const delivery = await rig.rest(id, 'submitting')
     const { status, preparedForReview } = delivery
     if (status === 'published') break
-    if (status === 'unknown') await call('reconcilePublish', id, world.posts.length > 0).catch(() => {})
-    else if (preparedForReview) await approve(delivery, steps > 0)
+    if (status === 'unknown') {
+      await call('reconcilePublish', id, world.posts.length > 0).catch(() => {})
+      if (!world.posts.length) isCorrected = false // a new window, which is looked at again
+    } else if (preparedForReview) await approve(delivery, steps > 0)
     else {
       await call('resumePublish', id)
       if (way === 'services') isCorrected = false // its page is written anew, and looked at again
@@ -130,6 +132,9 @@ async function tryOut(platform: Platform): Promise<void> {
     await rig.call('refreshBilibiliPartitions', rig.accountId)
     await rig.call('savePlatformPublishDefaults', rig.accountId, { partitionId: '1020', visibility: 'public' })
   }
+  if (platform === 'xiaohongshu')
+    // its form is left to the user where a work says that it was made by a model
+    await rig.call('savePlatformPublishDefaults', rig.accountId, { visibility: 'public', declaration: '' })
   const points = ways.flatMap(way =>
     Object.keys(troubles).flatMap(trouble => LOOKS.map(look => ({ platform, way, trouble, look }))),
   )
