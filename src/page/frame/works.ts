@@ -24,11 +24,11 @@ export const selectedWorkIds = (): string[] => {
 
 export const workName = ({ output_path = '' }: Work) => output_path.split(/[\\/]/).at(-1) || '岚音作品'
 
-/** Until the user ticks works, the tick goes with the one that they open. */
+/** Until the user ticks works, opening one that isn't ticked moves the tick there. */
 export function selectWorkForPublishing(id: string): void {
   shell.outputPreview = id
   shell.route = 'tasks'
-  if (!shell.workSelectionIsOwn) shell.selectedWorkIds = new Set([id])
+  if (!shell.workSelectionIsOwn && !shell.selectedWorkIds.has(id)) shell.selectedWorkIds = new Set([id])
   render()
 }
 
@@ -56,7 +56,7 @@ async function importWorks() {
     shell.outputPreview = imported[0]!.id
     shell.selectedWorkIds = new Set(imported.map(({ id }) => id))
     shell.workSelectionProject = projectId
-    shell.workSelectionIsOwn = true
+    shell.workSelectionIsOwn = false
     render()
   }
   const left = skipped.length ? `，跳过 ${skipped.length} 个（${skipped[0]!.reason}）` : ''
