@@ -133,7 +133,7 @@ async function worksOf({ engine, store }: SnapshotSources, owner: string, key: s
   })
 }
 
-const UNREAD = /^(publishAttempt|publishLease|source|\w+Api(Media|Receipt|Submission|Uid|CreationId))$/
+const UNREAD = /^(publishAttempt|publishLease|source|diagnostics|\w+Api(Media|Receipt|Submission|Uid|CreationId))$/
 
 /** Without what only the next run of a delivery needs. */
 const forPage = <Row extends object>(row: Row): Row =>
