@@ -221,7 +221,7 @@ interface Shown {
 /** A task as the page sees it. */
 export type TaskView<O extends Operation = Operation> = Task<O> & Shown
 
-/** Tasks in a list: what is done comes without its plan and the words with its models. */
+/** Tasks in a list: what is done comes without its plan and the words with its models, and in a first list in brief. */
 export interface TaskList {
   tasks: TaskView[]
   /** Names this list, so that the next one needs to tell only what is new. */
