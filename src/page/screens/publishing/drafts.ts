@@ -10,6 +10,7 @@ import { vocaretLocal } from '../../state/store.ts'
 import type { Work } from '../../state/types.ts'
 import { accountOf, beginWith, chosenAccountIds } from './accounts.ts'
 import { sessionListeners } from './scope.ts'
+import { showOutcome } from './sync.ts'
 
 // The words that each work goes out with, as the user edits them. There is one form for a work, and one chain of saves:
 // each sends the form as it is by then, so that nothing older can come after something newer.
@@ -125,6 +126,23 @@ function saveSoon(form: WorkForm): void {
 export function keep(form: WorkForm): void {
   form.draft.accountIds = chosenAccountIds()
   saveSoon(form)
+}
+
+/** A creation has another name: so have its works, but for titles that somebody has written. */
+export async function nameWorks(creationId: string, title: string): Promise<void> {
+  const works = vocaretLocal.state.works.filter(work => work.creationId === creationId)
+  if (!works.length) return
+  await showOutcome() // the words that there are
+  for (const work of works) {
+    const before = firstTitle(work)
+    work.title = title
+    if (!shell.data.works.some(({ id }) => id === work.id)) continue
+    const form = formOf(work.id)
+    if (form.draft.fieldOrigins?.title || form.draft.title !== before) continue
+    form.draft.title = firstTitle(work)
+    saveSoon(form)
+  }
+  vocaretLocal.persist()
 }
 
 export function markEdited({ draft, edits }: WorkForm, field: Edited): void {
