@@ -76,7 +76,7 @@ function withoutArtwork({ generatedArtworkFallback: fallback }: RenderPlan): str
       operation === 'render' && payload.mainId === session().main?.id && billing?.charge !== undefined,
   )
   const charge = paid?.billing?.charge
-  const price = charge === undefined ? '' : charge ? `，实际收费${charge}积分` : '，没有收费'
+  const price = charge === undefined ? '' : charge ? `，实际收费${charge}积分` : '，动效没有收费'
   return `当前使用分镜动效：${why}${price}`
 }
 
