@@ -4,6 +4,7 @@ import { UNNAMED } from '../../../shared/creation/title.ts'
 import { render } from '../../frame/render.ts'
 import { $ } from '../../kit/html.ts'
 import { icon } from '../../kit/icon-runtime.ts'
+import { status } from '../../kit/notice.ts'
 import { nameWorks } from '../publishing/drafts.ts'
 import { draft, save } from './draft.ts'
 import { vocaretCreations } from './making/records.ts'
@@ -62,7 +63,7 @@ export function takeName(): void {
   if (typed !== vocaretCreations.title(draft())) {
     draft().title = typed
     save()
-    nameWorks(creator.creationId, vocaretCreations.title(draft()))
+    nameWorks(creator.creationId, vocaretCreations.title(draft())).catch((error: Error) => status(error.message))
   }
   render()
 }

@@ -4,13 +4,13 @@ import { type CopyField, checkedDraft } from '../../../shared/publishing/draft-f
 import type { PlatformId } from '../../../shared/publishing/platforms.ts'
 import { workName } from '../../frame/works.ts'
 import { kesto } from '../../host/adapter.ts'
+import { isPublishingKnown, readPublishing } from '../../host/publishing.ts'
 import { status } from '../../kit/notice.ts'
 import { shell } from '../../state/shell-state.ts'
 import { vocaretLocal } from '../../state/store.ts'
 import type { Work } from '../../state/types.ts'
 import { accountOf, beginWith, chosenAccountIds } from './accounts.ts'
 import { sessionListeners } from './scope.ts'
-import { showOutcome } from './sync.ts'
 
 // The words that each work goes out with, as the user edits them. There is one form for a work, and one chain of saves:
 // each sends the form as it is by then, so that nothing older can come after something newer.
@@ -132,7 +132,12 @@ export function keep(form: WorkForm): void {
 export async function nameWorks(creationId: string, title: string): Promise<void> {
   const works = vocaretLocal.state.works.filter(work => work.creationId === creationId)
   if (!works.length) return
-  await showOutcome() // the words that there are
+  const { projectId } = shell
+  if (!isPublishingKnown(projectId)) {
+    const answer = await readPublishing(projectId)
+    if (projectId !== shell.projectId) return
+    Object.assign(shell.data, answer)
+  }
   for (const work of works) {
     const before = firstTitle(work)
     work.title = title
