@@ -1,11 +1,10 @@
 import { wasUseless } from '../../../shared/tasks/links.ts'
-import { taskRule } from '../../../shared/tasks/status.ts'
 import type { TaskView } from '../../../shared/tasks/task.ts'
 import { vocaretLive } from '../../host/live.ts'
 import { listed } from '../../kit/format.ts'
 import { vocaretLocal } from '../../state/store.ts'
 import { unsavedVideos } from '../creator/list/list.ts'
-import { ownerOf, vocaretCreations } from '../creator/making/records.ts'
+import { isUnderWay, ownerOf, vocaretCreations } from '../creator/making/records.ts'
 import { nameOf, pendingResults } from './digital-person/tasks.ts'
 import { titleOf } from './project-assets.ts'
 import { nameOf as nameOfNarration, narrations } from './voices/narrations.ts'
@@ -30,15 +29,14 @@ export function goesWithProject(id: string): string[] {
 /** What keeps a project from being deleted: paid work that is under way, or may be. */
 export function workInProject(id: string): string[] {
   const { creatorDrafts, avatarNames } = vocaretLocal.state
-  const isOpen = (task: TaskView) => task.executing || (!!taskRule(task).begun && !wasUseless(task))
-  const nameOf = (task: TaskView) => {
+  const called = (task: TaskView) => {
     const draft = creatorDrafts[ownerOf(task)]
     const { name = '其他任务' } = { ...task.payload, ...task } as { name?: string }
     return draft ? vocaretCreations.title(draft) : (avatarNames[task.id] ?? name)
   }
   const open = vocaretLive.resources.tasks.filter(
-    task => task.payload.projectId === id && !task.detached && isOpen(task),
+    task => task.payload.projectId === id && !task.detached && isUnderWay(task) && !wasUseless(task),
   )
-  const names = [...new Set(open.map(nameOf))]
+  const names = [...new Set(open.map(called))]
   return names.length ? ['还在生成或等待核对，完成或移除后才能删除工程：', ...listed(names, '项')] : []
 }

@@ -43,7 +43,7 @@ export const counts = (task: TaskView) =>
   MAKING.includes(task.operation) && !task.detached && !task.internal && !isSegment(task) && !inputOf(task).alone
 
 /** Has it begun, or is it being prepared for its service? */
-const isUnderWay = (task: TaskView) => !!taskRule(task).begun || (task.status === 'new' && task.executing)
+export const isUnderWay = (task: TaskView) => !!taskRule(task).begun || (task.status === 'new' && task.executing)
 
 /** Has a newer one taken its place? */
 export const isReplaced = (task: TaskView, tasks: TaskView[]) => isReplanned(task, tasks) || isRepeated(task, tasks)
