@@ -1,7 +1,7 @@
 import { type ActionHandler, dispatch } from './frame/dispatch.ts'
 import { keepChoices } from './frame/product.ts'
 import { startProduct } from './frame/product-start.ts'
-import { newProject, openManager, openProject, projectLosses, redrawManager } from './frame/projects.ts'
+import { newProject, openManager, openProject, projectLosses, projectWork, redrawManager } from './frame/projects.ts'
 import { failureTakers } from './frame/run.ts'
 import { drawing, type Screen } from './frame/screens.ts'
 import { shellAction, tickWorks } from './frame/works.ts'
@@ -16,7 +16,7 @@ import { openRecharge } from './screens/account/recharge/checkout.ts'
 import { openSupport } from './screens/account/support-contact.ts'
 import { changeField, pressAction, typeScript } from './screens/creator/actions.ts'
 import { creatorScreen, keepUp, prepareCreation, startCreator } from './screens/creator/creator.ts'
-import { goesWithProject } from './screens/library/goes-with-project.ts'
+import { goesWithProject, workInProject } from './screens/library/goes-with-project.ts'
 import { libraryAction, libraryScreen, startLibrary } from './screens/library/library.ts'
 import { openLegal } from './screens/login/legal.ts'
 import { renderAccountLogin, signIn, togglePassword } from './screens/login/login-page.ts'
@@ -96,6 +96,7 @@ export function connect() {
   startAccount()
   startResourcePack()
   projectLosses.push(goesWithProject)
+  projectWork.push(workInProject)
   failureTakers.push(takeShortage, takeMissingPack)
   hintSources.push(buttonHint)
 }

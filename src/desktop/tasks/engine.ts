@@ -282,7 +282,7 @@ export class Engine {
       attentionRequired:
         !executing && (!!task.recoveryPaused || task.status === 'unknown' || task.status === 'interrupted'),
       renderStalled: executing && !!kind.isStalled?.(task),
-      internal: !!(task.artifactOnly || wholeOf(task)),
+      internal: !!(task.artifactOnly || wholeOf(task) || (task.aside && task.status !== 'succeeded')),
       recoverable: kind.holdsEnough?.(task) ?? (!!task.remoteId || !task.submitted),
       creationId,
       payload: { ...payload, creationId },

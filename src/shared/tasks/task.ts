@@ -134,6 +134,7 @@ export interface TaskBase {
   detachedAt?: number
   detachedShared?: boolean
   detachedOutcome?: string
+  aside?: boolean // another form of something finished, which stands for both until the user takes this one
   artifactOnly?: boolean // what is left for a saved work whose creation was deleted
   needsNewCall?: boolean // its call has been answered, and asking for that answer again brings nothing
   retryTaskId?: string // the task that repeated this one at the user's wish
