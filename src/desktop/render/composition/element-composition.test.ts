@@ -311,6 +311,9 @@ test('a subtitle stays away while a large text says the same, unless the user ha
   const said = [{ start: 2, end: 6, text: '水温 92.5℃，磨粗一格', sentenceIndex: 0 }]
   const { blocks } = compose({ cues: said, scenes: [two] })
   assert.ok(!blocks.some(({ kind }) => kind === 'caption'), 'each half is read large while it is said')
+  const late = scene(4, { items: ['水温 92.5℃，磨粗一格'], itemStarts: [4] })
+  const captions = compose({ cues: said, scenes: [late] }).blocks.filter(({ kind }) => kind === 'caption')
+  assert.deepEqual([captions[0]!.start, captions[0]!.end], [2, 4], 'it goes when that comes')
 })
 
 test('a subtitle is there when the picture shows another text than it says', () => {

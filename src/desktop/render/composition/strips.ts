@@ -1,3 +1,4 @@
+import { namesAmount } from '../../../shared/video/dictionary.ts'
 import { LINE_HEIGHT, type Line, poster } from '../../../shared/video/typesetting.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { arrive, leave, lettered, settle, spell, spells } from './arrivals.ts'
@@ -33,10 +34,17 @@ const linesIn = ({ width, height, indent }: Place, unit: number, text: string, m
 export const largestIn = (place: Place, { unit }: Stage, text: string): number =>
   Math.max(...linesIn(place, unit, text).map(({ size }) => size)) / unit
 
+/** A title's loud line is the one with the amount in it, wherever that stands. */
+function callingOut(lines: Line[]): Line[] {
+  const [amount, ...others] = lines.filter(({ text }) => namesAmount(text))
+  return !amount || amount.loud || others.length ? lines : lines.map(line => ({ ...line, loud: line === amount }))
+}
+
 export function drawStrips(stage: Stage, strips: Strips): Drawn {
   const { unit, pace, frame } = stage
   const { id, kind, text, place, most, start, end, motion, top, quiet, opens, stays } = strips
-  const lines = linesIn(place, unit, text, most)
+  const set = linesIn(place, unit, text, most)
+  const lines = opens ? callingOut(set) : set
   const underlined = motion === 'line'
   const content = lines.map((line): Content => {
     const ground = line.loud && !quiet ? 'loud' : 'deep'
