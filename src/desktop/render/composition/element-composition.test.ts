@@ -349,6 +349,19 @@ test('what a claim says itself is not added to it', () => {
   assert.equal(said.join().match(/30分钟内/g)!.length, 1)
 })
 
+test('two things that are said below a claim are what it is about, and large when their turn comes', () => {
+  const claim = { type: 'statement', presenter: 'full' as const, heading: '楼下坐坐', items: ['它看树', '我看它'] }
+  const { blocks } = compose({ scenes: [scene(3, { ...claim, itemStarts: [6, 7], end: 9 })] })
+  const sizes = blocks
+    .filter(({ start }) => start === 6)
+    .map(({ content }) => /font-size:([\d.]+)px">([^<]*)/.exec(toHTML(content))!.slice(1))
+    .toSorted(([a], [b]) => Number(b) - Number(a))
+  assert.deepEqual(
+    sizes.map(([, text]) => text),
+    ['它看树', '楼下坐坐'],
+  )
+})
+
 test('over the talk the answer to what a heading asks is large when its turn comes', () => {
   const claim = { type: 'statement', presenter: 'full' as const, heading: '拔一根长十根？', items: ['其实不会'] }
   const { blocks } = compose({ scenes: [scene(3, { ...claim, itemStarts: [6] })] })
