@@ -1,3 +1,4 @@
+import { kindOf, wordsOf } from './dictionary.ts'
 import { PAUSE, type Piece, piecesOf, TURN, withoutTurns } from './line-breaks.ts'
 
 // How large type is and where its lines break, for any text and without measuring in a browser.
@@ -114,7 +115,8 @@ const withoutLastMark = (line: string): string => line.trim().replace(/[，、�
 
 const JOINT = '\u2005'
 const JOINED = 6 // characters
-const LEADS = /[的地得在把被给跟和与就都也还又再很太不没从向对]$/ // 躲在 柱子后面: a gap would only part them
+const GOES_ON = /^[的了就才都也还再又能会是]/ // 十一点半 就能睡着
+const LEADS = /[是的地得在把被给跟和与就都也还又再很太不没从向对]$/ // 躲在 柱子后面: a gap would only part them
 
 /** The best turn of a text on one line, at which a small gap tells its halves apart: 背面硬 能撑住. With marks it needs none. */
 function jointOf(parts: Piece[]): number {
@@ -125,10 +127,17 @@ function jointOf(parts: Piece[]): number {
   for (const [joint, { text, turns, cost }] of parts.slice(0, -1).entries()) {
     at += text.length
     const total = cost + Math.abs(at / length - 0.5)
-    const isTied = at < 2 || LEADS.test(text) || /^[的了]/.test(parts[joint + 1]!.text)
+    const rest = parts.slice(joint + 1).map(({ text }) => text)
+    const isTied = at < 2 || LEADS.test(text) || GOES_ON.test(rest[0]!) || isObject(text, rest.join(''))
     if (turns && !isTied && total < best.cost) best = { joint, cost: total }
   }
   return best.joint
+}
+
+/** 坚持 两个礼拜, 倒进 水池, 一周 计划: what only names something belongs to the verb or the amount before it. */
+function isObject(before: string, text: string): boolean {
+  const leads = /[过着掉进到]$/.test(before) || /[vm]/.test(kindOf(wordsOf(before).at(-1)!))
+  return leads && !wordsOf(text).some(word => kindOf(word) === 'v')
 }
 
 const FOUR = /^\p{Script=Han}{2}(?![的了着])\p{Script=Han}{2}$/u
