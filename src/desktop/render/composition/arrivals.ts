@@ -17,7 +17,7 @@ interface Moved {
 // Four different insets, because a browser shortens equal ones and the library pairs numbers by their order.
 const UNCUT = 'inset(-4% -5% -6% -7%)'
 
-export const outside = ({ width }: Size, edge: Edge): number => (edge === 'left' ? -1.05 : 1.05) * width
+const outside = ({ width }: Size, edge: Edge): number => (edge === 'left' ? -1.05 : 1.05) * width
 const other = (edge: Edge): Edge => (edge === 'left' ? 'right' : 'left')
 
 /** Whatever has no line here runs in from the edge: what its text or picture does besides is told elsewhere. */
@@ -49,6 +49,20 @@ export function arrive({ target, at, duration, frame, edge = 'left' }: Moved, mo
   return { target, from, to, at, duration: 1.6 * duration, ease: 'power3.out' }
 }
 
+/** Of a move of the presenter: while a sheet closes over another, the words of both are torn. */
+export const QUICK = 0.36
+
+/** What takes the place of something large is there at once, and on the move all the same. */
+export function takeOver(moved: Moved, motion: Motion): Step[] {
+  const { target, at, duration, frame, edge } = moved
+  if (STARTS[motion]) return [arrive(moved, motion)]
+  const x = (edge === 'right' ? 0.05 : -0.05) * frame.width
+  return [
+    { target, from: { opacity: 0 }, to: { opacity: 1 }, at, duration: 0.01 },
+    { target: `${target}>*`, from: { x }, to: { x: 0 }, at, duration, ease: 'power4.out' },
+  ]
+}
+
 /** What stands in the very first picture is complete, and on the move all the same. */
 export const settle = (target: string, x: number, pace: number): Step => ({
   target,
@@ -59,7 +73,7 @@ export const settle = (target: string, x: number, pace: number): Step => ({
   ease: 'power4.out',
 })
 
-/** Out over an edge: at a scene's end, or on the way past while the next one is said. */
+/** Out over an edge. */
 export const leave = ({ target, at, duration, frame, edge = 'left' }: Moved, ease: Ease = 'power2.in'): Step => ({
   target,
   to: { x: outside(frame, edge) },

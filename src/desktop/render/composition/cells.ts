@@ -1,6 +1,6 @@
 import type { Line } from '../../../shared/video/typesetting.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
-import { arrive, leave, lettered, outside, spell, spells } from './arrivals.ts'
+import { arrive, leave, lettered, QUICK, spell, spells, takeOver } from './arrivals.ts'
 import { type Block, type Drawn, inlineStyle, type Step } from './document.ts'
 import type { Box } from './geometry.ts'
 import type { Edge } from './grid.ts'
@@ -30,7 +30,6 @@ export interface Cell extends Face {
   at?: number // when it is said; without one it is there with its scene
   quiet?: boolean // something else is loud at that moment
   edge: Edge
-  past: Edge // over which its loud twin leaves
   points?: boolean // to the next one
 }
 
@@ -109,29 +108,26 @@ export function drawCells(stage: Stage, drawn: Cells): Drawn {
   }
   const steps = cells.flatMap((cell, i): Step[] => {
     const target = `#${id}>:nth-child(${i + 1})`
-    const { edge, past, at, quiet } = cell
-    const comes = arrive({ target, at: start + 0.05 * i, duration: 0.55 * pace, frame, edge })
+    const { edge, at, quiet } = cell
+    const moved = { target, at: start + 0.05 * i, duration: QUICK * pace, frame, edge }
     const gone =
       leaves === undefined ? [] : [leave({ target, at: leaves + 0.03 * i, duration: 0.35 * pace, frame, edge })]
-    if (at === undefined) return [comes, ...gone]
+    if (at === undefined) return [arrive(moved), ...gone]
     const loud = `${target}>.loud`
     const first = at > start ? Math.max(at - 0.06, start + 0.05 * i + 0.25 * pace) : start
     const shown: Step = { target: `${target}>.calm>:is(.say,.mark)`, to: { opacity: 1 }, at: first }
-    if (quiet) return [comes, shown, ...gone]
+    if (quiet) return [arrive(moved), shown, ...gone]
     const length = Math.min(0.55 * pace, (until - first) / 2)
     const following = cells.slice(i + 1).find(other => other.at !== undefined)?.at ?? until
-    const next = Math.max(following, first + length + 0.1) // it has come before it goes
-    const said: Step[] = [arrive({ target: loud, at: first, duration: length, frame, edge }, motion)]
+    const next = Math.max(following - 0.06, first + length + 0.1) // it has come before it goes
+    // What is said at once comes with its ground: it would run after it, with a bare strip between them.
+    const said =
+      first === start
+        ? [arrive(moved, motion)]
+        : [arrive(moved), ...takeOver({ ...moved, target: loud, at: first, duration: length }, motion)]
     if (spells(motion)) said.push(spell({ target: loud, frame, at: first + 0.2 * pace, duration: 0.5 }, motion))
-    if (next < until) {
-      said.push({ ...shown, at: first + length })
-      const gone = next - 0.1 + 0.55 * pace
-      said.push(
-        { target: loud, to: { x: outside(frame, past) }, at: next - 0.1, duration: 0.55 * pace, ease: 'power3.inOut' },
-        { target: loud, to: { opacity: 0 }, at: gone }, // its tile may still move
-      )
-    }
-    return [comes, ...said, ...gone]
+    if (next < until) said.push({ ...shown, at: first + length }, { target: loud, to: { opacity: 0 }, at: next })
+    return [...said, ...gone]
   })
   return { blocks: [block], steps }
 }

@@ -1,7 +1,7 @@
 import { aloneUntil, fromTheStart, type Message, type MessageKind } from '../../../shared/video/message.ts'
 import { LINE_HEIGHT, widthOf } from '../../../shared/video/typesetting.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
-import { arrive, settle } from './arrivals.ts'
+import { arrive, QUICK, settle } from './arrivals.ts'
 import { type Cell, type Cells, drawCells } from './cells.ts'
 import { type Drawn, inlineStyle, join } from './document.ts'
 import { drawFigure } from './figure.ts'
@@ -110,7 +110,7 @@ function drawPoster(
     ],
     steps: [
       start
-        ? arrive({ target: `#${id}>.tile`, at: start, duration: 0.55 * pace, frame }, motion)
+        ? arrive({ target: `#${id}>.tile`, at: start, duration: QUICK * pace, frame }, motion)
         : settle(`#${id} .poster`, -4 * grid.unit, pace),
     ],
   }
