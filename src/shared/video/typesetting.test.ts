@@ -70,3 +70,9 @@ test('on one line a gap tells two phrases apart, and parts no phrase', () => {
   for (const text of ['坚持|两个礼拜', '十一点半|就能睡着', '躺过|二十分钟', '油别倒进|水池', '黑膜才是|腥味老窝'])
     assert.deepEqual(lineOf(text), [text.replace('|', '')])
 })
+
+test('a short text has three lines where two would leave a narrow place empty', () => {
+  const title = ['做报表', '三小时变十分钟'].join(TURN)
+  assert.equal(poster(title, 780, 600, 324).length, 3)
+  assert.equal(poster(title, 950, 400, 324).length, 2)
+})

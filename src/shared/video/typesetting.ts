@@ -44,7 +44,7 @@ export interface Line {
  * cover the most of the place and tear the least. What is new comes last: no line is larger than the last, the loud one.
  */
 export function poster(text: string, width: number, height: number, most: number): Line[] {
-  const care = widthOf(text) <= SHORT ? SHORT_TEXT : USUAL
+  const care = widthOf(text) > SHORT ? USUAL : height > NARROW * width ? { ...SHORT_TEXT, most: 3 } : SHORT_TEXT
   const runs = runsOf(text, care, true)
   const { pieces } = runs
   let best = { worth: 0, lines: [] as string[], sizes: [] as number[], loudFrom: 0 }
@@ -87,6 +87,7 @@ interface Care {
 const USUAL: Care = { ugly: 3, most: 8 }
 const SHORT = 10
 const SHORT_TEXT: Care = { torn: 3.2, ugly: 0.4, most: 2 } // 六十个 饺子: two lines fill a page that one leaves empty
+const NARROW = 0.7 // so high a place has room for three: 做报表 三小时 变十分钟
 const STUBS = 0.5 // what each line costs beyond the second
 const PAST_A_MARK = 0.4 // what it costs a line to go on beyond one
 const MOST_APART = 1.6 // times as large as the smallest line

@@ -58,17 +58,17 @@ export function takeOver(moved: Moved, motion: Motion): Step[] {
   if (STARTS[motion]) return [arrive(moved, motion)]
   const x = (edge === 'right' ? 0.05 : -0.05) * frame.width
   return [
-    { target, from: { opacity: 0 }, to: { opacity: 1 }, at, duration: 0.01 },
+    { target, from: { opacity: 0 }, to: { opacity: 1 }, at },
     { target: `${target}>*`, from: { x }, to: { x: 0 }, at, duration, ease: 'power4.out' },
   ]
 }
 
-/** What stands in the very first picture is complete, and on the move all the same. */
-export const settle = (target: string, x: number, pace: number): Step => ({
+/** What stands in the very first picture, or takes over at once, is complete, and on the move all the same. */
+export const settle = (target: string, x: number, pace: number, at = 0): Step => ({
   target,
   from: { x },
   to: { x: 0 },
-  at: 0,
+  at,
   duration: 0.8 * pace,
   ease: 'power4.out',
 })

@@ -476,7 +476,7 @@ test('while a scene waits for long, the talk fills the frame from the beginning 
   }
   assert.ok(!blocks.some(({ kind }) => kind.startsWith('strips')), 'without what was said before')
   const comes = steps.findLast(({ target, from }) => from && /^#graphic-0>.*loud$/.test(target))!
-  assert.ok(comes.at + comes.duration! < 8, 'what is said then is there when the scene comes back')
+  assert.ok(comes.at < 8, 'what is said then is there when the scene comes back')
   const fixed = { presenter: 'circle', presenterMode: 'fixed', presenterChoices: ['circle'] }
   assert.deepEqual(moves(compose({ scenes: [waiting], duration: 24 }, fixed).steps), [])
 })
@@ -488,6 +488,23 @@ test('what is listed or compared last has the frame for itself, too, before all 
       id?.startsWith('graphic-0-aside') ? [start] : [],
     )
   assert.deepEqual([shown(8), shown(6.5)], [[4.5], []])
+})
+
+test('only a scene closes over the last one from an edge: what follows within it tears no words', () => {
+  const list = scene(2, { itemStarts: [4, 6, 8.5], end: 14 })
+  const { steps } = compose(
+    { scenes: [list, scene(14)], duration: 24 },
+    { motionChoices: ['slide'], motionMode: 'smart' },
+  )
+  const runs = steps.filter(({ target, from }) => /^#graphic/.test(target) && Math.abs(Number(from?.x ?? 0)) > 540)
+  assert.ok(runs.length > 1)
+  for (const { at } of runs) assert.ok((at >= 2 && at < 2.5) || at >= 14, `${at}`)
+})
+
+test('letters on a strong colour are light', () => {
+  const colours = { background: '#F3F8FF', panel: '#FFFFFF', text: '#12233D', texture: 'solid', radius: 0 } as const
+  const inkOn = (accent: string) => compose({ visualTheme: { ...colours, accent } }).variables['on-accent']
+  assert.deepEqual(['#2F80ED', '#FFC53D'].map(inkOn), ['#FFFFFF', '#12233D'])
 })
 
 test('what is said about a figure comes with its words', () => {

@@ -29,7 +29,7 @@ export interface Telling extends Span {
   message: Message
   scene?: StoryboardScene
   standing?: Standing // instead of the scene's
-  atOnce?: true // the presenter stands there without a move
+  atOnce?: true // without a move, also of the presenter
 }
 
 /** A picture or video of the user's own. */

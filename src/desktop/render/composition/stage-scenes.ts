@@ -8,7 +8,7 @@ import { drawFigure } from './figure.ts'
 import type { Grid } from './grid.ts'
 import { element } from './markup.ts'
 import { headingCell, rowCells } from './row-cells.ts'
-import { classOf, type PlottedScene } from './scene-plot.ts'
+import { classOf, comesAtOnce, type PlottedScene } from './scene-plot.ts'
 import { setText, typeOf } from './set-text.ts'
 import type { Stage } from './stage.ts'
 
@@ -32,6 +32,7 @@ export function drawStageScene(
     leaves,
     until,
     motion,
+    atOnce: comesAtOnce(entry),
     attributes: { 'data-story-items': message.items.length },
   }
   // What is said while the talk fills the frame is there when the scene comes back.
@@ -42,8 +43,17 @@ export function drawStageScene(
   const alone = (more: Partial<Common>) => drawPoster(stage, message.heading, { ...common, ...more }, ground)
   if (told === until) return alone({})
   const items = fromTheStart(early, told)
-  const all = DRAWINGS[message.kind](stage, { ...message, items }, { ...common, start: told, counts })
-  return told > start ? join([alone({ id: `${id}-lead`, until: told + pace }), all]) : all
+  const all = DRAWINGS[message.kind](
+    stage,
+    { ...message, items },
+    {
+      ...common,
+      start: told,
+      atOnce: common.atOnce || told > start,
+      counts,
+    },
+  )
+  return told > start ? join([alone({ id: `${id}-lead`, until: told }), all]) : all
 }
 
 type Common = Omit<Cells, 'cells'>
@@ -81,7 +91,7 @@ function cellsOf({ kind, heading, items, numbered, flows }: Message, grid: Grid)
 function drawPoster(
   stage: Stage,
   text: string,
-  { id, kind, start, until, motion }: Common,
+  { id, kind, start, atOnce, until, motion }: Common,
   ground: 'calm' | 'deep',
 ): Drawn {
   const { grid, frame, pace } = stage
@@ -109,9 +119,9 @@ function drawPoster(
       },
     ],
     steps: [
-      start
+      start && !atOnce
         ? arrive({ target: `#${id}>.tile`, at: start, duration: QUICK * pace, frame }, motion)
-        : settle(`#${id} .poster`, -4 * grid.unit, pace),
+        : settle(`#${id} .poster`, -4 * grid.unit, pace, start),
     ],
   }
 }
