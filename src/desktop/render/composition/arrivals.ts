@@ -52,10 +52,13 @@ export function arrive({ target, at, duration, frame, edge = 'left' }: Moved, mo
 /** Of a move of the presenter: while a sheet closes over another, the words of both are torn. */
 export const QUICK = 0.36
 
+/** Does a text with this motion run in from an edge? */
+export const runsIn = (motion: Motion): boolean => !STARTS[motion] && !spells(motion)
+
 /** What takes the place of something large is there at once, and on the move all the same. */
 export function takeOver(moved: Moved, motion: Motion): Step[] {
   const { target, at, duration, frame, edge } = moved
-  if (STARTS[motion]) return [arrive(moved, motion)]
+  if (!runsIn(motion)) return [arrive(moved, motion)]
   const x = (edge === 'right' ? 0.05 : -0.05) * frame.width
   return [
     { target, from: { opacity: 0 }, to: { opacity: 1 }, at },

@@ -122,3 +122,14 @@ test('what makes people stay is large after a title that lacks it', () => {
   const tea = ['喝茶和喝咖啡，哪个更提神？', 0.1, 3.2] as const
   assert.equal(opening('喝茶还是喝咖啡', [...tea], [...next])[1], '哪个更提神？ 2-4.8')
 })
+
+test('a heading that says what the title has just said never stands alone', () => {
+  const begins = (heading: string) => {
+    const list = { id: 'scene-0', heading, items: ['看瓜蒂', '看花纹'], presenter: 'circle' }
+    const scenes = [{ ...list, start: 3, end: 12, itemStarts: [4.5, 7] }]
+    const visualElements = createDefaultVisualElements()
+    const plan = { title: '挑西瓜看两处', duration: 12, scenes, cues: [], subtitleCues: [], visualElements }
+    return withoutGaps(plan as unknown as RenderPlan)[1]!.itemStarts[0]
+  }
+  assert.deepEqual(['挑西瓜', '老板教你'].map(begins), [3, 4.5])
+})

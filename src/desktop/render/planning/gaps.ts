@@ -27,7 +27,7 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const cues = withEnds(plan)
   const says = visualElements!.information.includes('subtitles')
   const shown = afterTitle(plan, cues)
-  const fitted = says ? shown.map(one => untilSaid(fromSaid(one), cues)) : shown
+  const fitted = says ? shown.map((one, i) => untilSaid(fromSaid(one, i ? '' : title), cues)) : shown
   const scenes = withoutVisits(fitted, cues, fills)
   const isTitle = ({ text }: Cue) => !!title && (saysTheSame(text, title) || saysTheSame(title, text))
   const fresh = cues.filter(cue => !isTitle(cue)) // nobody reads the same twice
@@ -105,13 +105,18 @@ function afterTitle({ title, duration, scenes = [] }: RenderPlan, cues: Cue[]): 
   return materialId ? scenes : rest
 }
 
-/** A scene beside the window whose heading would stand alone for long leaves the time before to what is said then. */
-function fromSaid(one: StoryboardScene): StoryboardScene {
+/**
+ * A scene beside the window whose heading would stand alone for long leaves the time before to what is said then. One that
+ * says what the title has just said never stands alone.
+ */
+function fromSaid(one: StoryboardScene, title: string): StoryboardScene {
   if (one.presenter !== 'circle' || one.materialId) return one
   const { kind, items } = messageOfScene(one)
   if (kind === 'claim' || !items.length) return one
-  const start = inMilliseconds(items[0]!.at - READ)
-  return start - one.start >= GAP ? { ...one, start } : one
+  const isKnown = saysTheSame(title, one.heading)
+  const start = inMilliseconds(items[0]!.at - (isKnown ? 0 : READ))
+  if (start - one.start >= GAP) return { ...one, start }
+  return isKnown ? { ...one, itemStarts: [one.start, ...one.itemStarts.slice(1)] } : one
 }
 
 const STILL = 2.5 // seconds
