@@ -490,15 +490,15 @@ test('what is listed or compared last has the frame for itself, too, before all 
   assert.deepEqual([shown(8), shown(6.5)], [[4.5], []])
 })
 
-test('only a scene closes over the last one from an edge: what follows within it tears no words', () => {
+test('only over another sheet does a sheet close from an edge: nothing else tears words', () => {
   const list = scene(2, { itemStarts: [4, 6, 8.5], end: 14 })
-  const { steps } = compose(
-    { scenes: [list, scene(14)], duration: 24 },
-    { motionChoices: ['slide'], motionMode: 'smart' },
-  )
+  const slides = { motionChoices: ['slide'], motionMode: 'smart' }
+  const { steps } = compose({ scenes: [list, scene(14)], duration: 24 }, slides)
   const runs = steps.filter(({ target, from }) => /^#graphic/.test(target) && Math.abs(Number(from?.x ?? 0)) > 540)
-  assert.ok(runs.length > 1)
-  for (const { at } of runs) assert.ok((at >= 2 && at < 2.5) || at >= 14, `${at}`)
+  assert.deepEqual(
+    runs.map(({ at }) => at),
+    [14],
+  )
 })
 
 test('letters on a strong colour are light', () => {

@@ -23,8 +23,7 @@ export function drawStageScene(
 ): Drawn {
   const { pace } = stage
   const { id, position, leaves, until, entry, comes, asides } = scene
-  // A presenter on the way to the window is first seen to go, but nobody looks at an empty sheet.
-  const start = entry.start && entry.start + (comes ? 0.15 * pace : 0)
+  const { start } = entry
   const common = {
     id,
     kind: `story-scene story-${classOf(scene, message)}`,
@@ -32,7 +31,7 @@ export function drawStageScene(
     leaves,
     until,
     motion,
-    atOnce: comesAtOnce(entry),
+    atOnce: comes || comesAtOnce(entry), // it waits behind a talk that closes to its window
     attributes: { 'data-story-items': message.items.length },
   }
   // What is said while the talk fills the frame is there when the scene comes back.
