@@ -37,7 +37,10 @@ export function drawStageScene(
   // What is said while the talk fills the frame is there when the scene comes back.
   const isAway = (at: number) => asides.some(aside => at > aside.start && at <= aside.end)
   const early = message.items.map(item => (isAway(item.at) ? { ...item, at: item.at - pace - 0.1 } : item))
-  const told = aloneUntil({ ...message, items: early }, start, until)
+  // Nothing is read before the talk has begun to close.
+  const seen = comes ? start + 0.15 * pace : start
+  const ends = aloneUntil({ ...message, items: early }, seen, until)
+  const told = ends > seen ? ends : start
   const ground = message.items.length || position % 2 === 0 ? 'deep' : 'calm'
   const alone = (more: Partial<Common>) => drawPoster(stage, message.heading, { ...common, ...more }, ground)
   if (told === until) return alone({})
