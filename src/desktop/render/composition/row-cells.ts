@@ -12,7 +12,7 @@ import { alike, setText, type Text } from './set-text.ts'
 export function headingCell({ frame, title, unit }: Grid, text: string, bottom: number, most: number): Cell {
   const tile = { left: 0, top: 0, width: frame.width, height: bottom }
   const box = { ...title, height: bottom - title.top - 2 * unit }
-  return { tile, texts: [{ text, box, most }], edge: 'left', past: 'right' }
+  return { tile, texts: [{ text, box, most }], edge: 'left' }
 }
 
 interface RowsLook {
@@ -35,6 +35,7 @@ const restOf = ({ left, top }: Box, whole: Box): Box => ({
 })
 
 const CLEAR = 1.15 // times as large: so much is it worth to stand clear of the window
+const ROW = 30 // hundredths of the shorter side: the largest type of a row
 const LOUD = 1.8 // times as large as a row can be, while one of several is said
 
 /** What is said within a moment comes together: only the last of it is loud. */
@@ -53,7 +54,7 @@ function together(items: Message['items']): (Message['items'][number] & { quiet:
  */
 export function rowCells(grid: Grid, area: Box, items: Message['items'], look: RowsLook): Cell[] {
   const named = !!look.sides && items.every(({ text }) => namedPart(text)[1])
-  const { most = 30 } = look
+  const { most = items.length > 1 ? ROW : LOUD * ROW } = look // what stands alone has the whole sheet
   const writeIn = (place: Box, k: number, size = most) =>
     write(grid, place, items[k]!, { ...look, named, most: size }, k)
   const above = clearOfWindow(area, grid).filter(({ width }) => width === area.width)
@@ -95,7 +96,6 @@ export function rowCells(grid: Grid, area: Box, items: Message['items'], look: R
       at,
       quiet,
       edge,
-      past: look.sides ? edge : 'right',
       points: look.flows && !isLast,
     }
   })

@@ -1,5 +1,6 @@
 import type { Material } from '../../../shared/library/library.ts'
 import type { ModelAnswer, Unread } from '../../../shared/model-answer.ts'
+import { shapeOf } from '../../../shared/narration/talk-format.ts'
 import { wasUseless } from '../../../shared/tasks/links.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import { applyElementPace } from '../../../shared/video/element-pace.ts'
@@ -98,6 +99,7 @@ function planningRequest(
       })),
       selection: payload.visualElements,
       duration,
+      aspectRatio: shapeOf(payload.outputFrame.width, payload.outputFrame.height),
     }),
   })
 }

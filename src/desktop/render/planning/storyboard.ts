@@ -12,6 +12,7 @@ import { selectedVisualOptions, type VisualElementSelection } from '../../../sha
 import { soundFocus } from '../composition/material-focus.ts'
 import { GENERATED_MOTION_RULES, storyboardRules } from './prompts/storyboard-rules.ts'
 import { shortText, spoken } from './turns.ts'
+import { withoutRepeats } from './wording.ts'
 
 // Scenes that explain what is being said, each tied to the moment at which the narration says it.
 
@@ -26,6 +27,7 @@ export interface StoryboardRequest {
   segments: (SubtitleCue & { index: number })[]
   materials: unknown[]
   selection?: VisualElementSelection | null
+  aspectRatio: string
 }
 
 export const messages = ({
@@ -34,11 +36,12 @@ export const messages = ({
   segments,
   materials,
   selection,
+  aspectRatio,
 }: StoryboardRequest): ChatRequest['messages'] => {
   const rules = storyboardRules(layouts, animations)
   return [
     { role: 'system', content: motionIsGenerated(selection) ? `${rules}\n${GENERATED_MOTION_RULES}` : rules },
-    { role: 'user', content: JSON.stringify({ script, duration, segments, materials, selection }) },
+    { role: 'user', content: JSON.stringify({ script, duration, segments, materials, selection, aspectRatio }) },
   ]
 }
 
@@ -56,7 +59,7 @@ export function validate(raw: { scenes?: unknown }, context: StoryboardContext):
   const scenes: StoryboardScene[] = []
   for (const [position, reply] of raw.scenes.slice(0, Math.max(24, Math.ceil(duration / 3))).entries()) {
     const scene = reply && sceneOf(reply, position, { ...context, selection }, scenes.at(-1)?.end ?? 0)
-    if (scene) scenes.push(scene)
+    if (scene) scenes.push(withoutRepeats(scene))
   }
   return scenes
 }
