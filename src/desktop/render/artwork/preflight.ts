@@ -17,6 +17,7 @@ const OPENED_WITHIN = 12 // seconds of its own work
 const SHOWN_WITHIN = 8
 /** With more elements, a frame of the video takes seconds. */
 const BOUNDS: Bounds = { elements: 6000, face: FACE, round: WINDOW, end: END }
+const NEAR = [-0.4, -0.2, 0.2, 0.4] // seconds
 const LONGER = 0.75 // seconds that a timeline may run on after the video
 
 const spread = (start: number, length: number, most: number): number[] => {
@@ -93,6 +94,8 @@ async function look(page: RenderPage, candidate: Candidate, worked: RenderHost['
   }
   const lookAt = (time: number) => withinWork(SHOWN_WITHIN, sampleAt(time), worked)
   for (const time of sampleTimes(duration, windows, range)) await lookAt(time)
+  // Does a block wait for its text, or was it seen in the moment in which that came?
+  for (const { time, waits } of [...samples]) if (waits?.length) for (const by of NEAR) await lookAt(time + by)
   return samples
 }
 

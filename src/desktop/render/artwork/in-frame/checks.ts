@@ -1,4 +1,5 @@
 import { fitTexts } from './fit-texts.ts'
+import { inkOf } from './ink.ts'
 import { inspectLayout } from './inspect-layout.ts'
 import { artworkTypography } from './typography.ts'
 import { weighPicture } from './weigh.ts'
@@ -10,9 +11,10 @@ declare global {
       artworkTypography: typeof artworkTypography
       weighPicture: typeof weighPicture
       fitTexts: typeof fitTexts
+      inkOf: typeof inkOf
     }
   }
 }
 
 /** The checks as a frame gets them. Loaders that keep function names wrap inner functions in `__name`. */
-export const CHECKS = `{const __name=named=>named;window.checks={inspectLayout:${inspectLayout},artworkTypography:${artworkTypography},weighPicture:${weighPicture},fitTexts:${fitTexts}}}`
+export const CHECKS = `{const __name=named=>named;window.checks={inspectLayout:${inspectLayout},artworkTypography:${artworkTypography},weighPicture:${weighPicture},fitTexts:${fitTexts},inkOf:${inkOf}}}`
