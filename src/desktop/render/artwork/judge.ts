@@ -23,12 +23,15 @@ interface Seen {
 
 const SLIDES = 0.45 // seconds
 
-/** Texts beyond the edge that stay there: what slides in or out only passes it. */
-const cutOff = (samples: ArtworkSample[]): string[] =>
-  samples.flatMap(({ time, overflow }, i) => {
-    const next = samples.slice(i + 1).find(later => later.time >= time + SLIDES)
-    return overflow.filter(text => next?.overflow.includes(text))
+/** Texts out of place that stay there: what slides in or out only passes. */
+const staying = (samples: ArtworkSample[], of: (sample: ArtworkSample) => string[]): string[] => {
+  const nameOf = (found: string) => found.replace(/ \[.*/, '') // without where it was
+  return samples.flatMap((sample, i) => {
+    const next = samples.slice(i + 1).find(({ time }) => time >= sample.time + SLIDES)
+    const still = next && of(next).map(nameOf)
+    return of(sample).filter(found => still?.includes(nameOf(found)))
   })
+}
 
 function collisionsIn(samples: ArtworkSample[]): string[] {
   const met = samples.flatMap(({ time, collisions }) =>
@@ -44,14 +47,14 @@ function problemsOf(scenes: Seen[], { width }: Size): string[] {
     [
       `文字进入人物保护区，全屏时限顶部0至${top}%或下部${bottom}至${end}%，圆形小窗须避开右下角，底部留给字幕`,
       6,
-      samples => samples.flatMap(({ unsafeText }) => unsafeText),
+      samples => staying(samples, ({ unsafeText }) => unsafeText),
     ],
     [
       `辅助文字太小，字号至少为画布宽度的3.5%，即 ${smallestText(width)} px`,
       8,
       samples => samples.flatMap(({ smallText }) => smallText),
     ],
-    ['文字越出画面边界', 3, cutOff],
+    ['文字越出画面边界', 3, samples => staying(samples, ({ overflow }) => overflow)],
     ['文字或图标遮挡', 8, collisionsIn],
   ]
   return kinds.flatMap(([problem, most, find]) => {

@@ -35,7 +35,7 @@ export const leadingText = ({ width, height }: { width: number; height: number }
 export const SAID = 0.85
 
 /** So much of the picture above the subtitles is used at least: over the talk, on a sheet, and on that for a moment. */
-export const FILLED = { full: 0.1, circle: 0.35, briefly: 0.2 }
+export const FILLED = { full: 0.08, circle: 0.35, briefly: 0.2 }
 
 /** So much of a sheet's height may lie bare from edge to edge, and for a moment, in which a large heading stands alone. */
 export const BARE = { most: 0.4, briefly: 0.5 }

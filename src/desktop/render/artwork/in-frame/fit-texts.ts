@@ -1,9 +1,13 @@
 /**
- * Makes texts smaller that are larger than the block they stand in, or reach under the presenter's window in the scenes that
- * have it: who designs can't see where lines break. What is listed together keeps one size. Runs before anything moves. Sent
- * to the frame as text, like its neighbours.
+ * Makes texts smaller that are larger than the block they stand in, go on below the `floor`, or reach under the presenter's
+ * window in the scenes that have it: who designs can't see where lines break. What is listed together keeps one size. Runs
+ * before anything moves. Sent to the frame as text, like its neighbours.
  */
-export function fitTexts(stage: Element, width: number, round: { box: DOMRect; scenes: (Element | null)[] }): void {
+export function fitTexts(
+  stage: Element,
+  width: number,
+  { floor, round, scenes }: { floor: number; round: DOMRect; scenes: (Element | null)[] },
+): void {
   const least = Math.ceil(0.035 * width)
   const sheet = stage.getBoundingClientRect()
   const isBlock = (element: Element) => {
@@ -17,12 +21,13 @@ export function fitTexts(stage: Element, width: number, round: { box: DOMRect; s
     return stage
   }
   const sizeOf = (element: Element) => Number.parseFloat(getComputedStyle(element).fontSize)
-  const isClear = (element: Element) =>
-    !round.scenes.some(scene => scene?.contains(element)) ||
-    window.checks.inkOf(element).every(({ left, right, top, bottom }) => {
-      const { box } = round
-      return right <= box.left || left >= box.right || bottom <= box.top || top >= box.bottom
+  const isClear = (element: Element) => {
+    const hasWindow = scenes.some(scene => scene?.contains(element))
+    return window.checks.inkOf(element).every(({ left, right, top, bottom }) => {
+      const isBeside = right <= round.left || left >= round.right || bottom <= round.top || top >= round.bottom
+      return bottom <= floor && (isBeside || !hasWindow)
     })
+  }
   const fits = (element: Element) => {
     const block = blockOf(element)
     const bounds = block.getBoundingClientRect()

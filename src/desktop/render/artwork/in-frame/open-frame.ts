@@ -22,12 +22,13 @@ export interface FrameSettings {
   duration: number
   windows: SceneWindow[]
   round: { left: number; right: number; top: number; bottom: number } // where the presenter's window is, in fractions
+  end: number // of the height: below it are subtitles
   images: Record<string, string> // data addresses by material
   lines: Record<string, string> // its texts, with the places where their lines may end
 }
 
 export function openFrame(
-  { token, width, height, duration, windows, round, images, lines }: FrameSettings,
+  { token, width, height, duration, windows, round, end, images, lines }: FrameSettings,
   draw: (stage: HTMLElement, width: number, height: number, timeline: Timeline) => void,
 ): void {
   const { gsap } = window as unknown as { gsap: Library }
@@ -74,7 +75,7 @@ export function openFrame(
     const [x, y] = [round.left * width, round.top * height]
     const box = new DOMRect(x, y, round.right * width - x, round.bottom * height - y)
     const scenes = windows.filter(({ presenter }) => presenter === 'circle').map(sceneOf)
-    window.checks.fitTexts(stage, width, { box, scenes })
+    window.checks.fitTexts(stage, width, { floor: end * height, round: box, scenes })
   }
 
   function prepare(): void {

@@ -2,7 +2,8 @@ import type { Material } from '../../../../shared/library/library.ts'
 import { withoutTurns } from '../../../../shared/video/line-breaks.ts'
 import type { RenderPlan } from '../../../../shared/video/render-plan.ts'
 import type { ChatRequest } from '../../../../shared/video/storyboard-chunks.ts'
-import { floorOf, inPercent, leadingText, seenOf, smallestText } from '../zones.ts'
+import { floorOf, inPercent, leadingText, smallestText } from '../zones.ts'
+import { toldScenes } from './told-scenes.ts'
 
 // What the language model is told before it designs the graphics of one narration.
 
@@ -76,7 +77,7 @@ export interface Narration extends Canvas {
 export function messages(plan: RenderPlan, narration: Narration): ChatRequest['messages'] {
   const { script, width, height, materials } = narration
   const { duration, visualTheme: theme, visualElements: selection } = plan
-  const scenes = seenOf(plan.scenes)
+  const scenes = toldScenes(plan.scenes)
   const shown = materials.map(({ id, title, name, kind, width, height, description }) => {
     return { id, name: title || name, kind, width, height, description }
   })

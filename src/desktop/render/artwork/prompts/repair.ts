@@ -2,8 +2,9 @@ import { withoutTurns } from '../../../../shared/video/line-breaks.ts'
 import type { RenderPlan } from '../../../../shared/video/render-plan.ts'
 import type { ChatRequest } from '../../../../shared/video/storyboard-chunks.ts'
 import { parseContent } from '../candidate.ts'
-import { FACE, floorOf, inPercent, leadingText, seenOf, smallestText, WINDOW } from '../zones.ts'
+import { FACE, floorOf, inPercent, leadingText, smallestText, WINDOW } from '../zones.ts'
 import type { Canvas } from './design.ts'
+import { toldScenes } from './told-scenes.ts'
 
 // What the language model is told when its design has faults: to change only the places that cause them.
 
@@ -35,6 +36,6 @@ export const repairMessages = (
   { role: 'system', content: rules(canvas) },
   {
     role: 'user',
-    content: withoutTurns(JSON.stringify({ original: parseContent(content), problems, scenes: seenOf(scenes) })),
+    content: withoutTurns(JSON.stringify({ original: parseContent(content), problems, scenes: toldScenes(scenes) })),
   },
 ]
