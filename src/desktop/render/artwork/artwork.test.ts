@@ -19,6 +19,7 @@ import { CHECKS } from './in-frame/checks.ts'
 import { judge } from './judge.ts'
 import { ensureArtwork } from './make-artwork.ts'
 import { sampleTimes } from './preflight.ts'
+import { toldScenes } from './prompts/told-scenes.ts'
 import { scenesForArtwork } from './room.ts'
 import { splitScenes } from './scene-parts.ts'
 import { windowsOf } from './zones.ts'
@@ -74,6 +75,13 @@ test('the moments that are looked at, the room of a scene, and its parts', () =>
       [8, 10, 'circle'], // a video's last picture stays
     ],
   )
+  // Over the talk graphics wait until the presenter is back from the window.
+  assert.deepEqual(
+    windowsOf(room).map(({ start }) => start),
+    [1, 4.6, 8],
+  )
+  const told = toldScenes([scene('d', 2, 9, { items: ['一', '二'], itemStarts: [2.8, 8.9] })])
+  assert.deepEqual(told[0]!.itemStarts, [2, 7.5], 'nothing stands alone for a moment, or comes too late to be read')
 
   const video = { materialId: 'm', kind: 'video', sourceStart: 3 } as const
   const parts = splitScenes([
@@ -98,6 +106,11 @@ test('over a low or large face the strips that keep clear of it stand, and no ar
   }
   assert.deepEqual(compose({ x: 0.5, y: 0.41, width: 0.36, height: 0.3 }), [false, ['talk', 'round']])
   assert.deepEqual(compose({ x: 0.5, y: 0.5, width: 0.5, height: 0.36 }), [true, ['round']])
+  const wide = scenesForArtwork({ scenes, duration: 10 }, undefined, { width: 1920, height: 1080 })
+  assert.deepEqual(
+    windowsOf(wide).map(({ id }) => id),
+    ['round'], // the face comes near and to the side
+  )
 })
 
 test('a tall film is shown by the components, which give it the frame: its place beside artwork is low', () => {

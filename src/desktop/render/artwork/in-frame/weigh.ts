@@ -20,16 +20,13 @@ export function weighPicture(
       range.selectNode(node)
       return [...range.getClientRects()]
     })
-  const isPainted = (element: Element) => {
-    const { backgroundColor, backgroundImage, fill } = getComputedStyle(element)
-    if (element.matches('rect,circle,ellipse,path,polygon,polyline')) return fill !== 'none' // a mere line fills nothing
-    return element.matches('img,image') || backgroundImage !== 'none' || !/, 0\)$/.test(backgroundColor)
-  }
   const isGround = ({ left, right, top, bottom }: DOMRect) => {
     const [across, down] = [Math.min(right, sheet.right) - Math.max(left, 0), Math.min(bottom, sheet.bottom) - top]
     return across * down > 0.85 * sheet.width * sheet.height
   }
-  const painted = shown.filter(isPainted).map(element => ({ element, box: element.getBoundingClientRect() }))
+  const painted = shown
+    .filter(window.checks.isPainted)
+    .map(element => ({ element, box: element.getBoundingClientRect() }))
   const blocks = painted.filter(({ box }) => !isGround(box))
   const written = shown.flatMap(element => {
     const lines = element.closest('[data-role="icon"]') ? [] : linesOf(wordsOf(element))
@@ -67,24 +64,7 @@ export function weighPicture(
   const legible = written.filter(isLegible)
   const items = written.filter(({ element }) => !lettersOf(heading).includes(lettersOf(element.textContent!)))
 
-  const isPlaceOf = (element: HTMLElement, other: Element) => {
-    const { offsetLeft, offsetTop } = other as HTMLElement
-    return offsetLeft === element.offsetLeft && offsetTop === element.offsetTop
-  }
-  /** Texts that their block stands there without, and has nothing of their size or in their place instead. */
-  const waits = [...stage.querySelectorAll<HTMLElement>('p,span,div,b,strong')].filter(element => {
-    if (!wordsOf(element).length || shown.includes(element)) return false
-    let block = element.parentElement
-    while (block && block !== stage && !isPainted(block)) block = block.parentElement
-    const stands = blocks.find(one => one.element === block)?.box
-    if (!stands || stands.left < -1 || stands.right > sheet.width + 1) return false // it is on its way
-    const isPart = getComputedStyle(element).display.startsWith('inline') // of a line that is typed letter by letter
-    const others = written.filter(other => block!.contains(other.element))
-    return (
-      isPart ||
-      others.every(({ element: other }) => fontOf(other) < 0.7 * fontOf(element) && !isPlaceOf(element, other))
-    )
-  })
+  const texts = written.map(({ element }) => element)
   const [largest, said] = [largestOf(legible), largestOf(items.filter(isLegible))]
   return {
     largest: largest.size,
@@ -93,6 +73,6 @@ export function weighPicture(
     saidText: said.text,
     filled: taken.length / cells.length,
     empty: Math.max(...bare.map(({ length }) => length)) / CELLS,
-    waits: waits.map(nameOf),
+    waits: window.checks.awaitedTexts(stage, sheet.width, blocks, texts).map(nameOf),
   }
 }
