@@ -72,8 +72,9 @@ export function rowCells(grid: Grid, area: Box, items: Message['items'], look: R
     )
     return { places, rows, sizes }
   })
+  const clear = items.length > 1 ? CLEAR : 0.99 // what stands alone stands in the middle
   const { places, rows, sizes } = ways.reduce((best, way) =>
-    way.sizes.at(-1)! > CLEAR * best.sizes.at(-1)! ? way : best,
+    way.sizes.at(-1)! > clear * best.sizes.at(-1)! ? way : best,
   )
   const belowLine = (box: Box) => restOf({ ...box, top: box.top && box.top + 0.8 * grid.unit }, box)
   const loud = items.length > 1 ? LOUD * most : most

@@ -24,6 +24,7 @@ import { anchorNamedMaterials } from './material-anchors.ts'
 import { insertsOf, messages, validate } from './storyboard.ts'
 import { askPlanner } from './storyboard-chunks.ts'
 import { phrasesOf } from './turns.ts'
+import { withoutRepeats } from './wording.ts'
 
 // Has the language model plan the pictures of a narration. A question whose answer got lost is asked again at the user's
 // word only: the same one under the same charge.
@@ -137,7 +138,8 @@ export function planOf(
   plan.subtitleVersion = SUBTITLE_VERSION
   plan.subtitleCues = segments
   if (reply.phrases) plan.phrases = phrasesOf(reply.phrases, segments)
-  plan.scenes = validate(reply, { segments: withPauses(segments, cues), duration, materials, selection })
+  const scenes = validate(reply, { segments: withPauses(segments, cues), duration, materials, selection })
+  plan.scenes = scenes.map(withoutRepeats)
   return plan.scenes.length ? withScenes(plan) : plan
 }
 

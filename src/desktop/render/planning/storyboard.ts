@@ -12,7 +12,6 @@ import { selectedVisualOptions, type VisualElementSelection } from '../../../sha
 import { soundFocus } from '../composition/material-focus.ts'
 import { GENERATED_MOTION_RULES, storyboardRules } from './prompts/storyboard-rules.ts'
 import { shortText, spoken } from './turns.ts'
-import { withoutRepeats } from './wording.ts'
 
 // Scenes that explain what is being said, each tied to the moment at which the narration says it.
 
@@ -59,7 +58,7 @@ export function validate(raw: { scenes?: unknown }, context: StoryboardContext):
   const scenes: StoryboardScene[] = []
   for (const [position, reply] of raw.scenes.slice(0, Math.max(24, Math.ceil(duration / 3))).entries()) {
     const scene = reply && sceneOf(reply, position, { ...context, selection }, scenes.at(-1)?.end ?? 0)
-    if (scene) scenes.push(withoutRepeats(scene))
+    if (scene) scenes.push(scene)
   }
   return scenes
 }

@@ -12,6 +12,7 @@ test('the largest line of a title is not spent on empty words', () => {
     '租房避坑|保姆级攻略': '租房避坑',
     '早睡|攻略': '早睡|攻略', // the rest would tell nothing
     '腌黄瓜|三个技巧': '腌黄瓜|三个技巧',
+    '百岁老人|的秘诀': '百岁老人|的秘诀', // nor would this one
     裸辞三个月的实话: '裸辞三个月的实话',
   }
   for (const [title, told] of Object.entries(titles)) assert.equal(withoutEmptyWords(marked(title)), marked(told))

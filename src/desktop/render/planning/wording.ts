@@ -5,8 +5,7 @@ import { kindOf } from '../../../shared/video/scene-kinds.ts'
 
 // What a language model writes carelessly, put right where that is certain.
 
-const EMPTY =
-  /^的?(?:(?:终极|独家|超|最|全|小|大|万能|懒人|保姆级|新手|实用|正确)*(?:秘诀|秘密|秘籍|攻略|指南|干货|真相|技巧|妙招|方法|教程|分享)|建议收藏|赶紧收藏|必看)$/
+const EMPTY = /^(?:终极|独家|超|最|全|万能|懒人|保姆级)*(?:秘诀|秘籍|攻略|指南|干货|大全)$/
 const LEAST = 4 // characters that tell what a video is about
 
 /** The last line of a title is its largest: none is spent on 终极秘诀. */
@@ -30,10 +29,10 @@ function tells(text: string, said: string): boolean {
 
 /** Nobody reads 45分钟 below 每次45分钟: what the heading of a list has said is none of its rows. */
 export function withoutRepeats(scene: StoryboardScene): StoryboardScene {
-  const { type, heading, items, itemStarts } = scene
+  const { type, heading, items, itemStarts, materialId } = scene
   const { drawn, numbered } = kindOf(type)
   const isNew = items.map(item => !tells(heading, item))
-  if (drawn !== 'rows' || numbered || !isNew.includes(true)) return scene
+  if (materialId || drawn !== 'rows' || numbered || !isNew.includes(true)) return scene
   const fresh = <T>(list: T[]) => list.filter((_, i) => isNew[i])
   const left = fresh(items)
   const isClaim = left.length === 1 && items.length > 1 // its heading says the most of it
