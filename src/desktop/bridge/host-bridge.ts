@@ -120,7 +120,7 @@ export class HostBridge {
     const [, secret, document = '', number = ''] = request.url!.split('/')
     if (request.method !== 'POST' || secret !== this.#secret) return false
     if (document === 'answers' && fromOwnPage(request)) {
-      response.end(this.#take(number))
+      response.end(Buffer.from(this.#take(number) ?? '')) // a text would be measured first
       return true
     }
     const posted = async () => {
