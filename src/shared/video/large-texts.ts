@@ -5,6 +5,7 @@ import type { RenderPlan, StoryboardScene } from './render-plan.ts'
 import { cleanText } from './subtitle-text.ts'
 import { fromCues } from './subtitle-track.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
+import { talkWithin } from './talk-returns.ts'
 import { saysTheSame } from './typesetting.ts'
 
 // A subtitle stays away while a large text of the picture says the same.
@@ -16,13 +17,14 @@ interface LargeText {
 }
 
 /** The large texts of a video and when they show. */
-function largeTexts(plan: RenderPlan): LargeText[] {
+function largeTexts(plan: RenderPlan, said: SubtitleCue[]): LargeText[] {
   const { title, duration, emphasis, graphics = [], scenes = [], inserts, cues } = plan
   return [
     ...(title ? [{ start: 0, end: Math.min(3, duration), text: title }] : []),
     ...emphasis.map(({ keyword, start, end }) => ({ start, end: Math.min(end, start + 3), text: keyword })),
     ...graphics.map(({ text, start, end }) => ({ start, end, text })),
     ...scenes.flatMap(textsOf),
+    ...scenes.flatMap(scene => talkWithin(scene, plan.visualElements!, said).flatMap(({ says }) => says)),
     ...inserts.map(insert => {
       const { heading, cueIndex = -1, start } = insert
       const text = heading ?? emphasis.find(mark => mark.cueIndex === cueIndex)?.keyword ?? cues[cueIndex]?.text ?? ''
@@ -79,7 +81,7 @@ export function shownSubtitles(plan: RenderPlan): SubtitleCue[] {
   const { visualElements } = plan
   if (!visualElements) return cues
   const spoken = letters(plan.cues.map(({ text }) => text).join(''))
-  const large = largeTexts(plan)
+  const large = largeTexts(plan, cues)
   const allLarge = sentencesAreLarge(plan)
   const covered = [...(plan.scenes ?? []), ...plan.inserts, ...(plan.graphics ?? [])]
   const unread = cues.filter(({ text, start, end }) => {
