@@ -58,6 +58,9 @@ test('where the storyboard has nothing for long, the title or the sentence is la
   cues[2]!.text = '我想了很久，还是没有说，然后，他走了。'
   subtitleCues[2]!.text = '我想了很久还是没有说然后'
   assert.match(shown(20)[2]!, /^scene-subtitle-2 我想了很久\u2002还是没有说 /, 'what leads on is left out at the end')
+  cues[2]!.text = '第二，吃完酸的马上刷。'
+  subtitleCues[2]!.text = '第二吃完酸的马上刷'
+  assert.match(shown(20)[2]!, /^scene-subtitle-2 第二\u2002吃完酸的马上刷 /, 'what is counted keeps its number')
   cues[2]!.text = '我想了很久，还是没有说。'
   subtitleCues[2]!.text = '我想了很久还是没有说'
   scenes[0].end = 12

@@ -151,6 +151,8 @@ function sentences(cues: Cue[], from: number, to: number, least: number): Storyb
   })
 }
 
+const COUNTS = /^第/ // 第二，吃完酸的马上刷 is no advice
+
 /**
  * What a sentence says, clause by clause where each can be read, a question as a whole, and without what only fills it or
  * leads on to the next text.
@@ -162,6 +164,6 @@ function readable(said: Clause[], end: number, isWhole: boolean): Clause[] {
   if (!clauses.length) return []
   const asks = clauses.at(-1)!.text.endsWith('？')
   if (!asks && clauses.every(({ start }, k) => (clauses[k + 1]?.start ?? end) - start >= READ)) return clauses
-  const telling = clauses.filter(({ text }) => !saysNothing(text))
+  const telling = clauses.filter(({ text }, k) => !saysNothing(text) || (COUNTS.test(text) && k < clauses.length - 1))
   return telling.length ? [{ ...telling[0]!, text: telling.map(({ text }) => text).join(PAUSE) }] : []
 }
