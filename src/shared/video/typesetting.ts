@@ -141,6 +141,20 @@ function isObject(before: string, text: string): boolean {
   return leads && !wordsOf(text).some(word => kindOf(word) === 'v')
 }
 
+/** 流水420，到手多少: where a turn of a title parts two clauses, it is a pause, which is seen also where both share a line. */
+export function clausesInTitle(title: string): string {
+  const parts = title.split(TURN)
+  const tells = parts.map(part => {
+    const kinds = wordsOf(part).map(kindOf)
+    const isAmount = kinds.length > 1 && kinds.at(-1) === 'm'
+    return kinds.at(-1) !== 'd' && (kinds.includes('v') || isAmount)
+  })
+  return parts.reduce((before, part, i) => {
+    const goesOn = LEADS.test(before) || GOES_ON.test(part)
+    return before + (tells[i - 1] && tells[i] && !goesOn ? PAUSE : TURN) + part
+  })
+}
+
 const FOUR = /^\p{Script=Han}{2}(?![的了着])\p{Script=Han}{2}$/u
 const BETWEEN_HALVES = 0.5
 const WITHIN_FOUR = 4.25

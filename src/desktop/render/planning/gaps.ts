@@ -5,7 +5,7 @@ import { leadsOn, PAUSE, withoutTurns } from '../../../shared/video/line-breaks.
 import { messageOfScene, READ } from '../../../shared/video/message.ts'
 import { type Clause, clausesOf } from '../../../shared/video/pauses.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
-import { saysTheSame } from '../../../shared/video/typesetting.ts'
+import { clausesInTitle, saysTheSame } from '../../../shared/video/typesetting.ts'
 import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
 import { CLOSING, PAUSE as GAP, isSentence, lastsUntil } from '../composition/scene-plot.ts'
 import { withFace, withoutVisits } from './presence.ts'
@@ -33,7 +33,7 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const fresh = cues.filter(cue => !isTitle(cue)) // nobody reads the same twice
   const until = Math.min(titleEnd(fresh, cues.find(isTitle)), scenes[0]?.start ?? duration)
   const hook = title && fills && says ? hookOf(cues, title, until) : []
-  const opening = [...scene('scene-title', 'statement', title, 0, hook[0]?.start ?? until), ...hook]
+  const opening = [...scene('scene-title', 'statement', clausesInTitle(title), 0, hook[0]?.start ?? until), ...hook]
   // Beside a presenter who never fills the frame, the composition writes what is said.
   if (!fills) return [...opening.map(one => ({ ...one, presenter: 'circle' as const })), ...scenes]
   const told = [...opening, ...scenes].flatMap((one, i, all) => {
@@ -46,7 +46,7 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   // Nobody ends a video alone: where nothing is said at its end, what it is about stands there once more.
   const { end } = told.at(-1)!
   const ending = duration - end < CLOSING ? duration : inMilliseconds(Math.max(end + 0.5, duration - CLOSING))
-  const all = [...told, ...scene('scene-ending', 'statement', title, ending, duration)]
+  const all = [...told, ...scene('scene-ending', 'statement', clausesInTitle(title), ending, duration)]
   return withFace(all).map((one, i, all) => {
     const next = all[i + 1]?.start
     // The opening ends with its title, a picture when it has been seen, a sentence with the next one.
