@@ -1,4 +1,4 @@
-import { leadsOn, withoutTurns } from './line-breaks.ts'
+import { leadsOn, PAUSE, withoutTurns } from './line-breaks.ts'
 import { aloneUntil, fromTheStart, headedUntil, inTurn, messageOfScene, OPENING } from './message.ts'
 import { type Clause, clausesOf, withPauses } from './pauses.ts'
 import type { RenderPlan, StoryboardScene } from './render-plan.ts'
@@ -6,7 +6,7 @@ import { cleanText } from './subtitle-text.ts'
 import { fromCues } from './subtitle-track.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
 import { talkWithin } from './talk-returns.ts'
-import { saysTheSame } from './typesetting.ts'
+import { saysTheSame, tellsMostOf } from './typesetting.ts'
 
 // A subtitle stays away while a large text of the picture says the same.
 
@@ -84,7 +84,9 @@ export function shownSubtitles(plan: RenderPlan): SubtitleCue[] {
   const large = largeTexts(plan, cues)
   const allLarge = sentencesAreLarge(plan)
   const covered = [...(plan.scenes ?? []), ...plan.inserts, ...(plan.graphics ?? [])]
-  const unread = cues.filter(({ text, start, end }) => {
+  const title = large.find(({ start }) => start < OPENING)
+  const beside = cues.flatMap(cue => (title && spoken.includes(letters(cue.text)) ? besideTitle(cue, title) : cue))
+  const unread = beside.filter(({ text, start, end }) => {
     const isAlone = !covered.some(scene => scene.start < end && scene.end > start)
     if (allLarge && isAlone && end - start >= SENTENCE) return false
     if (!spoken.includes(letters(text))) return true
@@ -94,8 +96,28 @@ export function shownSubtitles(plan: RenderPlan): SubtitleCue[] {
       large.some(one => isThere(one, clause) && saysTheSame(one.text, clause.text)),
     )
   })
-  return unread.map(cue => (spoken.includes(letters(cue.text)) ? untilLarge(cue, large) : cue))
+  return unread.flatMap(cue => {
+    if (!spoken.includes(letters(cue.text))) return [cue]
+    const shown = untilLarge(cue, large)
+    return title && cue.start < OPENING ? afterCover(shown) : [shown]
+  })
 }
+
+/** What a title tells needs no subtitle while it stands there. */
+function besideTitle(cue: SubtitleCue, title: LargeText): SubtitleCue[] {
+  const clauses = clausesOf(cue)
+  const later = clauses.filter(({ start }) => start >= title.end)
+  const textOf = (some: Clause[]) => some.map(({ text }) => text).join(PAUSE)
+  const beside = textOf(clauses.slice(0, clauses.length - later.length))
+  if (!beside || !tellsMostOf(title.text, beside)) return [cue]
+  return later.length ? [{ ...cue, text: textOf(later), start: later[0]!.start }] : []
+}
+
+const HEARD = 1.2 // seconds in which whoever hears a sentence has read it
+
+/** Covers are made of the first second: a title stands there alone. */
+const afterCover = (cue: SubtitleCue): SubtitleCue[] =>
+  cue.end - OPENING < HEARD ? [] : [{ ...cue, start: Math.max(OPENING, cue.start) }]
 
 /** A subtitle goes as soon as all that is left of it can be read large. */
 function untilLarge(cue: SubtitleCue, large: LargeText[]): SubtitleCue {

@@ -1,3 +1,4 @@
+import { sayNumber } from '../narration/spoken-numbers.ts'
 import { kindOf, wordsOf } from './dictionary.ts'
 import { PAUSE, type Piece, piecesOf, TURN, withoutTurns } from './line-breaks.ts'
 
@@ -249,4 +250,17 @@ export function saysTheSame(text: string, subtitle: string): boolean {
     return at >= 0
   })
   return letters.length > 1 && found.length >= 0.75 * letters.length
+}
+
+const inWords = (text: string): string =>
+  text
+    .replace(/(\d+)(\.\d+)?(%)?/g, (all, whole: string, part = '', percent = '', at = 0) =>
+      sayNumber(whole, part, !!percent, text.slice(at + all.length)).join(''),
+    )
+    .replace(/[\p{P}\p{S}\p{Cf}\s]/gu, '')
+
+/** Does a title tell the most of what is said, its amounts in figures or in words? */
+export function tellsMostOf(title: string, said: string): boolean {
+  const [told, letters] = [inWords(title), [...inWords(said)]]
+  return letters.filter(char => told.includes(char)).length > letters.length / 2
 }

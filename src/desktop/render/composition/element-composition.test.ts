@@ -316,6 +316,17 @@ test('a subtitle stays away while a large text says the same, unless the user ha
   assert.deepEqual([captions[0]!.start, captions[0]!.end], [2, 4], 'it goes when that comes')
 })
 
+test('a title stands alone in covers, and has no subtitle that tells the most of it again', () => {
+  const shown = (text: string, end: number) => {
+    const title = scene(0, { presenter: 'full', heading: '跑单11小时流水420', items: ['跑单11小时流水420'], end: 3 })
+    const { blocks } = compose({ cues: [{ start: 0.2, end, text, sentenceIndex: 0 }], scenes: [title] })
+    return blocks.flatMap(({ kind, start, end }) => (kind === 'caption' ? [[start, end]] : []))
+  }
+  assert.deepEqual(shown('昨天跑了十一个小时，流水四百二十块', 2.9), [])
+  assert.deepEqual(shown('我在平台干了三年', 2.9), [[1, 2.9]])
+  assert.deepEqual(shown('我在平台干了三年', 2), [], 'what is left is too short')
+})
+
 test('a subtitle is there when the picture shows another text than it says', () => {
   const text = '茶叶密封放进冰箱'
   const cues = [{ start: 0, end: 9, text, sentenceIndex: 0 }]
