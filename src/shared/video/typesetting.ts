@@ -252,7 +252,8 @@ export function saysTheSame(text: string, subtitle: string): boolean {
   return letters.length > 1 && found.length >= 0.75 * letters.length
 }
 
-const inWords = (text: string): string =>
+/** Letters only, and figures as they are spoken. */
+export const inWords = (text: string): string =>
   text
     .replace(/(\d+)(\.\d+)?(%)?/g, (all, whole: string, part = '', percent = '', at = 0) =>
       sayNumber(whole, part, !!percent, text.slice(at + all.length)).join(''),
