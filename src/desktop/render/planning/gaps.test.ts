@@ -122,17 +122,31 @@ test('what makes people stay is large after a title that lacks it', () => {
     opening('存款八万掉到五万', ['我裸辞了，', 0.1, 1.9], [...savings], [...next])[0],
     '存款八万掉到五万 0-4.8',
   )
+  const hours = ['昨天跑了十一个小时，流水四百二十块，', 0.2, 3.5] as const
+  assert.equal(opening('跑单11小时流水420', [...hours], [...next])[0], '跑单11小时流水420 0-4.8', 'in figures, too')
   const tea = ['喝茶和喝咖啡，哪个更提神？', 0.1, 3.2] as const
   assert.equal(opening('喝茶还是喝咖啡', [...tea], [...next])[1], '哪个更提神？ 2-4.8')
 })
 
-test('a heading that says what the title has just said never stands alone', () => {
-  const begins = (heading: string) => {
+test('a heading that says what was just said never stands alone', () => {
+  const begins = (heading: string, ...said: [text: string, start: number, end: number][]) => {
+    const cues = said.map(([text, start, end], sentenceIndex) => ({ text, start, end, sentenceIndex }))
     const list = { id: 'scene-0', heading, items: ['看瓜蒂', '看花纹'], presenter: 'circle' }
-    const scenes = [{ ...list, start: 3, end: 12, itemStarts: [4.5, 7] }]
+    const scenes = [{ ...list, start: 3, end: 12, itemStarts: [said.length ? 8 : 4.5, 9] }]
     const visualElements = createDefaultVisualElements()
-    const plan = { title: '挑西瓜看两处', duration: 12, scenes, cues: [], subtitleCues: [], visualElements }
-    return withoutGaps(plan as unknown as RenderPlan)[1]!.itemStarts[0]
+    const plan = { title: '挑西瓜看两处', duration: 12, scenes, cues, visualElements }
+    const { start, itemStarts } = withoutGaps(plan as unknown as RenderPlan).find(({ id }) => id === 'scene-0')!
+    return [start, itemStarts[0]]
   }
-  assert.deepEqual(['挑西瓜', '老板教你'].map(begins), [3, 4.5])
+  assert.deepEqual(
+    ['挑西瓜', '老板教你'].map(heading => begins(heading)),
+    [
+      [3, 3],
+      [3, 4.5],
+    ],
+  )
+  const first = ['老板教你两招。', 2.8, 6] as const
+  assert.deepEqual(begins('老板教你两招', [...first], ['拿起来看瓜蒂。', 6.6, 9]), [6.6, 6.6])
+  assert.deepEqual(begins('老板教你两招', [...first]), [8, 8])
+  assert.deepEqual(begins('先别急着买', [...first]), [6.5, 8])
 })
