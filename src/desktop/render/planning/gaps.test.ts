@@ -150,3 +150,18 @@ test('a heading that says what was just said never stands alone', () => {
   assert.deepEqual(begins('老板教你两招', [...first]), [8, 8])
   assert.deepEqual(begins('先别急着买', [...first]), [6.5, 8])
 })
+
+test('the sentence that people remember is large, however short it is, and without what only leads to it', () => {
+  const shown = (...said: [text: string, start: number, end: number][]) => {
+    const cues = said.map(([text, start, end], sentenceIndex) => ({ text, start, end, sentenceIndex }))
+    const list = { id: 'scene-0', heading: '每天三组', items: ['一组30秒', '慢慢来'], presenter: 'circle' }
+    const scenes = [{ ...list, start: 9.3, end: 14, itemStarts: [9.5, 11] }]
+    const plan = { title: '平板支撑', duration: 14, scenes, cues, visualElements: createDefaultVisualElements() }
+    const large = withoutGaps(plan as unknown as RenderPlan).map(
+      ({ heading, start, end }) => `${heading} ${start}-${end}`,
+    )
+    return large.at(-2)
+  }
+  assert.equal(shown(['你就开始抖。', 3, 7.8], ['抖就对了。', 8, 8.6], ['每天三组。', 9.06, 11]), '抖就对了 8-9.2')
+  assert.equal(shown(['更要紧的是，我们家不吵架了。', 3, 7]), '我们家不吵架了 4.667-7')
+})

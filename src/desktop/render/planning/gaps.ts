@@ -143,7 +143,7 @@ function untilSaid(one: StoryboardScene, cues: Cue[]): StoryboardScene {
 }
 
 function scene(id: string, type: string, text: string, start: number, end: number, least = READ): StoryboardScene[] {
-  if (!text || end - start < least) return []
+  if (!text || inMilliseconds(end - start) < least) return []
   const says = { goal: text, heading: text, items: [text], itemStarts: [start] }
   const looks = { presenter: 'full', layout: 'center', animation: 'reveal' } as const
   return [{ id, type, ...says, ...looks, start, end, semanticTimingVersion: 1, plain: true }]
@@ -158,7 +158,9 @@ function sentences(cues: Cue[], from: number, to: number, least: number): Storyb
   const last = cues.findLastIndex(cue => isSaid(cue) && (cue.ends || to - cue.start >= EARLIER))
   return cues.slice(0, last + 1).flatMap((cue, i) => {
     if (!isSaid(cue)) return []
-    const end = lastsUntil(cue, Math.min(to, cues[i + 1]?.start ?? to), to)
+    const next = cues[i + 1]?.start ?? to
+    // A short one before a scene has its time, though what leads to that has begun.
+    const end = lastsUntil(cue, Math.min(to, i < last ? next : Math.max(next, cue.start + HEARD)), to)
     return readable(clausesOf(cue), end, cue.ends).flatMap(({ text, start }, k, all) =>
       scene(`scene-${cue.id}${k ? `-${k}` : ''}`, 'presenter', text, start, all[k + 1]?.start ?? end, HEARD),
     )
