@@ -103,14 +103,15 @@ export function shownSubtitles(plan: RenderPlan): SubtitleCue[] {
   })
 }
 
-/** What a title tells needs no subtitle while it stands there. */
+/** What a title tells needs no subtitle while it stands there: neither a whole one nor a clause of it. */
 function besideTitle(cue: SubtitleCue, title: LargeText): SubtitleCue[] {
-  const clauses = clausesOf(cue)
-  const later = clauses.filter(({ start }) => start >= title.end)
+  const isBeside = ({ start }: Clause) => start < title.end
   const textOf = (some: Clause[]) => some.map(({ text }) => text).join(PAUSE)
-  const beside = textOf(clauses.slice(0, clauses.length - later.length))
-  if (!beside || !tellsMostOf(title.text, beside)) return [cue]
-  return later.length ? [{ ...cue, text: textOf(later), start: later[0]!.start }] : []
+  const clauses = clausesOf(cue)
+  const isTold = tellsMostOf(title.text, textOf(clauses.filter(isBeside)))
+  const left = clauses.filter(one => !isBeside(one) || !(isTold || tellsMostOf(title.text, one.text)))
+  if (left.length === clauses.length) return [cue]
+  return left.length ? [{ ...cue, text: textOf(left), start: left[0]!.start, end: left.at(-1)!.end }] : []
 }
 
 const HEARD = 1.2 // seconds in which whoever hears a sentence has read it

@@ -40,7 +40,11 @@ test('where the storyboard has nothing for long, the title or the sentence is la
   scenes[0] = { ...scenes[0]!, start: 0.3, presenter: 'circle' }
   assert.deepEqual(shown(20).slice(0, 2), ['scene-title 标题 0-2', stays[0]])
   scenes[0].end = 2.9
-  assert.deepEqual(shown(20).slice(0, 2), ['scene-title 标题 0-4', 'scene-subtitle-1 再说一句 4-8'], 'or leaves it out')
+  assert.deepEqual(
+    shown(20).slice(0, 2),
+    ['scene-title 标题 0-4', 'scene-subtitle-1 再说一句 4-8.545'],
+    'or leaves it out',
+  )
   scenes[0].materialId = 'a'
   assert.deepEqual(shown(20).slice(0, 2), ['scene-title 标题 0-2', 'scene-0  2-5'], 'but for a picture of the user')
   delete scenes[0].materialId
@@ -149,6 +153,7 @@ test('a heading that says what was just said never stands alone', () => {
   assert.deepEqual(begins('老板教你两招', [...first], ['拿起来看瓜蒂。', 6.6, 9]), [6.6, 6.6])
   assert.deepEqual(begins('老板教你两招', [...first]), [8, 8])
   assert.deepEqual(begins('先别急着买', [...first]), [6.5, 8])
+  assert.deepEqual(begins('先别急着买', ['那到底先看哪里？', 5, 7.6]), [8, 8], 'an answer comes at once')
 })
 
 test('the sentence that people remember is large, however short it is, and without what only leads to it', () => {

@@ -49,8 +49,9 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const all = [...told, ...scene('scene-ending', 'statement', clausesInTitle(title), ending, duration)]
   return withFace(all).map((one, i, all) => {
     const next = all[i + 1]?.start
-    // The opening ends with its title, a picture when it has been seen, a sentence with the next one.
-    const isOver = !i || one.materialId || (next && isSentence(one))
+    // The opening ends with its title, a picture when it has been seen, a sentence with the next one, unless that only leads on.
+    const isNear = next && isSentence(all[i + 1]!) && next - one.end < READ
+    const isOver = !i || one.materialId || (next && isSentence(one) && !isNear)
     return isOver ? one : { ...one, end: lastsUntil(one, next, duration) }
   })
 }
@@ -124,7 +125,8 @@ function fromSaid(one: StoryboardScene, title: string, cues: Cue[]): StoryboardS
     const said = cues.findIndex(
       ({ text, start, end }) => start < at && end > one.start && saysTheSame(text, one.heading),
     )
-    if (said < 0) return { ...one, start }
+    const asks = cues.findLast(({ start }) => start < at)?.text.endsWith('？') // its answer comes at once
+    if (said < 0) return { ...one, start: asks ? at : start }
     // Its first item comes with the sentence that leads to it, unless that would give an amount away.
     const leads = cues.find(({ start }, n) => n > said && start < at && at - start < GAP)
     const from = leads && !namesAmount(items[0]!.text) ? leads.start : at

@@ -162,10 +162,13 @@ function momentOf(
   after = Number.NEGATIVE_INFINITY,
 ): Moment | undefined {
   const whole = spoken(text)
-  const at = phrase ? whole.indexOf(phrase) : -1
-  if (at < 0) return undefined
+  const quoted = phrase ? whole.indexOf(phrase) : -1
+  if (quoted < 0) return undefined
   const letter = (end - start) / whole.length
   const told = after >= start && after < end ? Math.round((after - start) / letter) : 0
+  // What the item before has taken doesn't bring this one up, too: its own words do.
+  const own = [...whole].findIndex((_, n) => n >= told && n < whole.length - 1 && item.includes(whole.slice(n, n + 2)))
+  const at = quoted < told && own >= 0 ? own : quoted
   let first = Math.min(told, at)
   while (first < at && !item.includes(whole.slice(first, first + 2))) first++
   let [clause, next] = [0, 0]
