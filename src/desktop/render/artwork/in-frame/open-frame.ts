@@ -118,12 +118,11 @@ export function openFrame(
     }
     requestAnimationFrame(() => answer({ type: 'painted', sequence, duration: timeline.duration() }))
   })
-  try {
-    prepare()
-  } catch (error) {
-    fail(error)
-  }
-  fill()
+  document.fonts
+    .load('900 1px Poster') // texts are measured
+    .then(prepare)
+    .catch(fail)
+    .then(fill)
     .catch(fail)
     .then(() => answer({ type: 'ready' }))
 }

@@ -56,7 +56,7 @@ const rules = (canvas: Canvas): string => {
     'html 是 stage 内的片段，只用 div、span、p、img 和 SVG。HTML 中的图片是带 data-asset 的 img；SVG 中必须是带 data-asset、x、y、width、height 的 image，绝不能是 HTML 的 img。禁止 doctype、html、head、body、script、style、link、meta、iframe、object、embed、form、video 和 audio。css 可以用渐变、遮罩、滤镜和 SVG 样式，不得有外部资源、@import 或 CSS 动画。js 只操作 stage 内的 DOM、SVG 和 tl；除 window 与 document 对象外不用任何宿主能力，不用 parent、top、location、网络、Worker、动态代码、模块导入或文件读取。元素通过 stage 查询得到，或用 document 创建 HTML、SVG 元素。绝不触碰人物、声音和字幕。',
     [
       '观众在手机上看，一眼要读完。下面每一条都会逐个场景检查，有一条做不到，这个场景就不用你的画面，由系统自己排版：',
-      `1. 每一刻正在说的那句（标题、要点或数字）至少 ${leadingText(canvas)} px，框里能放多大就放多大。一个汉字的宽就是字号，数字和字母约占一半，所以字号 = 框宽 ÷ 每行字数；长句分两行。`,
+      `1. 每一刻正在说的那句（标题、要点或数字）至少 ${leadingText(canvas)} px，框里能放多大就放多大。一个汉字的宽就是字号，数字和字母约占六成，所以字号 = 框宽 ÷ 每行字数；长句分两行。`,
       '2. 每一项在它的 itemStarts 之后 0.5 秒内整句出现，号码和价格也一样：不逐字打出，不从 0 数上去。色块和它的文字一起进来，绝不先摆空框等字。',
       `3. 字幕以上的画面从头到尾是满的，空白连起来不超过高度的三分之一。第一项还没说到时，标题占它的位置；说过的让位或缩小，新说的最大。`,
       '4. 图形一眼认得出：用三个以上的大色块画口播里说到的那件东西，至少占画面宽度的一半。画不像的东西不画，改用大数字，或按口播里的数画长短不同的条。',
