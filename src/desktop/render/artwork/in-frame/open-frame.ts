@@ -22,7 +22,7 @@ export interface FrameSettings {
   duration: number
   windows: SceneWindow[]
   round: { left: number; right: number; top: number; bottom: number } // where the presenter's window is, in fractions
-  end: number // of the height: below it are subtitles
+  end: number // of the height: no text goes on below it
   images: Record<string, string> // data addresses by material
   lines: Record<string, string> // its texts, with the places where their lines may end
 }
