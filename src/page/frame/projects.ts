@@ -119,7 +119,7 @@ const row = (project: Project) => {
     <button type="button" class="plain icon-only" data-engineering-rename=${id} aria-label="修改工程名称" title="修改工程名称"
       @click=${() => rename(id)}>${icon('pencil')}</button>
     <button type="button" class="plain icon-only" data-engineering-delete=${id} aria-label="删除工程 ${name}" title="删除工程 ${name}"
-      @click=${() => askToDelete(project)}>${icon('trash-2')}</button>`
+      @click=${() => run(() => askToDelete(project))}>${icon('trash-2')}</button>`
 }
 
 const editor = ({
@@ -192,10 +192,10 @@ async function saveName() {
 }
 
 /** Say what else goes with a project, line by line. */
-export const projectLosses: ((id: string) => string[])[] = []
+export const projectLosses: ((id: string) => Promise<string[]>)[] = []
 
-function askToDelete({ id, name }: Project) {
-  const losses = projectLosses.flatMap(tell => tell(id))
+async function askToDelete({ id, name }: Project) {
+  const losses = (await Promise.all(projectLosses.map(tell => tell(id)))).flat()
   const remove = () =>
     run(async () => {
       removing = true
