@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { signIn } from '../../dev/stand-ins/account/sign-in.ts'
 import { pictures } from '../../dev/stand-ins/models/talk.ts'
 import { platformIds } from '../../src/shared/publishing/platforms.ts'
+import type { PublishingMark, PublishingSnapshot } from '../../src/shared/publishing/snapshot.ts'
 import { aDraft } from '../../test/platforms/delivery.ts'
 import { until } from '../../test/until.ts'
 import { attach, end, type Stage } from './stage.ts'
@@ -10,8 +11,12 @@ pictures.small = true
 const SCRIPT =
   '很多人以为手冲咖啡水温越高越好，其实浅烘豆用九十三度，深烘豆用八十八度就够了。水太烫，苦味和涩味会一起出来。第二个误区，是研磨越细越香。磨得太细，水流不下去，萃取过度，喝起来像中药。'
 
-const snapshot = (page: Page) =>
-  page.evaluate(() => window.creatorHost!.publishingSnapshot(window.vocaretLocal.state.projects.at(-1)!.id))
+/** Publishing in the newest project: all of it, or what is new since an earlier answer. */
+export const publishing = (page: Page, since?: PublishingMark): Promise<PublishingSnapshot> =>
+  page.evaluate(
+    since => window.creatorHost!.publishingSnapshot(window.vocaretLocal.state.projects.at(-1)!.id, since),
+    since,
+  )
 
 /** What is pressed from a script to a saved work. */
 export const STEPS = ['voice', 'main', 'style-next', 'finish', 'save-work'] as const
@@ -30,12 +35,8 @@ export async function newCreation(page: Page): Promise<void> {
 export const writeScript = (page: Page, degree = '九十三') =>
   page.fill('textarea.script', SCRIPT.replace('九十三', degree))
 
-/** Posts the newest work, and waits for the end of that. */
-export async function publish(page: Page, accounts?: string[]) {
-  const { works, platformAccounts } = await until('the work', async () => {
-    const seen = await snapshot(page)
-    return seen.works.length ? seen : undefined
-  })
+/** Posts the newest work, and waits for the end of that. `seen` is what publishing looks like before. */
+export async function post(page: Page, { works, platformAccounts, at }: PublishingSnapshot, accounts?: string[]) {
   const draft = aDraft({ accountIds: accounts ?? platformAccounts.map(({ id }) => id), tags: ['咖啡'] })
   const price = { billingQuote: { unitPrice: 2, priceVersion: 1 } }
   const ids = await page.evaluate(
@@ -43,8 +44,10 @@ export async function publish(page: Page, accounts?: string[]) {
     [works[0]!.id, draft, price] as const,
   )
   return until('the posts', async () => {
-    const rows = (await snapshot(page)).publishing.deliveries.filter(({ id }) => ids.includes(id))
-    return rows.every(({ status }) => ['published', 'review', 'unknown'].includes(status)) ? rows : undefined
+    const rows = (await publishing(page, at)).publishQueue.deliveries.filter(({ id }) => ids.includes(id))
+    return rows.length === ids.length && rows.every(({ status }) => ['published', 'review', 'unknown'].includes(status))
+      ? rows
+      : undefined
   })
 }
 
@@ -61,16 +64,16 @@ export async function makeFirstVideo({ launch, world }: Stage, folder: string): 
   await newCreation(page)
   await writeScript(page)
   for (const action of STEPS) await press(page, action)
-  const accounts = await until('all accounts', async () => {
-    const { platformAccounts: found, bilibiliPartitions: partitions } = await snapshot(page)
-    const isIn = found.filter(({ loginStatus }) => loginStatus === 'logged_in').length === platformIds.length
-    return isIn && partitions?.length ? found : undefined
+  const seen = await until('the work and all accounts', async () => {
+    const seen = await publishing(page)
+    const isIn = seen.platformAccounts.filter(({ loginStatus }) => loginStatus === 'logged_in')
+    return isIn.length === platformIds.length && seen.bilibiliPartitions?.length && seen.works.length ? seen : undefined
   })
-  const { id } = accounts.find(({ platform }) => platform === 'bilibili')!
+  const { id } = seen.platformAccounts.find(({ platform }) => platform === 'bilibili')!
   await page.evaluate(
     id => window.creatorHost!.publishingCall('savePlatformPublishDefaults', [id, { partitionId: '1020' }]),
     id,
   )
-  await publish(page)
+  await post(page, seen)
   await end(application)
 }

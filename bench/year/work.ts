@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { newCreation, press, publish, STEPS, writeScript } from './first-video.ts'
+import { newCreation, post, press, publishing, STEPS, writeScript } from './first-video.ts'
 import { load } from './load.ts'
 import { attach, end, type Stage } from './stage.ts'
 
@@ -38,14 +38,9 @@ export async function work({ launch }: Stage, folder: string): Promise<Record<st
       if (next) await page.waitForSelector(`[data-creator=${next}]:enabled`, { timeout: 300_000 })
       else await page.waitForFunction(() => window.vocaretLocal.state.works.every(work => work.saveState !== 'pending'))
     })
-  const [account] = await page.evaluate(() =>
-    window.kesto
-      .snapshot(window.vocaretLocal.state.projects.at(-1)!.id)
-      .then(({ platformAccounts }) =>
-        platformAccounts.filter(({ platform }) => platform === 'kuaishou').map(({ id }) => id),
-      ),
-  )
-  await step('one post', () => publish(page, [account!]))
+  const seen = await publishing(page)
+  const { id } = seen.platformAccounts.find(({ platform }) => platform === 'kuaishou')!
+  await step('one post', () => post(page, seen, [id]))
   await end(application)
   return found
 }

@@ -1,7 +1,7 @@
 import { type ActionHandler, dispatch } from './frame/dispatch.ts'
 import { keepChoices } from './frame/product.ts'
 import { startProduct } from './frame/product-start.ts'
-import { newProject, openManager, openProject, projectLosses, redrawManager } from './frame/projects.ts'
+import { newProject, openManager, openProject, projectLosses, projectWork, redrawManager } from './frame/projects.ts'
 import { failureTakers } from './frame/run.ts'
 import { drawing, type Screen } from './frame/screens.ts'
 import { shellAction, tickWorks } from './frame/works.ts'
@@ -16,7 +16,7 @@ import { openRecharge } from './screens/account/recharge/checkout.ts'
 import { openSupport } from './screens/account/support-contact.ts'
 import { changeField, pressAction, typeScript } from './screens/creator/actions.ts'
 import { creatorScreen, keepUp, prepareCreation, startCreator } from './screens/creator/creator.ts'
-import { goesWithProject } from './screens/library/goes-with-project.ts'
+import { goesWithProject, workInProject } from './screens/library/goes-with-project.ts'
 import { libraryAction, libraryScreen, startLibrary } from './screens/library/library.ts'
 import { openLegal } from './screens/login/legal.ts'
 import { renderAccountLogin, signIn, togglePassword } from './screens/login/login-page.ts'
@@ -36,6 +36,7 @@ import {
   takeMissingPack,
 } from './screens/resource-pack/panel.ts'
 import { binAction } from './screens/works/bin/bin.ts'
+import { worksWithProject } from './screens/works/goes-with-project.ts'
 import { worksScreen } from './screens/works/works-page.ts'
 import { type Route, shell } from './state/shell-state.ts'
 
@@ -95,7 +96,8 @@ export function connect() {
   startQueue()
   startAccount()
   startResourcePack()
-  projectLosses.push(goesWithProject)
+  projectLosses.push(worksWithProject, goesWithProject)
+  projectWork.push(workInProject)
   failureTakers.push(takeShortage, takeMissingPack)
   hintSources.push(buttonHint)
 }

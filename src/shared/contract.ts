@@ -59,7 +59,7 @@ export interface Contract<Picked> {
   openData(): string
   openOfficialWebsite(): string
   activateRecovery(): true
-  /** The first call of a page brings the state that it would start with. */
+  /** Where the back end has no page state yet, the page brings the one that it would start with. */
   resources(firstState?: string): HostResources
   saveState(serialized: string): true
   deleteLocal(request: DeletionRequest & { frontendState: string }): DeletionResult

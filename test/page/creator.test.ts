@@ -85,6 +85,39 @@ test('from a text to a saved work it takes seven presses', async () => {
   assert.equal(new Set(rows).size, rows.length, 'every task has one row in the queue')
 })
 
+test('works are called as their creation is, unless somebody has written their title', async () => {
+  const shown = (title: string) => page.waitForSelector(`.stage h2:text-is("${title}")`)
+  const rename = async (name: string) => {
+    await press('rename-creation')
+    await page.fill('[data-creation-title]', name)
+  }
+  const toWorks = () => page.click('[data-route=tasks]')
+  const toCreation = async () => {
+    await page.click('[aria-label=更多操作]')
+    await page.click('[role=menuitem]:text-is("打开创作")')
+  }
+  await talk()
+  await compose()
+  await rename('春天的花')
+  await press('save-work')
+  await shown('春天的花')
+
+  await toCreation()
+  await rename('夏天的花')
+  await toWorks()
+  await shown('夏天的花')
+  await page.getByPlaceholder('一句话，让人想点开').fill('一束花的夏天')
+  await toCreation()
+  await rename('秋天的花')
+  await page.click('[data-creator=cancel-creation-name]')
+  await rename('冬天的花')
+  await toWorks()
+  await shown('一束花的夏天')
+  assert.equal(await page.locator('.works li', { hasText: /[春夏秋冬]天的花/ }).count(), 0)
+  await page.click('[data-route=ai]')
+  await page.waitForSelector('h1:text-is("冬天的花"), b:text-is("冬天的花")')
+})
+
 test('a talking video that is made again can be composed, and the last one stays until then', async () => {
   await talk()
   await compose()

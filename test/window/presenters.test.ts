@@ -151,7 +151,10 @@ test('a digital person goes from suggested settings to a presenter with their ow
   await show('people')
   await card(page, '阿宁').click()
   await page.click('dialog .danger')
-  assert.match((await page.textContent('#app-confirm-message'))!, /从这个数字人提取的音色/)
+  assert.match(
+    (await page.textContent('#app-confirm-message'))!,
+    /不能恢复。已保存的作品不受影响。\n它的音色会一起删除/,
+  )
   await page.click('#app-confirm-button-1')
   await card(page, '阿宁').waitFor({ state: 'detached' })
   await show('voices')

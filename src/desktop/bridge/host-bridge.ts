@@ -34,6 +34,8 @@ export interface HostBridgeOptions {
 
 type Reply = { value: unknown } | { refused: string }
 
+/** Characters of an answer that a socket takes in no time. */
+const LARGE = 1 << 18
 const WRONG_SENDER = '无效的客户端请求'
 
 export class HostBridge {
@@ -45,6 +47,8 @@ export class HostBridge {
   readonly #save: ReturnType<typeof savesInOrder>
   /** Posted bytes, until the call comes that names them. */
   readonly #bytes = new Map<string, Uint8Array>()
+  /** Large answers, until the page takes them. */
+  readonly #answers = new Map<string, string>()
 
   constructor(options: HostBridgeOptions) {
     this.#options = options
@@ -76,15 +80,28 @@ export class HostBridge {
         page.on('close', () => {
           this.#channels.delete(page)
           this.#bytes.clear()
+          this.#answers.clear()
         })
         page.on('error', () => {}) // followed by "close"
         page.on('message', async data => {
           const [id, member, args] = this.#read(String(data))
-          const reply = await this.#answer(member, args)
-          page.send(JSON.stringify({ id, ...reply }))
+          const answer = JSON.stringify({ id, ...(await this.#answer(member, args)) })
+          page.send(answer.length < LARGE ? answer : JSON.stringify({ id, kept: this.#keep(answer) }))
         })
       })
     })
+  }
+
+  #keep(answer: string): string {
+    const name = randomUUID()
+    this.#answers.set(name, answer)
+    return name
+  }
+
+  #take(name: string): string | undefined {
+    const answer = this.#answers.get(name)
+    this.#answers.delete(name)
+    return answer
   }
 
   /** Puts posted bytes in the place of their marks. */
@@ -98,10 +115,14 @@ export class HostBridge {
     })
   }
 
-  /** Takes what the page posts: its saves, and bytes for a call. False when the request is something else. */
+  /** Answers what the page posts: its saves, bytes for a call, and its wish for a large answer. False for any other request. */
   save(request: IncomingMessage, response: ServerResponse): boolean {
     const [, secret, document = '', number = ''] = request.url!.split('/')
     if (request.method !== 'POST' || secret !== this.#secret) return false
+    if (document === 'answers' && fromOwnPage(request)) {
+      response.end(Buffer.from(this.#take(number) ?? '')) // a text would be measured first
+      return true
+    }
     const posted = async () => {
       if (!fromOwnPage(request)) throw new Error(WRONG_SENDER)
       if (document === 'bytes') return void this.#bytes.set(number, await buffer(request))

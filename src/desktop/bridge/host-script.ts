@@ -22,6 +22,14 @@ export interface BytesMark {
   __bytes: string
 }
 
+/** What comes back of a call. A large answer lies under its name until the page takes it. */
+export interface HostAnswer {
+  id: number
+  value?: unknown
+  refused?: string
+  kept?: string
+}
+
 export function hostScript({ origin, secret, platform, members, pushes }: HostSettings): void {
   if (window !== top || location.origin !== origin) return
 
@@ -39,7 +47,8 @@ export function hostScript({ origin, secret, platform, members, pushes }: HostSe
       waiting.clear()
     }
   })
-  const settle = ({ id, value, refused }: { id: number; value?: unknown; refused?: string }) => {
+  const settle = ({ id, value, refused, kept }: HostAnswer) => {
+    if (kept) return void readKept(id, kept)
     const call = waiting.get(id)
     waiting.delete(id)
     const failure = value as HostError | undefined
@@ -49,6 +58,13 @@ export function hostScript({ origin, secret, platform, members, pushes }: HostSe
       call?.reject({ message, code, status, balance, required, unitPrice, priceVersion, retryAfter })
     } else call?.resolve(value)
   }
+  // A socket takes three times as long for a text of megabytes.
+  const readKept = (id: number, name: string) =>
+    fetch(`${origin}/${secret}/answers/${name}`, { method: 'POST' })
+      .then(answer => answer.arrayBuffer())
+      .then(bytes => JSON.parse(new TextDecoder().decode(bytes)))
+      .catch(() => ({ id, refused: '无效的客户端请求' }))
+      .then(settle)
   socket.onmessage = ({ data }) => {
     const { push, ...answer } = JSON.parse(data)
     if (push) for (const listener of [...(listeners.get(push) ?? [])]) listener(answer.value)

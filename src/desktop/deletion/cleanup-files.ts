@@ -18,12 +18,9 @@ export interface FileRecord {
   mtimeMs: number
 }
 
-/** The media that anything of the user refers to. */
+/** The media that anything of the user refers to, beside the work on it. */
 export const mediaInUse = (state: EngineState, page: StoredState): Set<string> =>
-  references(
-    [page, state.tasks, state.characters, state.materials, state.avatarReferences, state.userVoices],
-    state.files,
-  )
+  references([page, state.characters, state.materials, state.avatarReferences, state.userVoices], state.files)
 
 /** Answers the files to remove and the folders to tidy then; the planned state loses what named them. */
 export function selectFiles(

@@ -51,7 +51,7 @@ export async function commit(engine: Engine, deletion: Omit<Journal, 'id' | 'pag
   const waiting = pending(engine)?.files ?? []
   const whole = { ...deletion, files: [...files, ...waiting] }
   const journal: Journal = { id: randomUUID(), pageStamp: pageStateStamp(engine), ...whole }
-  replaceFileSync(journalFile(engine), JSON.stringify(journal, null, 2))
+  replaceFileSync(journalFile(engine), JSON.stringify(journal))
   await saveStates(engine, journal)
   finish(engine, journal)
   const gone = files.filter(({ path }) => !existsSync(path))
@@ -102,7 +102,7 @@ function remove(library: string, file: FileRecord): boolean {
 function finish(engine: Engine, journal: Journal): void {
   const files = journal.files.filter(file => !remove(engine.root, file))
   for (const folder of journal.directories) tidy(engine.root, folder)
-  if (files.length) replaceFileSync(journalFile(engine), JSON.stringify({ ...journal, files, isSaved: true }, null, 2))
+  if (files.length) replaceFileSync(journalFile(engine), JSON.stringify({ ...journal, files, isSaved: true }))
   else rmSync(journalFile(engine))
 }
 

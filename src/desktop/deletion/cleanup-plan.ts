@@ -63,8 +63,9 @@ export function planCleanup(
 }
 
 function unshared(task: Task): Task {
+  if (!task.detachedShared) return task // a copy would read its plan from the disk
   const { detachedShared, ...rest } = task
-  return detachedShared ? rest : task
+  return rest
 }
 
 /** Who is shown nowhere any more goes with the last task that needs their video. Answers the media that nothing needs. */

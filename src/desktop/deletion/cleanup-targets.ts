@@ -65,8 +65,10 @@ export const targets: Record<DeletionRequest['kind'], (draft: Draft) => void> = 
 }
 
 /** Takes everything out of a project, but not the project itself. */
-function emptyProject({ request: { id }, state, page, holders, people, presenters, resources }: Draft): void {
-  for (const person of page.projectPeople?.[id] ?? []) people.add(person)
+function emptyProject({ request: { id, kind }, state, page, holders, people, presenters, resources }: Draft): void {
+  // Who comes with the application is there for the next project.
+  const shipped = kind === 'project' ? page.exampleSampleCharacterIds : []
+  for (const person of page.projectPeople?.[id] ?? []) if (!shipped?.includes(person)) people.add(person)
   for (const { id: person, appearances = [] } of page.people ?? [])
     if (people.has(person)) for (const appearance of appearances) presenters.add(presenterOf(appearance))
   holders.add(id)

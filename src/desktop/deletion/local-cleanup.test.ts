@@ -113,10 +113,14 @@ test('a project takes along its people and materials, less what others show', as
     { id: 'b', appearances: [{ id: 'x', sourceCharacterId: 'person-2' }] },
   ]
   const projects = [{ id: 'p' }, { id: 'q' }]
-  const frontendState = page({ projects, people, projectPeople: { p: ['a', 'b'], q: ['b'] } })
+  state.characters.push({ id: 'shipped' } as never)
+  people.push({ id: 'shipped', appearances: [{ id: 'shipped' }] })
+  const projectPeople = { p: ['a', 'b', 'shipped'], q: ['b'] }
+  const frontendState = page({ projects, people, projectPeople, exampleSampleCharacterIds: ['shipped'] })
   const { frontendState: after } = await clean(engine, { kind: 'project', id: 'p', frontendState })
-  assert.deepEqual([ids(after.projects), ids(after.people!), after.projectPeople], [['q'], ['b'], { q: ['b'] }])
-  assert.deepEqual([ids(state.characters), ids(state.materials)], [['person-2'], ['material-2']])
+  const kept = { people: ids(after.people!), characters: ids(state.characters), materials: ids(state.materials) }
+  assert.deepEqual([ids(after.projects), after.projectPeople], [['q'], { q: ['b'] }])
+  assert.deepEqual(kept, { people: ['b', 'shipped'], characters: ['person-2', 'shipped'], materials: ['material-2'] })
   assert.deepEqual(left('characters/person-1', 'characters/person-2', 'materials/material-1.png'), [
     'characters/person-2',
   ])

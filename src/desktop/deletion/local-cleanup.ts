@@ -9,6 +9,7 @@ import { mediaInUse, selectFiles } from './cleanup-files.ts'
 import { commit, isInterrupted } from './cleanup-journal.ts'
 import { planCleanup } from './cleanup-plan.ts'
 import { targets } from './cleanup-targets.ts'
+import { references } from './media-references.ts'
 import { difference } from './state-change.ts'
 
 /** Deletes one thing of the user with all that only it used. What anything else still uses stays. */
@@ -25,10 +26,15 @@ export function clean(
     const page = typeof frontendState === 'string' ? JSON.parse(frontendState) : structuredClone(frontendState)
     if (!Array.isArray(page?.projects) || !Array.isArray(page.works)) throw new Error('工程状态未准备好，请稍后重试')
 
-    const used = mediaInUse(engine.state, reconcile<StoredState>(page, engine.state))
-    const plan = planCleanup(engine.state, page, request, surroundings(engine, background))
+    const { state } = engine
+    const used = mediaInUse(state, reconcile<StoredState>(page, state))
+    const plan = planCleanup(state, page, request, surroundings(engine, background))
+    // What tasks use that stay as they are is still in use: only the others can have been the last to need something.
+    const stay = new Set(plan.state.tasks)
+    const changed = state.tasks.filter(task => !stay.has(task))
+    references(changed, state.files, used)
     const selected = selectFiles(engine.root, plan, used)
-    return commit(engine, { change: difference(engine.state, plan.state), frontendState: page, ...selected })
+    return commit(engine, { change: difference(state, plan.state), frontendState: page, ...selected })
   })
 }
 

@@ -19,8 +19,16 @@ test('the page hears of all tasks once, then of what is new, and of plans when i
   const gone = await add('gone')
   const ids = (tasks: TaskView[]) => tasks.map(({ id }) => id)
 
+  await engine.add({
+    id: 'spoken',
+    operation: 'speech',
+    status: 'succeeded',
+    name: '开场白',
+    payload: { alone: true, text: '你好' },
+  } as never)
   const all = taskList(engine)
-  assert.deepEqual([ids(all.tasks), all.gone, 'plan' in all.tasks[0]!], [['gone', 'old'], undefined, false])
+  assert.deepEqual([ids(all.tasks), all.gone, 'plan' in all.tasks[1]!], [['spoken', 'gone', 'old'], undefined, false])
+  assert.equal((all.tasks[0] as TaskView<'speech'>).name, '开场白', 'no creation is opened for it')
   assert.ok('plan' in creationTasks(engine, 'c')[0]!)
   const nothing = taskList(engine, all.at)
   assert.deepEqual([nothing.tasks, nothing.gone], [[], []])

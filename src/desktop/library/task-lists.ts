@@ -1,9 +1,35 @@
 import { creationOf, wholeOf } from '../../shared/tasks/links.ts'
-import type { Task, TaskList, TaskView } from '../../shared/tasks/task.ts'
+import type { Operation, Task, TaskList, TaskView } from '../../shared/tasks/task.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { kindOf } from '../tasks/kinds.ts'
 
 // The tasks as the page reads them: all once, then what has changed, and a creation whole when it is opened.
+
+/** What a list that tells of everything says of finished work on a creation. What stands alone is whole: no creation is opened for it. */
+const TOLD = [
+  'id',
+  'operation',
+  'status',
+  'createdAt',
+  'updatedAt',
+  'eventSequence',
+  'progressAttempt',
+  'outputId',
+  'media',
+  'url',
+  'artifacts',
+  'retryTaskId',
+  'detached',
+  'internal',
+]
+const LINKS = ['projectId', 'creationId', 'segmentOf', 'localSegmentOf', 'alignmentParent']
+/** And of what it was asked for. */
+const ASKED: { [O in Operation]?: string[] } = {
+  speech: [...LINKS, 'text', 'voiceId'],
+  talk: [...LINKS, 'characterId', 'speechId', 'quality', 'resolution', 'aspectRatio', 'outputFrame'],
+  align: [...LINKS, 'speechId'],
+  render: [...LINKS, 'mainId', 'previewSeconds', 'planningRetryOf', 'outputFrame'],
+}
 
 /** Which tasks were at work in the last list: their records don't tell that they no longer are. */
 const atWork = new WeakMap<Engine, Set<string>>()
@@ -14,10 +40,20 @@ export function taskList(engine: Engine, since?: number): TaskList {
   const before = atWork.get(engine)
   const isNews = (task: Task) => engine.changedAfter(since!, task) || inflight.has(task.id) || !!before?.has(task.id)
   const all = visible(engine)
-  const tasks = (since === undefined ? withoutParts(all) : all.filter(isNews)).map(task => engine.listed(task))
+  const isFirst = since === undefined
+  const tasks = (isFirst ? withoutParts(all) : all.filter(isNews)).map(task => engine.listed(task))
   atWork.set(engine, new Set(inflight.keys()))
-  return { at, tasks, ...(since !== undefined && { gone: engine.goneAfter(since) }) }
+  return isFirst ? { at, tasks: tasks.map(inBrief) } : { at, tasks, gone: engine.goneAfter(since) }
 }
+
+function inBrief(task: TaskView): TaskView {
+  const asked = ASKED[task.operation]
+  if (!asked || task.status !== 'succeeded' || 'alone' in task.payload) return task
+  return { ...pick(task, TOLD), payload: pick(task.payload, asked) } as unknown as TaskView
+}
+
+const pick = (record: object, names: string[]): object =>
+  Object.fromEntries(names.map(name => [name, Reflect.get(record, name)]))
 
 /** The tasks of one creation, with all that they hold. */
 export const creationTasks = (engine: Engine, id: string): TaskView[] =>

@@ -249,15 +249,16 @@ function isFinished(task: Task | undefined, work: Work, user: string | undefined
 function configOf(work: Work, task: FinishedTask, owner: string, row: Job | undefined): WorkConfig {
   const chosen = parsed<WorkConfig>(work.config)
   const { quality = 'standard' } = task.payload as { quality?: string }
+  const plan = task.operation === 'render' ? task.plan : undefined
   return {
     ...parsed<WorkConfig>(row?.config),
     ...chosen,
     owner,
     sourceKind: task.operation === 'talk' ? 'talk' : 'packaged',
     videoQuality: quality,
-    cues: (task.operation === 'render' && task.plan?.cues) || [],
+    cues: plan?.cues ?? [],
     media: task.media ?? {},
-    ai: { ...chosen?.ai, brief: work.snapshot?.script ?? '', count: 1 },
+    ai: { ...chosen?.ai, brief: work.snapshot?.script ?? '', count: plan?.scenes?.length || 1 },
   }
 }
 

@@ -69,6 +69,7 @@ function activeRender(engine: Engine, config: RenderConfig): Task<'render'> | un
         creationOf(task.payload) === creationOf(config) &&
         task.payload.mainId === config.mainId &&
         !task.payload.previewSeconds &&
+        !task.aside &&
         taskRule(task).open &&
         !(wasUseless(task) && !task.plan) &&
         !isReplanned(task, engine.state.tasks),

@@ -152,6 +152,12 @@ export class RenderHost {
     return page
   }
 
+  /** For how many seconds its pages have worked: on a busy machine less than have passed. */
+  async worked(): Promise<number> {
+    const { processInfo } = await this.#browser.session.send('SystemInfo.getProcessInfo')
+    return processInfo.reduce((sum, { type, cpuTime }) => sum + (type === 'renderer' ? cpuTime : 0), 0)
+  }
+
   async end(): Promise<void> {
     this.#ends = true
     await this.#browser.end()

@@ -9,20 +9,26 @@ import type { Engine } from '../tasks/engine.ts'
 
 const KEPT = ['plan.json', 'index.html', 'render.log', 'quality.json']
 
+const leftIn = async (folder: string): Promise<string[]> =>
+  (await readdir(folder)).filter(name => !KEPT.includes(name)).map(name => join(folder, name))
+
 export async function tidyRender({ root }: Pick<Engine, 'root'>, { id }: Task<'render'>): Promise<void> {
-  const folder = join(root, 'renders', id)
-  for (const name of await readdir(folder))
-    if (!KEPT.includes(name)) await rm(join(folder, name), { recursive: true, force: true })
-  await rm(join(root, 'artwork', id), { recursive: true, force: true }) // where its graphics were tried out
+  const tried = join(root, 'artwork', id) // its graphics
+  for (const path of [...(await leftIn(join(root, 'renders', id))), tried])
+    await rm(path, { recursive: true, force: true })
 }
 
 const PAUSE = 20 // milliseconds: nobody is to notice
 
 /** The same for folders that were left whole, one after the other. */
 export async function tidyRenders(engine: Engine): Promise<void> {
-  for (const id of await readdir(join(engine.root, 'renders'))) {
-    const task = engine.find('render', id)
+  const renders = join(engine.root, 'renders')
+  const tasks = new Map(engine.all('render').map(task => [task.id, task]))
+  const tried = new Set(await readdir(join(engine.root, 'artwork')).catch(() => []))
+  for (const id of await readdir(renders)) {
+    const task = tasks.get(id)
     if (task?.status !== 'succeeded' || engine.inflight.has(id)) continue
+    if (!tried.has(id) && !(await leftIn(join(renders, id))).length) continue
     await tidyRender(engine, task).catch(() => {}) // the next start tries again
     await pause(PAUSE)
   }

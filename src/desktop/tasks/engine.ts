@@ -28,7 +28,7 @@ import { analysisKinds } from './analysis.ts'
 import { kindOf, largeOf, type ResumeOptions, type TaskKinds } from './kinds.ts'
 import { createPayload, fingerprint, leaveStranded, reusableTask } from './local-routing.ts'
 import { RecordStore } from './records.ts'
-import { bytesOf, type EngineState, freshState, repair } from './state.ts'
+import { bytesOf, type EngineState, freshState, outputIdOf, repair } from './state.ts'
 
 export interface EngineOptions {
   kinds?: TaskKinds
@@ -216,8 +216,11 @@ export class Engine {
   }
 
   /** Has a finished task lost its file? */
-  isLost({ status, outputId, artifactOnly }: TaskBase): boolean {
-    return status === 'succeeded' && !!outputId && !artifactOnly && !this.has(outputId)
+  isLost(task: TaskBase): boolean {
+    const { status, outputId, artifactOnly, media } = task
+    if (status !== 'succeeded' || !outputId || artifactOnly) return false
+    const isOwn = outputId === outputIdOf(task) // nobody has to look for its record then
+    return !(isOwn ? isThere(this.state.files[outputId], media?.bytes) : this.has(outputId))
   }
 
   /**
@@ -279,7 +282,7 @@ export class Engine {
       attentionRequired:
         !executing && (!!task.recoveryPaused || task.status === 'unknown' || task.status === 'interrupted'),
       renderStalled: executing && !!kind.isStalled?.(task),
-      internal: !!(task.artifactOnly || wholeOf(task)),
+      internal: !!(task.artifactOnly || wholeOf(task) || (task.aside && task.status !== 'succeeded')),
       recoverable: kind.holdsEnough?.(task) ?? (!!task.remoteId || !task.submitted),
       creationId,
       payload: { ...payload, creationId },

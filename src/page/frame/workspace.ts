@@ -152,7 +152,7 @@ function paintLibrary(): void {
 /** Listens to the back end and to the window, for as long as the page lives. */
 export function startWorkspace(): void {
   document.documentElement.dataset.platform = host.platform
-  vocaretLocal.load()
+  if (!host.live) vocaretLocal.load() // a back end has all that the browser has
   vocaretLocal.onSaved.push(failure => showSaveNotice(failure))
   accountListeners.push(takeAccount)
   liveListeners.library.push(paintLibrary)

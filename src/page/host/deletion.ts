@@ -19,7 +19,7 @@ export async function deleteLocal(
   extra: Pick<DeletionRequest, 'projectId' | 'archivePending'> = {},
 ): Promise<DeletionResult> {
   const stillSame = sameUser()
-  const frontendState = JSON.stringify(vocaretLocal.state)
+  const frontendState = vocaretLocal.forDeletion()
   const result = await host.deleteLocal({ kind, id, ...extra, frontendState })
   if (!stillSame()) return result
   vocaretLocal.isSaved(result.frontendState)

@@ -55,7 +55,11 @@ export const vocaretLive = {
   resources: nothingYet(),
 
   async initialize(): Promise<void> {
-    const resources = await host.resources(serialize(state))
+    let resources = await host.resources()
+    if (!resources.frontendState) {
+      vocaretLocal.load()
+      resources = await host.resources(serialize(state))
+    }
     vocaretLive.resources = resources
     const { frontendState } = resources
     if (frontendState) {

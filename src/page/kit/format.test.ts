@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { clock, formatWorkFileSize, workDurationLabel } from './format.ts'
+import { clock, formatWorkFileSize, listed, workDurationLabel } from './format.ts'
 
 test('clocks and sizes', () => {
   const clocks: [number, string][] = [
@@ -29,4 +29,9 @@ test('clocks and sizes', () => {
     [null, '文件不可用'],
   ]
   for (const [value, text] of sizes) assert.equal(formatWorkFileSize(value), text)
+})
+
+test('a question names what it is about, as far as that takes no more lines', () => {
+  assert.deepEqual(listed(['甲', '乙', '丙', '丁'], '条'), ['· 甲', '· 乙', '· 丙', '· 丁'])
+  assert.deepEqual(listed(['甲', '乙', '丙', '丁', '戊'], '条'), ['· 甲', '· 乙', '· 丙', '等 5 条'])
 })

@@ -40,8 +40,9 @@ export const fullTime = (time: number): string => new Date(time).toLocaleString(
 
 const NAMED = 3
 
-/** What a question is about, line by line: the first few by name, then how many there are. */
-export const listed = (names: string[], unit: string): string[] => [
-  ...names.slice(0, NAMED).map(name => `· ${name}`),
-  ...(names.length > NAMED ? [`等 ${names.length} ${unit}`] : []),
-]
+/** What a question is about, line by line: the first few by name, then how many there are where one line isn't enough. */
+export function listed(names: string[], unit: string): string[] {
+  const isLong = names.length > NAMED + 1
+  const lines = names.slice(0, isLong ? NAMED : names.length).map(name => `· ${name}`)
+  return isLong ? [...lines, `等 ${names.length} ${unit}`] : lines
+}

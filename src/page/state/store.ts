@@ -102,6 +102,11 @@ export class PageStore {
     return saved
   }
 
+  /** What a deletion begins with: all that lasts, and the library's clips, which it may take along. */
+  forDeletion(): string {
+    return JSON.stringify({ ...lasting(this.state), assets: this.state.assets })
+  }
+
   /** The back end has this state. */
   isSaved(state: object): void {
     this.#saved.look(state).arrived()

@@ -8,7 +8,8 @@ export function merge(previous: TaskView | undefined, incoming: TaskView): TaskV
   if (!previous) return { ...incoming }
   const newer = (incoming.progressAttempt ?? 0) - (previous.progressAttempt ?? 0)
   if (newer < 0 || (!newer && isLate(previous, incoming))) return previous
-  const kept = { ...previous, ...incoming }
+  const payload = { ...previous.payload, ...incoming.payload } // a first list tells only some of it
+  const kept = { ...previous, ...incoming, payload } as TaskView
   if (!newer && Number.isFinite(previous.progress) && Number.isFinite(incoming.progress))
     kept.progress = Math.max(previous.progress!, incoming.progress!)
   return kept

@@ -134,6 +134,7 @@ export interface TaskBase {
   detachedAt?: number
   detachedShared?: boolean
   detachedOutcome?: string
+  aside?: boolean // another form of something finished, which stands for both until the user takes this one
   artifactOnly?: boolean // what is left for a saved work whose creation was deleted
   needsNewCall?: boolean // its call has been answered, and asking for that answer again brings nothing
   retryTaskId?: string // the task that repeated this one at the user's wish
@@ -221,7 +222,7 @@ interface Shown {
 /** A task as the page sees it. */
 export type TaskView<O extends Operation = Operation> = Task<O> & Shown
 
-/** Tasks in a list: what is done comes without its plan and the words with its models. */
+/** Tasks in a list: what is done comes without its plan and the words with its models, and in a first list in brief. */
 export interface TaskList {
   tasks: TaskView[]
   /** Names this list, so that the next one needs to tell only what is new. */

@@ -106,3 +106,9 @@ export const wordsOf = (text: string): string[] =>
   [...text.matchAll(HAN_OR_OTHERS)].flatMap(([part, han]) =>
     han ? cut(han) : [...others.segment(part)].map(({ segment }) => segment),
   )
+
+/** 八万, 十四岁: does a text say how much? 一次, 第三个 and 每天 don't. */
+export const namesAmount = (text: string): boolean =>
+  wordsOf(text).some(
+    word => kindOf(word) === 'm' && /[\d二两三四五六七八九十百千万]/.test(word) && !/^[第这那每某哪几]/.test(word),
+  )

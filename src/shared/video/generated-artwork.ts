@@ -46,9 +46,12 @@ export interface ArtworkSample {
   smallText: string[]
   collisions: { kind: 'text' | 'icon'; text: string; other: string }[]
   largest?: number // pixels: the size of the largest words that can be read
+  largestText?: string
   said?: number // the same without the scene's heading, where more is written
+  saidText?: string
   filled?: number // how much of its room words, pictures and blocks of colour take
   empty?: number // how much of its height lies bare in one piece
+  waits?: string[] // texts that their block stands there without
 }
 
 export interface PreflightReport {

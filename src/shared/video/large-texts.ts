@@ -82,7 +82,7 @@ export function shownSubtitles(plan: RenderPlan): SubtitleCue[] {
   const large = largeTexts(plan)
   const allLarge = sentencesAreLarge(plan)
   const covered = [...(plan.scenes ?? []), ...plan.inserts, ...(plan.graphics ?? [])]
-  return cues.filter(({ text, start, end }) => {
+  const unread = cues.filter(({ text, start, end }) => {
     const isAlone = !covered.some(scene => scene.start < end && scene.end > start)
     if (allLarge && isAlone && end - start >= SENTENCE) return false
     if (!spoken.includes(letters(text))) return true
@@ -92,6 +92,21 @@ export function shownSubtitles(plan: RenderPlan): SubtitleCue[] {
       large.some(one => isThere(one, clause) && saysTheSame(one.text, clause.text)),
     )
   })
+  return unread.map(cue => (spoken.includes(letters(cue.text)) ? untilLarge(cue, large) : cue))
+}
+
+/** A subtitle goes as soon as all that is left of it can be read large. */
+function untilLarge(cue: SubtitleCue, large: LargeText[]): SubtitleCue {
+  const taken = large.find(({ start, end, text }) => {
+    const left = clausesOf(cue).filter(clause => clause.end > start)
+    return (
+      start >= cue.start + SENTENCE &&
+      end >= cue.end &&
+      left.length &&
+      left.every(clause => saysTheSame(text, clause.text))
+    )
+  })
+  return taken ? { ...cue, end: taken.start } : cue
 }
 
 /** What only counts or fills: nobody needs to read it. */

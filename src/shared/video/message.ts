@@ -98,10 +98,12 @@ export function messageOfScene(scene: StoryboardScene): Message {
   )
   const first = said[0]!.text
   const isAll = said.length === 1 && saysTheSame(first, heading)
-  const kind = KINDS[drawn](said)
+  const isNamed = said.length === 2 && !numbered && said.every(({ text }) => namedPart(text)[1])
+  const kind = KINDS[isNamed && drawn === 'rows' ? 'sides' : drawn](said)
   if (kind === 'claim') {
     const adds = said.filter(({ text }) => !withoutTurns(heading).includes(withoutTurns(text)))
-    return { kind: adds.length ? kind : 'words', heading, items: adds }
+    // Two things that are said below a claim are what it is about.
+    return { kind: adds.length > 1 ? 'rows' : adds.length ? kind : 'words', heading, items: adds }
   }
   if (kind === 'figure') return { kind, heading: isAll ? '' : heading, figure: first, items: said }
   if (isAll) return { kind: 'words', heading: first, items: [] }

@@ -16,7 +16,7 @@ export const sceneKinds = {
   features: { means: '功能或特点', drawn: 'rows' },
   comparison: { means: '真实存在的对比（两项，都写成“名称：内容”，例如“自己做：39元”）', drawn: 'sides' },
   price: { means: '价格与包含的内容（第一项是价格，其余是权益）', drawn: 'figure' },
-  statement: { means: '核心观点（heading 就是那句话，items 只作补充）', drawn: 'claim' },
+  statement: { means: '核心观点（heading 就是最想让人记住的那句话，items 只作补充）', drawn: 'claim' },
   closing: { means: '品牌与行动号召', drawn: 'claim' },
   material: { means: '展示真实素材', drawn: 'rows' },
   network: { means: '真实的汇聚、分发或连接关系', drawn: 'rows' },

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createCanvas, GlobalFonts } from '@napi-rs/canvas'
 import { shipped } from '../../desktop/base/resources.ts'
+import { TURN } from './line-breaks.ts'
 import { LINE_HEIGHT, poster, saysTheSame, widthOf } from './typesetting.ts'
 
 const texts = [
@@ -59,4 +60,19 @@ test('a subtitle is known from a large text that says the same', () => {
   assert.ok(saysTheSame('水温降到 92℃', '水温降到九十二度'))
   assert.ok(saysTheSame('关注我，明天讲怎么选豆子', '明天讲怎么选豆子'))
   assert.ok(!saysTheSame('水太烫', '刚烧开的水会把苦味一起冲出来'))
+})
+
+test('on one line a gap tells two phrases apart, and parts no phrase', () => {
+  const marked = (text: string) => text.replace('|', TURN)
+  const lineOf = (text: string) => poster(marked(text), 9000, 100, 90).map(line => line.text.replace('\u2005', ' '))
+  for (const text of ['度数不同|选法不同', '水开下锅|大火蒸', '挑西瓜|看三处'])
+    assert.deepEqual(lineOf(text), [text.replace('|', ' ')])
+  for (const text of ['坚持|两个礼拜', '十一点半|就能睡着', '躺过|二十分钟', '油别倒进|水池', '黑膜才是|腥味老窝'])
+    assert.deepEqual(lineOf(text), [text.replace('|', '')])
+})
+
+test('a short text has three lines where two would leave a narrow place empty', () => {
+  const title = ['做报表', '三小时变十分钟'].join(TURN)
+  assert.equal(poster(title, 780, 600, 324).length, 3)
+  assert.equal(poster(title, 950, 400, 324).length, 2)
 })

@@ -1,3 +1,4 @@
+import { kindOf, wordsOf } from './dictionary.ts'
 import { PAUSE, type Piece, piecesOf, TURN, withoutTurns } from './line-breaks.ts'
 
 // How large type is and where its lines break, for any text and without measuring in a browser.
@@ -43,7 +44,7 @@ export interface Line {
  * cover the most of the place and tear the least. What is new comes last: no line is larger than the last, the loud one.
  */
 export function poster(text: string, width: number, height: number, most: number): Line[] {
-  const care = widthOf(text) <= SHORT ? SHORT_TEXT : USUAL
+  const care = widthOf(text) > SHORT ? USUAL : height > NARROW * width ? { ...SHORT_TEXT, most: 3 } : SHORT_TEXT
   const runs = runsOf(text, care, true)
   const { pieces } = runs
   let best = { worth: 0, lines: [] as string[], sizes: [] as number[], loudFrom: 0 }
@@ -86,6 +87,7 @@ interface Care {
 const USUAL: Care = { ugly: 3, most: 8 }
 const SHORT = 10
 const SHORT_TEXT: Care = { torn: 3.2, ugly: 0.4, most: 2 } // 六十个 饺子: two lines fill a page that one leaves empty
+const NARROW = 0.7 // so high a place has room for three: 做报表 三小时 变十分钟
 const STUBS = 0.5 // what each line costs beyond the second
 const PAST_A_MARK = 0.4 // what it costs a line to go on beyond one
 const MOST_APART = 1.6 // times as large as the smallest line
@@ -114,7 +116,8 @@ const withoutLastMark = (line: string): string => line.trim().replace(/[，、�
 
 const JOINT = '\u2005'
 const JOINED = 6 // characters
-const LEADS = /[的地得在把被给跟和与就都也还又再很太不没从向对]$/ // 躲在 柱子后面: a gap would only part them
+const GOES_ON = /^[的了就才都也还再又能会是]/ // 十一点半 就能睡着
+const LEADS = /[是的地得在把被给跟和与就都也还又再很太不没从向对]$/ // 躲在 柱子后面: a gap would only part them
 
 /** The best turn of a text on one line, at which a small gap tells its halves apart: 背面硬 能撑住. With marks it needs none. */
 function jointOf(parts: Piece[]): number {
@@ -125,10 +128,17 @@ function jointOf(parts: Piece[]): number {
   for (const [joint, { text, turns, cost }] of parts.slice(0, -1).entries()) {
     at += text.length
     const total = cost + Math.abs(at / length - 0.5)
-    const isTied = at < 2 || LEADS.test(text) || /^[的了]/.test(parts[joint + 1]!.text)
+    const rest = parts.slice(joint + 1).map(({ text }) => text)
+    const isTied = at < 2 || LEADS.test(text) || GOES_ON.test(rest[0]!) || isObject(text, rest.join(''))
     if (turns && !isTied && total < best.cost) best = { joint, cost: total }
   }
   return best.joint
+}
+
+/** 坚持 两个礼拜, 倒进 水池, 一周 计划: what only names something belongs to the verb or the amount before it. */
+function isObject(before: string, text: string): boolean {
+  const leads = /[过着掉进到]$/.test(before) || /[vm]/.test(kindOf(wordsOf(before).at(-1)!))
+  return leads && !wordsOf(text).some(word => kindOf(word) === 'v')
 }
 
 const FOUR = /^\p{Script=Han}{2}(?![的了着])\p{Script=Han}{2}$/u

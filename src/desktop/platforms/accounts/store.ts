@@ -133,14 +133,24 @@ export class PlatformAccounts {
   view(row: StoredAccount): PlatformAccount {
     const { password_cipher: cipher, avatarSource: _, owner: __, ...seen } = row
     const { avatarUrl, avatar_url, avatarPath, avatar_path, ...view } = seen as Record<string, unknown>
-    const old = this.#isOld(cipher)
-    const password = { hasPassword: !!cipher && !old, passwordNeedsReentry: !!cipher && old }
+    const isLost = this.#isLost(cipher)
+    const password = { hasPassword: !!cipher && !isLost, passwordNeedsReentry: isLost }
     return { ...view, ...password } as unknown as PlatformAccount
   }
 
-  /** Encrypted by a store of an earlier version, which nobody can open any more. */
-  #isOld(cipher: string): boolean {
-    return !!cipher && this.#storage.isLegacyCipher?.(Buffer.from(cipher, 'base64')) === true
+  /** Nobody can open it any more: the store of an earlier version wrote it, or its key has been set aside. */
+  #isLost(cipher: string): boolean {
+    if (!cipher) return false
+    try {
+      this.#decrypt(cipher)
+      return false
+    } catch (error) {
+      return ['LEGACY_CREDENTIAL', 'CREDENTIAL_DECRYPT_FAILED'].includes((error as { code?: string }).code!)
+    }
+  }
+
+  #decrypt(cipher: string): string {
+    return this.#storage.decryptString(Buffer.from(cipher, 'base64'))
   }
 
   save(input: AccountInput): StoredAccount {
@@ -237,11 +247,11 @@ export class PlatformAccounts {
   /** The saved login, in clear text, for the platform's own page. */
   credentials(id: string): { username: string; password: string } {
     const { username, password_cipher: cipher } = this.row(id)
-    if (this.#isOld(cipher)) {
+    if (this.#isLost(cipher)) {
       const message = '密码保存方式已更新，请重新输入此平台账号密码；浏览器登录状态保留'
       throw Object.assign(new Error(message), { code: 'LEGACY_CREDENTIAL' })
     }
-    return { username, password: cipher && this.#storage.decryptString(Buffer.from(cipher, 'base64')) }
+    return { username, password: cipher && this.#decrypt(cipher) }
   }
 
   remove(id: string): void {

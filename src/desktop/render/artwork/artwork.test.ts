@@ -19,6 +19,7 @@ import { CHECKS } from './in-frame/checks.ts'
 import { judge } from './judge.ts'
 import { ensureArtwork } from './make-artwork.ts'
 import { sampleTimes } from './preflight.ts'
+import { toldScenes } from './prompts/told-scenes.ts'
 import { scenesForArtwork } from './room.ts'
 import { splitScenes } from './scene-parts.ts'
 import { windowsOf } from './zones.ts'
@@ -74,6 +75,13 @@ test('the moments that are looked at, the room of a scene, and its parts', () =>
       [8, 10, 'circle'], // a video's last picture stays
     ],
   )
+  // Over the talk graphics wait until the presenter is back from the window.
+  assert.deepEqual(
+    windowsOf(room).map(({ start }) => start),
+    [1, 4.6, 8],
+  )
+  const told = toldScenes([scene('d', 2, 9, { items: ['一', '二'], itemStarts: [2.8, 8.9] })])
+  assert.deepEqual(told[0]!.itemStarts, [2, 7.5], 'nothing stands alone for a moment, or comes too late to be read')
 
   const video = { materialId: 'm', kind: 'video', sourceStart: 3 } as const
   const parts = splitScenes([
@@ -98,6 +106,11 @@ test('over a low or large face the strips that keep clear of it stand, and no ar
   }
   assert.deepEqual(compose({ x: 0.5, y: 0.41, width: 0.36, height: 0.3 }), [false, ['talk', 'round']])
   assert.deepEqual(compose({ x: 0.5, y: 0.5, width: 0.5, height: 0.36 }), [true, ['round']])
+  const wide = scenesForArtwork({ scenes, duration: 10 }, undefined, { width: 1920, height: 1080 })
+  assert.deepEqual(
+    windowsOf(wide).map(({ id }) => id),
+    ['round'], // the face comes near and to the side
+  )
 })
 
 test('a tall film is shown by the components, which give it the frame: its place beside artwork is low', () => {
@@ -140,13 +153,16 @@ test('texts that can not be read are found, and small ones are raised', async t 
       `<p style="left:${x}px;top:20px;width:100px;height:50px;font-size:40px;${more}">字${x}</p>`
     const circle = (x: number, more: string) =>
       `<svg style="left:0;top:0" width="900" height="200"><circle ${more} cx="${x}" cy="45" r="70"/></svg>`
+    const drawing =
+      '<svg data-role="icon" class="phone" style="left:0;top:0" width="900" height="400"><rect x="30" width="300" height="400"/></svg>'
     return {
-      near: show(text(0) + text(90)),
-      over: show(text(0) + text(80)),
-      fading: show(text(0) + text(80, 'opacity:.3')),
+      near: show(text(0) + text(70)), // their boxes meet, their letters don't
+      over: show(text(0) + text(45)),
+      fading: show(text(0) + text(45, 'opacity:.3')),
       inside: show(text(50) + circle(100, 'id="node"')),
-      across: show(text(0) + circle(130, 'id="node"')),
-      hollow: show(text(0) + circle(130, 'fill="none"')),
+      across: show(text(0) + circle(100, 'id="node"')),
+      hollow: show(text(0) + circle(100, 'fill="none"')),
+      half: show(text(0) + text(90) + text(400) + drawing),
       icon: show(text(50) + circle(100, 'data-role="icon" class="sign"')),
       small: show(
         '<p style="font-size:34px">小</p><p style="font-size:9px;left:100px">🙂</p><i data-role="icon" style="left:300px">x</i>',
@@ -156,21 +172,22 @@ test('texts that can not be read are found, and small ones are raised', async t 
   }, CHECKS)
   assert.deepEqual(found, {
     near: [[], [], []],
-    over: [['text 字80'], [], []],
+    over: [['text 字45'], [], []],
     fading: [[], [], []],
     inside: [[], [], []],
     across: [['icon node'], [], []],
     hollow: [[], [], []],
+    half: [['icon phone'], [], []],
     icon: [['icon sign'], [], []],
-    small: [[], ['小'], [35]],
-    drawn: [[], ['字'], [70]],
+    small: [[], ['小 [34px]'], [35]],
+    drawn: [[], ['字 [20px]'], [70]],
   })
 })
 
 type Answer = string | Error | { cut: string }
 
 /** A render that has its plan, and a model that gives the answers one after the other. */
-async function openRender(t: TestContext, answers: Answer[]) {
+async function openRender(t: TestContext, answers: Answer[], canvas = { width: 540, height: 960 }) {
   const root = mkdtempSync(join(tmpdir(), 'artwork-'))
   t.after(() => rmSync(root, { recursive: true }))
   const engine = new Engine(root)
@@ -191,7 +208,7 @@ async function openRender(t: TestContext, answers: Answer[]) {
       return { choices: [{ message, finish_reason: isCut ? 'length' : 'stop' }] }
     },
   } as unknown as Engine['gateway']
-  const run = () => ensureArtwork(engine, task, { script: '', width: 540, height: 960, materials: [] })
+  const run = () => ensureArtwork(engine, task, { script: '', ...canvas, materials: [] })
   return { engine, task, asked, run }
 }
 
@@ -250,23 +267,32 @@ test('a design is checked, repaired once, and otherwise the storyboard takes its
   })
 })
 
-test('a scene is left to the storyboard where it is harder to read or stays half empty', () => {
-  const good = { largest: 170, said: 110, filled: 0.4, empty: 0.3 }
-  const changes: [Partial<ArtworkSample>, left: boolean][] = [
-    [{}, false],
-    [{ largest: 100 }, true],
-    [{ said: 85 }, true],
-    [{ said: undefined }, false],
-    [{ filled: 0.3 }, true],
-    [{ empty: 0.5 }, true],
+test('a scene is left to the storyboard where somebody would miss something for longer than a moment', () => {
+  const good = { largest: 170, said: 110, filled: 0.4, empty: 0.3, waits: [] }
+  const changes: [Partial<ArtworkSample>, from: number, to: number, left: boolean][] = [
+    [{ largest: 100, largestText: '一周二十家' }, 5, 6, true],
+    [{ said: 85 }, 5, 6, true],
+    [{ said: undefined }, 4, 8, false],
+    [{ filled: 0.1 }, 5, 6, true],
+    [{ filled: 0.3 }, 5, 6, false], // a large heading stands alone
+    [{ filled: 0.3 }, 4, 7, true],
+    [{ empty: 0.6 }, 4, 5, true],
+    [{ empty: 0.6 }, 5, 5.5, false], // one thing goes, the next one comes
+    [{ empty: 0.45 }, 4, 7, true],
+    [{ waits: ['40元'] }, 5, 5.5, true],
+    [{ waits: ['40元'] }, 5, 5, false],
   ]
   const windows = ['a', 'b'].map((id, i) => ({ id, start: 4 * i, end: 4 * i + 4, presenter: 'circle' as const }))
   const nothing = { visible: 1, unsafeText: [], overflow: [], smallText: [], collisions: [] }
-  for (const [change, isLeft] of changes) {
-    const samples = [2, 6].map(time => ({ time, ...nothing, ...good, ...(time === 6 && change) }))
-    const { left } = judge(samples, windows, { width: 1080, height: 1920 })
-    assert.deepEqual(left, isLeft ? ['b'] : [], JSON.stringify(change))
+  const times = Array.from({ length: 16 }, (_, i) => i / 2)
+  const size = { width: 1080, height: 1920 }
+  for (const [change, from, to, isLeft] of changes) {
+    const samples = times.map(time => ({ time, ...nothing, ...good, ...(time >= from && time <= to && change) }))
+    assert.deepEqual(judge(samples, windows, size).left, isLeft ? ['b'] : [], JSON.stringify([change, from, to]))
   }
+  // Where no scene is good, the model hears what of it was measured, and what is wanted.
+  const poor = times.map(time => ({ time, ...nothing, ...good, ...changes[0]![0] }))
+  assert.match(judge(poor, windows, size).problems[1]!, /^b .*4\.0秒起最大的「一周二十家」只有 100 px，至少 108 px/)
 })
 
 test('a scene that says too little is left to the storyboard, the others keep their artwork', async t => {
@@ -285,25 +311,34 @@ test('a scene that says too little is left to the storyboard, the others keep th
 })
 
 test('the example in the question is what is wanted', async t => {
-  const { task, asked, run } = await openRender(t, ['', ''])
-  task.plan!.scenes = [scene('a', 4.2, 9.5), scene('b', 9.5, 12, { presenter: 'full' })]
-  task.plan!.duration = 12
-  await run()
-  const words = {
-    甲: 'a',
-    乙: 'b',
-    '乙，人物全屏': 'b',
-    五字标题: '先看这两处',
-    四字一项: '螺丝松了',
-    四字二项: '垫圈老化',
+  const heading = '先看这两处'
+  const scenes = [
+    scene('a', 4.2, 9.5, { heading, items: ['螺丝松了', '垫圈老化'], itemStarts: [5.8, 7.9] }),
+    scene('b', 9.5, 13, { presenter: 'full', heading, items: ['螺丝松了'], itemStarts: [11.6] }),
+  ]
+  for (const canvas of [
+    { width: 720, height: 1280 },
+    { width: 1280, height: 720 },
+  ]) {
+    const { task, asked, run } = await openRender(t, ['', ''], canvas)
+    Object.assign(task.plan!, { scenes, duration: 14 })
+    await run()
+    const words = {
+      甲: 'a',
+      乙: 'b',
+      '乙，人物全屏': 'b',
+      五字标题: heading,
+      四字一项: '螺丝松了',
+      四字二项: '垫圈老化',
+    }
+    const [example] = /{"html".*/.exec(String(asked[0]!.messages[0]!.content))!
+    const answer = Object.entries(words).reduce((text, [name, word]) => text.replaceAll(`〈${name}〉`, word), example)
+    const filled = answer.replace(/〈(?:background|text)〉/g, '#123').replace(/〈\w+〉/g, '#fc3')
+    const again = await openRender(t, [filled], canvas)
+    Object.assign(again.task.plan!, { scenes, duration: 14 })
+    await again.run()
+    assert.deepEqual([again.asked.length, again.task.plan!.generatedArtworkFallback], [1, undefined])
   }
-  const [example] = /{"html".*/.exec(String(asked[0]!.messages[0]!.content))!
-  const answer = Object.entries(words).reduce((text, [name, word]) => text.replaceAll(`〈${name}〉`, word), example)
-  const filled = answer.replace(/〈(?:background|text)〉/g, '#123').replace(/〈\w+〉/g, '#fc3')
-  const again = await openRender(t, [filled])
-  Object.assign(again.task.plan!, { scenes: task.plan!.scenes, duration: 12 })
-  await again.run()
-  assert.deepEqual([again.asked.length, again.task.plan!.generatedArtworkFallback], [1, undefined])
 })
 
 test('on this machine every scene has its own design, and only what failed is made anew', async t => {

@@ -1,70 +1,135 @@
 import type { ArtworkSample } from '../../../shared/video/generated-artwork.ts'
 import { withoutTurns } from '../../../shared/video/line-breaks.ts'
 import type { Size } from '../composition/geometry.ts'
-import { FILLED, inPercent, leadingText, SAID, type SceneWindow, USED, windowAt } from './zones.ts'
+import {
+  BARE,
+  FILLED,
+  inPercent,
+  leadingText,
+  percent,
+  SAID,
+  type SceneWindow,
+  smallestText,
+  windowAt,
+} from './zones.ts'
 
 // Is a drawing better than what the storyboard's own components make of the same scenes? Those fill the frame with what is
 // said; a drawing has to be as easy to read on a phone.
 
-const distinct = (texts: string[], most: number): string => withoutTurns([...new Set(texts)].slice(0, most).join(' / '))
+interface Seen {
+  window: SceneWindow
+  samples: ArtworkSample[] // in time
+}
 
 const SLIDES = 0.45 // seconds
 
-/** Texts beyond the edge that stay there: what slides in or out only passes it. */
-function cutOff(samples: ArtworkSample[]): string[] {
-  const inTurn = [...samples].sort((a, b) => a.time - b.time)
-  return inTurn.flatMap(({ time, overflow }, i) => {
-    const next = inTurn.slice(i + 1).find(later => later.time >= time + SLIDES)
-    return overflow.filter(text => next?.overflow.includes(text))
+/** Texts out of place that stay there: what slides in or out only passes. */
+const staying = (samples: ArtworkSample[], of: (sample: ArtworkSample) => string[]): string[] => {
+  const nameOf = (found: string) => found.replace(/ \[.*/, '') // without where it was
+  return samples.flatMap((sample, i) => {
+    const next = samples.slice(i + 1).find(({ time }) => time >= sample.time + SLIDES)
+    const still = next && of(next).map(nameOf)
+    return of(sample).filter(found => still?.includes(nameOf(found)))
   })
 }
 
-/** What is wrong in what was seen, in the words that the model gets to mend it. */
-function problemsOf(samples: ArtworkSample[]): string[] {
-  const collisions = new Map<string, string>()
-  for (const { time, collisions: found } of samples)
-    for (const { kind, text, other } of found)
-      collisions.set(JSON.stringify([kind, text, other]), `${time.toFixed(2)}秒 ${text} 与 ${other}`)
+function collisionsIn(samples: ArtworkSample[]): string[] {
+  const met = samples.flatMap(({ time, collisions }) =>
+    collisions.map(({ text, other }) => [`${text} 与 ${other}`, time] as const),
+  )
+  return [...new Map(met)].map(([pair, time]) => `${time.toFixed(2)}秒 ${pair}`)
+}
+
+/** What is wrong in what was seen of some scenes, in the words that the model gets to mend it. */
+function problemsOf(scenes: Seen[], { width }: Size): string[] {
   const { top, bottom, end } = inPercent
-  const lists: [problem: string, found: string][] = [
+  const kinds: [problem: string, most: number, find: (samples: ArtworkSample[]) => string[]][] = [
     [
       `文字进入人物保护区，全屏时限顶部0至${top}%或下部${bottom}至${end}%，圆形小窗须避开右下角，底部留给字幕`,
-      distinct(
-        samples.flatMap(({ unsafeText }) => unsafeText),
-        6,
-      ),
+      6,
+      samples => staying(samples, ({ unsafeText }) => unsafeText),
     ],
     [
-      '辅助文字太小，字号至少为画布宽度的3.5%',
-      distinct(
-        samples.flatMap(({ smallText }) => smallText),
-        8,
-      ),
+      `辅助文字太小，字号至少为画布宽度的3.5%，即 ${smallestText(width)} px`,
+      8,
+      samples => samples.flatMap(({ smallText }) => smallText),
     ],
-    ['文字越出画面边界', distinct(cutOff(samples), 3)],
-    ['文字或图标遮挡', distinct([...collisions.values()], 8)],
+    ['文字越出画面边界', 3, samples => staying(samples, ({ overflow }) => overflow)],
+    ['文字或图标遮挡', 8, collisionsIn],
   ]
-  return lists.flatMap(([problem, found]) => (found ? [`${problem} ${found}`] : []))
+  return kinds.flatMap(([problem, most, find]) => {
+    const found = scenes.flatMap(({ window, samples }) => [...new Set(find(samples))].map(one => `${window.id} ${one}`))
+    return found.length ? [withoutTurns(`${problem} ${found.slice(0, most).join(' / ')}`)] : []
+  })
 }
 
-const SETTLES = 0.7 // seconds in which a scene comes or goes
+const [MOMENT, LONG] = [1.1, 3.2] // seconds
 
-/** What is reached nine tenths of the time. */
-const usual = (values: number[]): number => values.sort((a, b) => a - b)[Math.floor(values.length / 10)]!
-
-/** Small type, or a sheet that stays empty. Over the talk only the heading counts: little has room below it. */
-function isPoor(samples: ArtworkSample[], { start, end, presenter }: SceneWindow, size: Size): boolean {
-  const settled = samples.filter(({ time }) => time >= start + SETTLES && time <= end - SETTLES)
-  if (!settled.length) return false
-  const reached = (measure: 'largest' | 'said' | 'filled', least: number) => {
-    const values = settled.flatMap(sample => sample[measure] ?? [])
-    return !values.length || usual(values) >= least
-  }
-  if (!reached('largest', leadingText(size)) || !reached('filled', FILLED[presenter])) return true
-  if (presenter === 'full') return false
-  const used = usual(settled.map(({ empty = 0 }) => 1 - empty))
-  return !reached('said', SAID * leadingText(size)) || used < USED
+interface Lack {
+  only?: SceneWindow['presenter'] // over the talk little has room below the heading
+  limits: [lasts: number, limit: number][] // for how many seconds nobody misses how much
+  find(sample: ArtworkSample, limit: number, size: Size): string | false
 }
+
+function tooSmall(text: string | undefined, is: number | undefined, part: number, size: Size): string | false {
+  const least = Math.ceil(part * leadingText(size))
+  if (is === undefined || is >= least) return false
+  return text ? `最大的「${text}」只有 ${is} px，至少 ${least} px` : '没有看得清的文字'
+}
+
+const tooLittle: Lack['find'] = ({ filled = 1 }, least) =>
+  filled < least && `文字和图形只占画面的 ${percent(filled)}%，至少 ${percent(least)}%`
+
+/** What somebody misses in a picture on a phone. */
+const LACKS: Lack[] = [
+  {
+    limits: [[MOMENT, 1]],
+    find: ({ largest, largestText }, part, size) => tooSmall(largestText, largest, part, size),
+  },
+  {
+    only: 'circle',
+    limits: [[MOMENT, SAID]],
+    find: ({ said, saidText }, part, size) => tooSmall(saidText, said, part, size),
+  },
+  { only: 'full', limits: [[MOMENT, FILLED.full]], find: tooLittle },
+  {
+    only: 'circle',
+    limits: [
+      [LONG, FILLED.circle],
+      [MOMENT, FILLED.briefly],
+    ],
+    find: tooLittle,
+  },
+  {
+    only: 'circle',
+    limits: [
+      [LONG, BARE.most],
+      [MOMENT, BARE.briefly],
+    ],
+    find: ({ empty = 0 }, most) => empty > most && `空白连成画面高度的 ${percent(empty)}%，最多 ${percent(most)}%`,
+  },
+  {
+    limits: [[0.6, 0]],
+    find: ({ waits = [] }, most) => waits.length > most && `色块空着等「${waits[0]}」，文字要和它的色块同时出现`,
+  },
+]
+
+/** What a scene lacks, and from when on. A look stands for the time until halfway to the next one. */
+const lacksIn = ({ window: { start, end, presenter }, samples }: Seen, size: Size): string[] =>
+  LACKS.flatMap(({ limits, only = presenter, find }) => {
+    if (only !== presenter) return []
+    for (const [lasts, limit] of limits) {
+      let since = start
+      for (const [i, sample] of samples.entries()) {
+        const next = samples[i + 1]
+        const until = next ? (sample.time + next.time) / 2 : end
+        const lack = find(sample, limit, size)
+        if (!lack) since = until
+        else if (until - since >= lasts) return [withoutTurns(`${since.toFixed(1)}秒起${lack}`)]
+      }
+    }
+    return []
+  })
 
 /**
  * What the model has to mend, or else which scenes are left to the storyboard: the poor ones, and in the last look those with
@@ -76,15 +141,16 @@ export function judge(
   size: Size,
   isLast = false,
 ): { problems: string[]; left: string[] } {
+  const inTime = samples.toSorted((a, b) => a.time - b.time)
   const seen = windows.flatMap(window => {
-    const own = samples.filter(({ time }) => windowAt(windows, time) === window)
-    return own.length ? [{ id: window.id, poor: isPoor(own, window, size), faulty: !!problemsOf(own).length }] : []
+    const own = { window, samples: inTime.filter(({ time }) => windowAt(windows, time) === window) }
+    if (!own.samples.length) return []
+    return [{ ...own, lacks: lacksIn(own, size), isFaulty: !!problemsOf([own], size).length }]
   })
-  const idsOf = (scenes: typeof seen) => scenes.map(({ id }) => id)
-  const poor = seen.filter(one => one.poor)
-  const left = isLast ? seen.filter(one => one.poor || one.faulty) : poor
-  const isSound = isLast || seen.every(one => one.poor || !one.faulty)
-  if (isSound && left.length < seen.length) return { problems: [], left: idsOf(left) }
-  const tooLittle = `场景 ${idsOf(poor).join('、')} 文字太小或画面太空：每一刻正在说的那句至少 ${leadingText(size)} px，人物全屏时有色块衬底，文字和图形撑满可用画面，还没说到的先用色块占位`
-  return { problems: [...problemsOf(samples), ...(poor.length ? [tooLittle] : [])], left: [] }
+  const poor = seen.filter(({ lacks }) => lacks.length)
+  const left = isLast ? seen.filter(({ lacks, isFaulty }) => lacks.length || isFaulty) : poor
+  const isSound = isLast || seen.every(({ lacks, isFaulty }) => lacks.length || !isFaulty)
+  if (isSound && left.length < seen.length) return { problems: [], left: left.map(({ window }) => window.id) }
+  const unread = poor.map(({ window, lacks }) => `${window.id} 手机上看不清：${lacks.join('，')}`)
+  return { problems: [...problemsOf(seen, size), ...unread], left: [] }
 }

@@ -8,7 +8,7 @@ import { element } from '../composition/markup.ts'
 import { childHTML } from './frame-document.ts'
 import { type ArtworkFrame, playArtwork } from './in-page/play-artwork.ts'
 import { linesOf } from './line-marks.ts'
-import { inPercent, type SceneWindow, windowsOf } from './zones.ts'
+import { END, inPercent, type SceneWindow, WINDOW, windowsOf } from './zones.ts'
 
 export interface ArtworkRequest {
   artwork: GeneratedArtwork
@@ -73,7 +73,16 @@ export function artworkLayer(request: ArtworkRequest): Layer & { steps: Step[] }
   const frames = cast.map(({ id, art, windows }): ArtworkFrame => {
     const token = randomBytes(16).toString('hex')
     const own = Object.fromEntries(art.assetIds.map(asset => [asset, images[asset]!]))
-    const settings = { token, ...frame, duration, windows, images: own, lines: linesOf(art, scenes) }
+    const settings = {
+      token,
+      ...frame,
+      duration,
+      windows,
+      round: WINDOW,
+      end: END,
+      images: own,
+      lines: linesOf(art, scenes),
+    }
     return { id, token, windows, source: childHTML(art, settings, left) }
   })
   return {

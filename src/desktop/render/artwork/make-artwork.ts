@@ -41,7 +41,7 @@ export async function ensureArtwork(
   if (!payload.generatedMotion || plan.generatedArtwork?.validated || plan.generatedArtworkFallback) return
   if (!attempt) {
     if (plan.scenes?.length) {
-      plan.scenes = scenesForArtwork(plan, head)
+      plan.scenes = scenesForArtwork(plan, head, narration)
       plan.inserts = insertsOf(plan.scenes)
     }
     if (!drawnOf(plan.scenes).length) {

@@ -1,9 +1,9 @@
 import type { ArtworkSample, PreflightReport } from '../../../shared/video/generated-artwork.ts'
-import { within } from '../../base/within.ts'
 import { RenderHost, type RenderPage } from '../render-host.ts'
 import { CHECKS } from './in-frame/checks.ts'
 import { type Bounds, measureArtwork } from './in-frame/measure.ts'
 import { judge } from './judge.ts'
+import { withinWork } from './within-work.ts'
 import { END, FACE, type SceneWindow, WINDOW, windowAt } from './zones.ts'
 
 // Plays a candidate where nobody sees it, and judges what it shows.
@@ -13,10 +13,11 @@ export interface Span {
   end: number
 }
 
-const OPENED_WITHIN = 12_000 // milliseconds
-const SHOWN_WITHIN = 8000
+const OPENED_WITHIN = 12 // seconds of its own work
+const SHOWN_WITHIN = 8
 /** With more elements, a frame of the video takes seconds. */
 const BOUNDS: Bounds = { elements: 6000, face: FACE, round: WINDOW, end: END }
+const NEAR = [-0.4, -0.2, 0.2, 0.4] // seconds
 const LONGER = 0.75 // seconds that a timeline may run on after the video
 
 const spread = (start: number, length: number, most: number): number[] => {
@@ -62,10 +63,11 @@ export interface Candidate {
 
 export async function preflight(candidate: Candidate): Promise<PreflightReport> {
   const host = await RenderHost.start()
+  const worked = () => host.worked()
   try {
-    const page = await within(OPENED_WITHIN, host.open(candidate.file), '专属画面执行超时')
+    const page = await withinWork(OPENED_WITHIN, host.open(candidate.file), worked)
     await page.resize(64, 64) // nobody looks: only what the artwork says of itself counts
-    const samples = await look(page, candidate)
+    const samples = await look(page, candidate, worked)
     if (!samples.some(({ visible }) => visible)) throw new Error('专属画面没有可见内容')
     const { problems, left } = judge(samples, candidate.windows, candidate, candidate.isLast)
     if (problems.length) throw new Refused({ passed: false, problems, samples })
@@ -75,7 +77,7 @@ export async function preflight(candidate: Candidate): Promise<PreflightReport> 
   }
 }
 
-async function look(page: RenderPage, candidate: Candidate): Promise<ArtworkSample[]> {
+async function look(page: RenderPage, candidate: Candidate, worked: RenderHost['worked']): Promise<ArtworkSample[]> {
   const { width, height, duration, windows, range } = candidate
   const samples: ArtworkSample[] = []
   let frame: RenderPage['run'] | undefined
@@ -90,8 +92,10 @@ async function look(page: RenderPage, candidate: Candidate): Promise<ArtworkSamp
     if (fault) throw new Error(fault)
     samples.push({ time, ...measured })
   }
-  for (const time of sampleTimes(duration, windows, range))
-    await within(SHOWN_WITHIN, sampleAt(time), '专属画面执行超时')
+  const lookAt = (time: number) => withinWork(SHOWN_WITHIN, sampleAt(time), worked)
+  for (const time of sampleTimes(duration, windows, range)) await lookAt(time)
+  // Does a block wait for its text, or was it seen in the moment in which that came?
+  for (const { time, waits } of [...samples]) if (waits?.length) for (const by of NEAR) await lookAt(time + by)
   return samples
 }
 

@@ -1,4 +1,6 @@
-// Where artwork may show, from the top left of a frame in fractions.
+import { inMilliseconds } from '../../../shared/seconds.ts'
+
+// Where artwork may show, from the top left of a frame in fractions, and when.
 
 /** Over a presenter who fills the frame it shows above and below this part of it. */
 export const FACE = { top: 0.15, bottom: 0.55 }
@@ -9,7 +11,7 @@ export const WINDOW = { left: 0.72, right: 0.96, top: 0.65, bottom: 0.82 }
 /** Nothing is written below this. */
 export const END = 0.84
 
-const percent = (part: number) => Math.round(100 * part)
+export const percent = (part: number) => Math.round(100 * part)
 
 /** The same in percent, as prompts and style sheets say it. */
 export const inPercent = {
@@ -32,11 +34,11 @@ export const leadingText = ({ width, height }: { width: number; height: number }
 /** What is listed below a heading may be so much smaller. */
 export const SAID = 0.85
 
-/** So much of the picture above the subtitles is used at least: beside a presenter who fills the frame, and in the window. */
-export const FILLED = { full: 0.115, circle: 0.35 }
+/** So much of the picture above the subtitles is used at least: over the talk, on a sheet, and on that for a moment. */
+export const FILLED = { full: 0.08, circle: 0.35, briefly: 0.2 }
 
-/** So much of a sheet's height is left by its largest bare part, from edge to edge, at least. */
-export const USED = 0.58
+/** So much of a sheet's height may lie bare from edge to edge, and for a moment, in which a large heading stands alone. */
+export const BARE = { most: 0.4, briefly: 0.5 }
 
 /** Beside artwork a film has a low place: one that is so much higher than wide would lose what it shows. */
 export const isTall = ({ width = 0, height = 0 }: { width?: number; height?: number } = {}): boolean =>
@@ -55,8 +57,18 @@ export interface SceneWindow {
 /** The scenes that artwork is made for. */
 export const drawnOf = <S extends { plain?: true }>(scenes: S[] = []): S[] => scenes.filter(({ plain }) => !plain)
 
+const RETURNS = 0.6 // seconds
+
+/** The same from when on they are seen: over the talk once whoever speaks has come back from the window. */
+export const seenOf = <S extends SceneWindow & { plain?: true }>(scenes: S[] = []): S[] =>
+  drawnOf(scenes).map(scene => {
+    const last = scenes[scenes.indexOf(scene) - 1]
+    const waits = scene.presenter === 'full' && last?.presenter === 'circle' && last.end === scene.start
+    return waits ? { ...scene, start: inMilliseconds(scene.start + RETURNS) } : scene
+  })
+
 export const windowsOf = (scenes?: (SceneWindow & { plain?: true })[]): SceneWindow[] =>
-  drawnOf(scenes).map(({ id, start, end, presenter }) => ({ id, start, end, presenter }))
+  seenOf(scenes).map(({ id, start, end, presenter }) => ({ id, start, end, presenter }))
 
 export const windowAt = <W extends SceneWindow>(windows: W[], time: number): W | undefined =>
   windows.find(({ start, end }) => start <= time && time < end)

@@ -17,7 +17,7 @@ interface Moved {
 // Four different insets, because a browser shortens equal ones and the library pairs numbers by their order.
 const UNCUT = 'inset(-4% -5% -6% -7%)'
 
-export const outside = ({ width }: Size, edge: Edge): number => (edge === 'left' ? -1.05 : 1.05) * width
+const outside = ({ width }: Size, edge: Edge): number => (edge === 'left' ? -1.05 : 1.05) * width
 const other = (edge: Edge): Edge => (edge === 'left' ? 'right' : 'left')
 
 /** Whatever has no line here runs in from the edge: what its text or picture does besides is told elsewhere. */
@@ -49,17 +49,34 @@ export function arrive({ target, at, duration, frame, edge = 'left' }: Moved, mo
   return { target, from, to, at, duration: 1.6 * duration, ease: 'power3.out' }
 }
 
-/** What stands in the very first picture is complete, and on the move all the same. */
-export const settle = (target: string, x: number, pace: number): Step => ({
+/** Of a move of the presenter: while a sheet closes over another, the words of both are torn. */
+export const QUICK = 0.36
+
+/** Does a text with this motion run in from an edge? */
+export const runsIn = (motion: Motion): boolean => !STARTS[motion] && !spells(motion)
+
+/** What takes the place of something large is there at once, and on the move all the same. */
+export function takeOver(moved: Moved, motion: Motion): Step[] {
+  const { target, at, duration, frame, edge } = moved
+  if (!runsIn(motion)) return [arrive(moved, motion)]
+  const x = (edge === 'right' ? 0.05 : -0.05) * frame.width
+  return [
+    { target, from: { opacity: 0 }, to: { opacity: 1 }, at },
+    { target: `${target}>*`, from: { x }, to: { x: 0 }, at, duration, ease: 'power4.out' },
+  ]
+}
+
+/** What stands in the very first picture, or takes over at once, is complete, and on the move all the same. */
+export const settle = (target: string, x: number, pace: number, at = 0): Step => ({
   target,
   from: { x },
   to: { x: 0 },
-  at: 0,
+  at,
   duration: 0.8 * pace,
   ease: 'power4.out',
 })
 
-/** Out over an edge: at a scene's end, or on the way past while the next one is said. */
+/** Out over an edge. */
 export const leave = ({ target, at, duration, frame, edge = 'left' }: Moved, ease: Ease = 'power2.in'): Step => ({
   target,
   to: { x: outside(frame, edge) },

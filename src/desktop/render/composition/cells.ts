@@ -1,6 +1,6 @@
 import type { Line } from '../../../shared/video/typesetting.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
-import { arrive, leave, lettered, outside, spell, spells } from './arrivals.ts'
+import { arrive, leave, lettered, QUICK, spell, spells, takeOver } from './arrivals.ts'
 import { type Block, type Drawn, inlineStyle, type Step } from './document.ts'
 import type { Box } from './geometry.ts'
 import type { Edge } from './grid.ts'
@@ -30,7 +30,6 @@ export interface Cell extends Face {
   at?: number // when it is said; without one it is there with its scene
   quiet?: boolean // something else is loud at that moment
   edge: Edge
-  past: Edge // over which its loud twin leaves
   points?: boolean // to the next one
 }
 
@@ -39,6 +38,7 @@ export interface Cells {
   kind: string
   cells: Cell[]
   start: number // when the first one comes in
+  atOnce?: boolean // in place of what its own scene has shown so far: only another scene closes over that from an edge
   leaves?: number
   until: number
   motion: Motion
@@ -96,7 +96,7 @@ function cellElement({ grid }: Stage, cell: Cell, { motion }: Cells, order: numb
 }
 
 export function drawCells(stage: Stage, drawn: Cells): Drawn {
-  const { id, kind, cells, start, leaves, until, motion, attributes } = drawn
+  const { id, kind, cells, start, atOnce, leaves, until, motion, attributes } = drawn
   const { pace, frame } = stage
   const block: Block = {
     id,
@@ -109,29 +109,27 @@ export function drawCells(stage: Stage, drawn: Cells): Drawn {
   }
   const steps = cells.flatMap((cell, i): Step[] => {
     const target = `#${id}>:nth-child(${i + 1})`
-    const { edge, past, at, quiet } = cell
-    const comes = arrive({ target, at: start + 0.05 * i, duration: 0.55 * pace, frame, edge })
+    const { edge, at, quiet } = cell
+    const moved = { target, at: start + 0.05 * i, duration: QUICK * pace, frame, edge }
     const gone =
       leaves === undefined ? [] : [leave({ target, at: leaves + 0.03 * i, duration: 0.35 * pace, frame, edge })]
-    if (at === undefined) return [comes, ...gone]
+    const comes = atOnce ? [] : [arrive(moved)]
+    if (at === undefined) return [...comes, ...gone]
     const loud = `${target}>.loud`
-    const first = at > start ? Math.max(at - 0.06, start + 0.05 * i + 0.25 * pace) : start
+    const first = at > start ? Math.max(at, start + 0.05 * i + 0.25 * pace) : start
     const shown: Step = { target: `${target}>.calm>:is(.say,.mark)`, to: { opacity: 1 }, at: first }
-    if (quiet) return [comes, shown, ...gone]
+    if (quiet) return [...comes, shown, ...gone]
     const length = Math.min(0.55 * pace, (until - first) / 2)
     const following = cells.slice(i + 1).find(other => other.at !== undefined)?.at ?? until
     const next = Math.max(following, first + length + 0.1) // it has come before it goes
-    const said: Step[] = [arrive({ target: loud, at: first, duration: length, frame, edge }, motion)]
+    // What is said at once comes with its ground: it would run after it, with a bare strip between them.
+    const said =
+      first === start && !atOnce
+        ? [arrive(moved, motion)]
+        : [...comes, ...takeOver({ ...moved, target: loud, at: first, duration: length }, motion)]
     if (spells(motion)) said.push(spell({ target: loud, frame, at: first + 0.2 * pace, duration: 0.5 }, motion))
-    if (next < until) {
-      said.push({ ...shown, at: first + length })
-      const gone = next - 0.1 + 0.55 * pace
-      said.push(
-        { target: loud, to: { x: outside(frame, past) }, at: next - 0.1, duration: 0.55 * pace, ease: 'power3.inOut' },
-        { target: loud, to: { opacity: 0 }, at: gone }, // its tile may still move
-      )
-    }
-    return [comes, ...said, ...gone]
+    if (next < until) said.push({ ...shown, at: first + length }, { target: loud, to: { opacity: 0 }, at: next })
+    return [...said, ...gone]
   })
   return { blocks: [block], steps }
 }

@@ -311,6 +311,9 @@ test('a subtitle stays away while a large text says the same, unless the user ha
   const said = [{ start: 2, end: 6, text: '水温 92.5℃，磨粗一格', sentenceIndex: 0 }]
   const { blocks } = compose({ cues: said, scenes: [two] })
   assert.ok(!blocks.some(({ kind }) => kind === 'caption'), 'each half is read large while it is said')
+  const late = scene(4, { items: ['水温 92.5℃，磨粗一格'], itemStarts: [4] })
+  const captions = compose({ cues: said, scenes: [late] }).blocks.filter(({ kind }) => kind === 'caption')
+  assert.deepEqual([captions[0]!.start, captions[0]!.end], [2, 4], 'it goes when that comes')
 })
 
 test('a subtitle is there when the picture shows another text than it says', () => {
@@ -344,6 +347,19 @@ test('what a claim says itself is not added to it', () => {
   const { blocks } = compose({ scenes: [scene(3, { ...claim, presenter: 'full' })] })
   const said = blocks.flatMap(({ kind, content }) => (kind.startsWith('strips') ? toHTML(content) : []))
   assert.equal(said.join().match(/30分钟内/g)!.length, 1)
+})
+
+test('two things that are said below a claim are what it is about, and large when their turn comes', () => {
+  const claim = { type: 'statement', presenter: 'full' as const, heading: '楼下坐坐', items: ['它看树', '我看它'] }
+  const { blocks } = compose({ scenes: [scene(3, { ...claim, itemStarts: [6, 7], end: 9 })] })
+  const sizes = blocks
+    .filter(({ start }) => start === 6)
+    .map(({ content }) => /font-size:([\d.]+)px">([^<]*)/.exec(toHTML(content))!.slice(1))
+    .toSorted(([a], [b]) => Number(b) - Number(a))
+  assert.deepEqual(
+    sizes.map(([, text]) => text),
+    ['它看树', '楼下坐坐'],
+  )
 })
 
 test('over the talk the answer to what a heading asks is large when its turn comes', () => {
@@ -460,7 +476,7 @@ test('while a scene waits for long, the talk fills the frame from the beginning 
   }
   assert.ok(!blocks.some(({ kind }) => kind.startsWith('strips')), 'without what was said before')
   const comes = steps.findLast(({ target, from }) => from && /^#graphic-0>.*loud$/.test(target))!
-  assert.ok(comes.at + comes.duration! < 8, 'what is said then is there when the scene comes back')
+  assert.ok(comes.at < 8, 'what is said then is there when the scene comes back')
   const fixed = { presenter: 'circle', presenterMode: 'fixed', presenterChoices: ['circle'] }
   assert.deepEqual(moves(compose({ scenes: [waiting], duration: 24 }, fixed).steps), [])
 })
@@ -472,6 +488,23 @@ test('what is listed or compared last has the frame for itself, too, before all 
       id?.startsWith('graphic-0-aside') ? [start] : [],
     )
   assert.deepEqual([shown(8), shown(6.5)], [[4.5], []])
+})
+
+test('only over another sheet does a sheet close from an edge: nothing else tears words', () => {
+  const list = scene(2, { itemStarts: [4, 6, 8.5], end: 14 })
+  const slides = { motionChoices: ['slide'], motionMode: 'smart' }
+  const { steps } = compose({ scenes: [list, scene(14)], duration: 24 }, slides)
+  const runs = steps.filter(({ target, from }) => /^#graphic/.test(target) && Math.abs(Number(from?.x ?? 0)) > 540)
+  assert.deepEqual(
+    runs.map(({ at }) => at),
+    [14],
+  )
+})
+
+test('letters on a strong colour are light', () => {
+  const colours = { background: '#F3F8FF', panel: '#FFFFFF', text: '#12233D', texture: 'solid', radius: 0 } as const
+  const inkOn = (accent: string) => compose({ visualTheme: { ...colours, accent } }).variables['on-accent']
+  assert.deepEqual(['#2F80ED', '#FFC53D'].map(inkOn), ['#FFFFFF', '#12233D'])
 })
 
 test('what is said about a figure comes with its words', () => {

@@ -86,9 +86,13 @@ export function elementComposition({
   }
 }
 
+const LIGHTER = 1.2 // on a strong colour light letters are clearer than their contrast tells
+
 function coloursOf(theme: VisualTheme, unit: number) {
   const { background, panel, text, accent, radius } = theme
-  const onAccent = [background, panel, text].reduce((a, b) => (contrast(b, accent) > contrast(a, accent) ? b : a))
+  const isLight = (ink: string) => contrast(ink, '#000000') > 10
+  const clarity = (ink: string) => contrast(ink, accent) * (isLight(ink) ? LIGHTER : 1)
+  const onAccent = [background, panel, text].reduce((a, b) => (clarity(b) > clarity(a) ? b : a))
   return {
     background,
     panel,
@@ -120,11 +124,12 @@ function drawScene(scene: PlottedScene, whole: Stage): Drawn {
     draw(entry.message, scene, stage, motion, counts),
     ...scene.asides.flatMap(({ start, end, says }, n) => {
       if (!says) return []
-      // What a list ends with goes from above the whole list; a sentence is closed over by the next.
-      const gone = says.items.length
-        ? { leaves: end, until: end + 0.35 * stage.pace }
-        : { leaves: undefined, until: end }
-      const span = { entry: { ...entry, start, end }, comes: false, ...gone }
+      const span = {
+        entry: { ...entry, start, end, atOnce: true as const },
+        comes: false,
+        leaves: undefined,
+        until: end,
+      }
       return stages.drawStageScene(says, { ...scene, ...span, id: `${scene.id}-aside-${n}` }, stage, motion, false)
     }),
   ])

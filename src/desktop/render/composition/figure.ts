@@ -1,6 +1,6 @@
 import { type Message, shareOf } from '../../../shared/video/message.ts'
 import { LINE_HEIGHT, saysTheSame, widthOf } from '../../../shared/video/typesetting.ts'
-import { arrive, leave } from './arrivals.ts'
+import { arrive, leave, QUICK } from './arrivals.ts'
 import type { Cells } from './cells.ts'
 import { type Count, type Drawn, inlineStyle, type Step } from './document.ts'
 import type { Box } from './geometry.ts'
@@ -16,7 +16,7 @@ import type { Stage } from './stage.ts'
 export function drawFigure(
   stage: Stage,
   message: Message,
-  { id, kind, start, leaves, until, motion, attributes, counts }: Omit<Cells, 'cells'> & { counts: boolean },
+  { id, kind, start, atOnce, leaves, until, motion, attributes, counts }: Omit<Cells, 'cells'> & { counts: boolean },
 ): Drawn {
   const { figure = '', heading } = message
   const { grid, pace, frame } = stage
@@ -57,14 +57,14 @@ export function drawFigure(
   const both = (part: string) => `${target} ${part}`
   const rises = start + 0.45 * pace
   const steps: Step[] = [
-    arrive({ target: `${target}>.calm`, at: start, duration: 0.45 * pace, frame }),
+    ...(atOnce ? [] : [arrive({ target: `${target}>.calm`, at: start, duration: QUICK * pace, frame })]),
     arrive({ target: both('.figure'), at, duration: 0.55 * pace, frame }, motion),
     {
       target: `${target}>.loud`,
       from: { clipPath: 'inset(100% 0% 0% 0%)' },
       to: { clipPath: `inset(${Math.round(100 - 100 * share)}% 0% 0% 0%)` },
       at: rises,
-      duration: Math.min(1.2 * pace, (until - rises) / 2),
+      duration: Math.min((share < 1 ? 1.2 : 0.6) * pace, (until - rises) / 2),
       ease: 'power3.out',
     },
     ...told.flatMap((about, k): Step[] => {

@@ -51,10 +51,10 @@ const textCell = (grid: Grid, tile: Box, text: string, most: number, at?: number
     height: Math.min(bottomOf(tile), floor) - 2 * unit - top,
   }
   const whole = shape !== 'wide' && bottomOf(tile) > floor - 1 ? { ...tile, height: frame.height - tile.top } : tile
-  return { tile: whole, texts: [{ text, box, most }], at, edge: 'left', past: 'right' }
+  return { tile: whole, texts: [{ text, box, most }], at, edge: 'left' }
 }
 
-const ground = (tile: Box): Cell => ({ tile, texts: [], edge: 'left', past: 'right' })
+const ground = (tile: Box): Cell => ({ tile, texts: [], edge: 'left' })
 
 /** Fills an area of the frame with a picture and what is said about it. */
 function fill(

@@ -2,6 +2,7 @@ import type { Material } from '../../../shared/library/library.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
 import type { EmphasisMark, MaterialInsert, PlanCue, RenderPlan } from '../../../shared/video/render-plan.ts'
 import { shortText } from '../planning/turns.ts'
+import { withoutEmptyWords } from '../planning/wording.ts'
 import { RENDERER } from '../renderer-version.ts'
 
 // Turns a language model's reply into a plan: whatever doesn't fit the narration or the materials is left out.
@@ -32,7 +33,7 @@ export function validatePlan(raw: Record<string, unknown>, options: PlanOptions)
     renderer: RENDERER.name,
     rendererVersion: RENDERER.version,
     style,
-    title: disabledEffects.includes(0) ? '' : shortText(title, LONGEST_TITLE),
+    title: disabledEffects.includes(0) ? '' : withoutEmptyWords(shortText(title, LONGEST_TITLE)),
     emphasis: marks,
     inserts: insertsOf(raw.inserts, options),
     cues,

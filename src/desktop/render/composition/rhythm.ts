@@ -28,7 +28,7 @@ const itemsIn = (message: Message, start: number, end: number): Said[] =>
   fromTheStart(message.items, aloneUntil(message, start, end))
 
 const ALONE = 1.3 // seconds
-const SLOW = 1.2 // what is listed faster comes row by row
+const SLOW = 1 // what is listed faster comes row by row
 const WHOLE = 1.2 // so long the whole list stands there in the end
 const AWAY = 3 // seconds: a shorter look at the talk between two pictures of one scene seems a mistake
 

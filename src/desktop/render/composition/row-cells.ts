@@ -12,7 +12,7 @@ import { alike, setText, type Text } from './set-text.ts'
 export function headingCell({ frame, title, unit }: Grid, text: string, bottom: number, most: number): Cell {
   const tile = { left: 0, top: 0, width: frame.width, height: bottom }
   const box = { ...title, height: bottom - title.top - 2 * unit }
-  return { tile, texts: [{ text, box, most }], edge: 'left', past: 'right' }
+  return { tile, texts: [{ text, box, most }], edge: 'left' }
 }
 
 interface RowsLook {
@@ -35,6 +35,7 @@ const restOf = ({ left, top }: Box, whole: Box): Box => ({
 })
 
 const CLEAR = 1.15 // times as large: so much is it worth to stand clear of the window
+const ROW = 30 // hundredths of the shorter side: the largest type of a row
 const LOUD = 1.8 // times as large as a row can be, while one of several is said
 
 /** What is said within a moment comes together: only the last of it is loud. */
@@ -53,7 +54,7 @@ function together(items: Message['items']): (Message['items'][number] & { quiet:
  */
 export function rowCells(grid: Grid, area: Box, items: Message['items'], look: RowsLook): Cell[] {
   const named = !!look.sides && items.every(({ text }) => namedPart(text)[1])
-  const { most = 30 } = look
+  const { most = items.length > 1 ? ROW : LOUD * ROW } = look // what stands alone has the whole sheet
   const writeIn = (place: Box, k: number, size = most) =>
     write(grid, place, items[k]!, { ...look, named, most: size }, k)
   const above = clearOfWindow(area, grid).filter(({ width }) => width === area.width)
@@ -71,8 +72,9 @@ export function rowCells(grid: Grid, area: Box, items: Message['items'], look: R
     )
     return { places, rows, sizes }
   })
+  const clear = items.length > 1 ? CLEAR : 0.99 // what stands alone stands in the middle
   const { places, rows, sizes } = ways.reduce((best, way) =>
-    way.sizes.at(-1)! > CLEAR * best.sizes.at(-1)! ? way : best,
+    way.sizes.at(-1)! > clear * best.sizes.at(-1)! ? way : best,
   )
   const belowLine = (box: Box) => restOf({ ...box, top: box.top && box.top + 0.8 * grid.unit }, box)
   const loud = items.length > 1 ? LOUD * most : most
@@ -95,7 +97,6 @@ export function rowCells(grid: Grid, area: Box, items: Message['items'], look: R
       at,
       quiet,
       edge,
-      past: look.sides ? edge : 'right',
       points: look.flows && !isLast,
     }
   })

@@ -29,7 +29,7 @@ export interface Telling extends Span {
   message: Message
   scene?: StoryboardScene
   standing?: Standing // instead of the scene's
-  atOnce?: true // the presenter stands there without a move
+  atOnce?: true // without a move, also of the presenter
 }
 
 /** A picture or video of the user's own. */
@@ -58,6 +58,7 @@ export interface PlottedScene {
   standing: Standing
   moves: boolean // the presenter makes room for it
   comes: boolean // and is on the way at its start
+  follows: boolean // upon other words over the talk, in their place
   returns: boolean // and is back in the usual place at its end
   asides: Aside[]
   leaves?: number // when its texts go; without it the next scene closes over them
@@ -77,6 +78,7 @@ export const mayLeave = (selection: VisualElementSelection): boolean =>
 
 /** After a shorter pause than this the presenter waits where they are, and the scene stays, until the next. */
 export const PAUSE = 2.2
+const A_FRAME = 0.05
 export const CLOSING = 4 // nobody ends a video alone: what was said last stays
 
 /** When a scene is really over: it stays through a short pause. `next`: when another one follows. */
@@ -167,6 +169,7 @@ export function plotScenes(stage: Stage): PlottedScene[] {
     const stood = last && !timingOf(last, scene, stage).returns ? last.standing : usual
     return {
       ...scene,
+      follows: meet(scenes[position - 1], scene),
       comes: scene.moves && entry.start > 0 && stood !== standing && !comesAtOnce(entry),
       asides: asidesIn(entry, standing, stage),
       ...timingOf(scene, next, stage),
@@ -197,6 +200,13 @@ function inRhythm(entries: Entry[], stage: Stage): Entry[] {
   })
 }
 
+/** Do the words of one scene over the talk make way for those of the next? */
+const meet = (one: Shown | undefined, next: Shown | undefined): boolean =>
+  !!one &&
+  !!next &&
+  [one, next].every(({ entry, standing }) => entry.kind === 'message' && standing === 'full') &&
+  next.entry.start - one.entry.end < A_FRAME
+
 export const comesAtOnce = (entry: Entry): boolean => entry.kind === 'message' && !!entry.atOnce
 
 type Shown = Pick<PlottedScene, 'entry' | 'standing'>
@@ -224,6 +234,7 @@ function timingOf(
     const leaves = entry.kind === 'message' && entry.scene ? end : end - going
     return { returns, ...(!covered && { leaves }), until: leaves + going }
   }
+  if (meet({ entry, standing }, next)) return { returns, until: follows }
   if (standing === 'full') {
     const until = 'scene' in entry && entry.scene && isSentence(entry.scene) ? Math.min(end, follows) : follows
     return { returns, leaves: until - going, until }

@@ -1,14 +1,14 @@
 import { aloneUntil, fromTheStart, type Message, type MessageKind } from '../../../shared/video/message.ts'
 import { LINE_HEIGHT, widthOf } from '../../../shared/video/typesetting.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
-import { arrive, settle } from './arrivals.ts'
+import { arrive, QUICK, settle } from './arrivals.ts'
 import { type Cell, type Cells, drawCells } from './cells.ts'
 import { type Drawn, inlineStyle, join } from './document.ts'
 import { drawFigure } from './figure.ts'
 import type { Grid } from './grid.ts'
 import { element } from './markup.ts'
 import { headingCell, rowCells } from './row-cells.ts'
-import { classOf, type PlottedScene } from './scene-plot.ts'
+import { classOf, comesAtOnce, type PlottedScene } from './scene-plot.ts'
 import { setText, typeOf } from './set-text.ts'
 import type { Stage } from './stage.ts'
 
@@ -23,8 +23,7 @@ export function drawStageScene(
 ): Drawn {
   const { pace } = stage
   const { id, position, leaves, until, entry, comes, asides } = scene
-  // A presenter on the way to the window is first seen to go, but nobody looks at an empty sheet.
-  const start = entry.start && entry.start + (comes ? 0.15 * pace : 0)
+  const { start } = entry
   const common = {
     id,
     kind: `story-scene story-${classOf(scene, message)}`,
@@ -32,18 +31,31 @@ export function drawStageScene(
     leaves,
     until,
     motion,
+    atOnce: comes || comesAtOnce(entry), // it waits behind a talk that closes to its window
     attributes: { 'data-story-items': message.items.length },
   }
   // What is said while the talk fills the frame is there when the scene comes back.
   const isAway = (at: number) => asides.some(aside => at > aside.start && at <= aside.end)
   const early = message.items.map(item => (isAway(item.at) ? { ...item, at: item.at - pace - 0.1 } : item))
-  const told = aloneUntil({ ...message, items: early }, start, until)
+  // Nothing is read before the talk has begun to close.
+  const seen = comes ? start + 0.15 * pace : start
+  const ends = aloneUntil({ ...message, items: early }, seen, until)
+  const told = ends > seen ? ends : start
   const ground = message.items.length || position % 2 === 0 ? 'deep' : 'calm'
   const alone = (more: Partial<Common>) => drawPoster(stage, message.heading, { ...common, ...more }, ground)
   if (told === until) return alone({})
   const items = fromTheStart(early, told)
-  const all = DRAWINGS[message.kind](stage, { ...message, items }, { ...common, start: told, counts })
-  return told > start ? join([alone({ id: `${id}-lead`, until: told + pace }), all]) : all
+  const all = DRAWINGS[message.kind](
+    stage,
+    { ...message, items },
+    {
+      ...common,
+      start: told,
+      atOnce: common.atOnce || told > start,
+      counts,
+    },
+  )
+  return told > start ? join([alone({ id: `${id}-lead`, until: told }), all]) : all
 }
 
 type Common = Omit<Cells, 'cells'>
@@ -81,7 +93,7 @@ function cellsOf({ kind, heading, items, numbered, flows }: Message, grid: Grid)
 function drawPoster(
   stage: Stage,
   text: string,
-  { id, kind, start, until, motion }: Common,
+  { id, kind, start, atOnce, until, motion }: Common,
   ground: 'calm' | 'deep',
 ): Drawn {
   const { grid, frame, pace } = stage
@@ -109,9 +121,9 @@ function drawPoster(
       },
     ],
     steps: [
-      start
-        ? arrive({ target: `#${id}>.tile`, at: start, duration: 0.55 * pace, frame }, motion)
-        : settle(`#${id} .poster`, -4 * grid.unit, pace),
+      start && !atOnce
+        ? arrive({ target: `#${id}>.tile`, at: start, duration: QUICK * pace, frame }, motion)
+        : settle(`#${id} .poster`, -4 * grid.unit, pace, start),
     ],
   }
 }

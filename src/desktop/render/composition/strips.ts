@@ -1,6 +1,7 @@
+import { namesAmount } from '../../../shared/video/dictionary.ts'
 import { LINE_HEIGHT, type Line, poster } from '../../../shared/video/typesetting.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
-import { arrive, leave, lettered, settle, spell, spells } from './arrivals.ts'
+import { arrive, leave, lettered, runsIn, settle, spell, spells } from './arrivals.ts'
 import type { Drawn, Step } from './document.ts'
 import type { Place } from './grid.ts'
 import { type Content, element } from './markup.ts'
@@ -21,6 +22,7 @@ export interface Strips {
   top?: boolean // they hang from the upper end of their place
   quiet?: boolean // no line is loud
   opens?: boolean // it stands in the very first picture and only settles
+  atOnce?: boolean // in place of what has stood there until then
   stays?: boolean // nothing takes it away
 }
 
@@ -33,10 +35,17 @@ const linesIn = ({ width, height, indent }: Place, unit: number, text: string, m
 export const largestIn = (place: Place, { unit }: Stage, text: string): number =>
   Math.max(...linesIn(place, unit, text).map(({ size }) => size)) / unit
 
+/** A title's loud line is the one with the amount in it, wherever that stands. */
+function callingOut(lines: Line[]): Line[] {
+  const [amount, ...others] = lines.filter(({ text }) => namesAmount(text))
+  return !amount || amount.loud || others.length ? lines : lines.map(line => ({ ...line, loud: line === amount }))
+}
+
 export function drawStrips(stage: Stage, strips: Strips): Drawn {
   const { unit, pace, frame } = stage
-  const { id, kind, text, place, most, start, end, motion, top, quiet, opens, stays } = strips
-  const lines = linesIn(place, unit, text, most)
+  const { id, kind, text, place, most, start, end, motion, top, quiet, opens, atOnce, stays } = strips
+  const set = linesIn(place, unit, text, most)
+  const lines = opens ? callingOut(set) : set
   const underlined = motion === 'line'
   const content = lines.map((line): Content => {
     const ground = line.loud && !quiet ? 'loud' : 'deep'
@@ -45,14 +54,17 @@ export function drawStrips(stage: Stage, strips: Strips): Drawn {
   })
   const { left, width, height, indent, centred } = place
   const moved = { frame, edge: place.edge }
-  const gone = Math.min(0.35 * pace, (end - start) / 4)
+  const gone = Math.min(0.25 * pace, (end - start) / 4)
   const steps = lines.flatMap((_, i): Step[] => {
     const target = `#${id}>:nth-child(${i + 1})`
     const late = Math.min(0.05 * i, (end - start) / 10)
     const length = Math.min(0.55 * pace, (end - start) / 3)
+    const aside = centred ? 0 : (place.edge === 'left' ? -1 : 1) * unit
     const comes = opens
-      ? settle(target, centred ? 0 : (place.edge === 'left' ? -1 : 1) * unit, pace)
-      : arrive({ ...moved, target, at: start + late, duration: length }, motion)
+      ? settle(target, aside, pace)
+      : atOnce && runsIn(motion)
+        ? settle(target, 3 * aside, pace, start)
+        : arrive({ ...moved, target, at: start + late, duration: length }, motion)
     const goes = leave({ ...moved, target, at: end - gone - late, duration: gone })
     return stays ? [comes] : [comes, goes]
   })

@@ -39,12 +39,13 @@ export function drawTalkScene(
 ): Drawn {
   const { grid, pace, captions, unit } = stage
   const { id, entry, comes, leaves } = scene
-  const end = leaves === undefined ? entry.end : leaves + 0.35 * pace
+  const end = leaves === undefined ? scene.until : leaves + 0.35 * pace
   const { heading, figure } = message
   const stays = leaves === undefined
   const opens = entry.start < OPENING
   // The first picture of a video is complete; later on the presenter has to be back first.
   const start = opens ? 0 : entry.start + (comes ? 0.75 * pace : 0)
+  // Only after the talk alone does a text run in, and only before it does one leave: no words are torn between two.
   const strip = (name: string, text: string, place: Place, more: Partial<Strips> = {}) =>
     drawStrips(stage, {
       id: name,
@@ -55,6 +56,7 @@ export function drawTalkScene(
       end,
       motion,
       stays,
+      atOnce: scene.follows || (more.start ?? start) > start,
       ...more,
     })
   const free = (place: Place, from: number, to: number) =>
@@ -63,12 +65,11 @@ export function drawTalkScene(
   const lead = opens ? grid.cover : grid.lead
   const title = free(lead, start, told)
   if (told === end) return strip(`${id}-lead`, heading, title, { opens })
-  const meets = 0.1 * pace // one thing is nearly gone when the next comes
   const items = fromTheStart(message.items, told)
   // A very large face leaves no room for a heading: it is said first, in the place of all that follows.
   const unsaid = heading && told === start && !grid.heading ? [{ text: leadingOn(heading, '：'), at: start }] : []
   const above = [
-    ...(told > start ? [strip(`${id}-lead`, heading, title, { opens, end: told + meets, stays: false })] : []),
+    ...(told > start ? [strip(`${id}-lead`, heading, title, { opens, end: told, stays: true })] : []),
     ...(heading && grid.heading
       ? [strip(`${id}-heading`, heading, grid.heading, { start: told, top: true, most: 11 })]
       : []),
@@ -76,7 +77,7 @@ export function drawTalkScene(
   const each = (said: Message['items'], name: string, place: Place, more: Partial<Strips> = {}) =>
     inTurn(said, end).map((item, k, all) => {
       const last = k === all.length - 1
-      const span = { start: item.start, end: last ? end : item.end + meets, stays: stays && last }
+      const span = { start: item.start, end: last ? end : item.end, stays: stays || !last }
       return strip(
         k ? `${name}-${k}` : name,
         item.text,

@@ -81,3 +81,55 @@ test('after a while beside texts the presenter fills the frame again, with a sce
   const shown = withoutGaps(plan as unknown as RenderPlan).map(({ presenter }) => presenter)
   assert.deepEqual(shown, ['full', 'circle', 'circle', 'circle', 'full', 'circle', 'circle'])
 })
+
+test('what makes people stay is large after a title that lacks it', () => {
+  const opening = (title: string, ...said: [text: string, start: number, end: number][]) => {
+    const cues = said.map(([text, start, end], sentenceIndex) => ({ text, start, end, sentenceIndex }))
+    const subtitleCues = cues.map(({ text, start, end }, i) => {
+      return { id: `subtitle-${i}`, text: text.replace(/[，。？]/g, ''), start, end, x: 50, y: 88 }
+    })
+    const list = {
+      id: 'scene-0',
+      heading: '',
+      items: ['一项'],
+      start: 8,
+      end: 14,
+      itemStarts: [9],
+      presenter: 'circle',
+    }
+    const plan = {
+      title,
+      duration: 20,
+      scenes: [list],
+      cues,
+      subtitleCues,
+      visualElements: createDefaultVisualElements(),
+    }
+    return withoutGaps(plan as unknown as RenderPlan)
+      .slice(0, 2)
+      .map(({ heading, start, end }) => `${heading} ${start}-${end}`)
+  }
+  const savings = ['存款从八万掉到五万二，', 1.9, 4.3] as const
+  const next = ['想辞职的听我说。', 4.8, 7.4] as const
+  assert.deepEqual(opening('裸辞的实话', ['我裸辞第三个月，', 0.1, 1.9], [...savings], [...next]), [
+    '裸辞的实话 0-2',
+    '存款从八万掉到五万二 2-4.8',
+  ])
+  assert.equal(
+    opening('存款八万掉到五万', ['我裸辞了，', 0.1, 1.9], [...savings], [...next])[0],
+    '存款八万掉到五万 0-4.8',
+  )
+  const tea = ['喝茶和喝咖啡，哪个更提神？', 0.1, 3.2] as const
+  assert.equal(opening('喝茶还是喝咖啡', [...tea], [...next])[1], '哪个更提神？ 2-4.8')
+})
+
+test('a heading that says what the title has just said never stands alone', () => {
+  const begins = (heading: string) => {
+    const list = { id: 'scene-0', heading, items: ['看瓜蒂', '看花纹'], presenter: 'circle' }
+    const scenes = [{ ...list, start: 3, end: 12, itemStarts: [4.5, 7] }]
+    const visualElements = createDefaultVisualElements()
+    const plan = { title: '挑西瓜看两处', duration: 12, scenes, cues: [], subtitleCues: [], visualElements }
+    return withoutGaps(plan as unknown as RenderPlan)[1]!.itemStarts[0]
+  }
+  assert.deepEqual(['挑西瓜', '老板教你'].map(begins), [3, 4.5])
+})

@@ -1,4 +1,5 @@
 import { inMilliseconds } from '../../../shared/seconds.ts'
+import { namesAmount } from '../../../shared/video/dictionary.ts'
 import { MOST_SAID, saysNothing } from '../../../shared/video/large-texts.ts'
 import { leadsOn, PAUSE, withoutTurns } from '../../../shared/video/line-breaks.ts'
 import { messageOfScene, READ } from '../../../shared/video/message.ts'
@@ -26,24 +27,21 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const cues = withEnds(plan)
   const says = visualElements!.information.includes('subtitles')
   const shown = afterTitle(plan, cues)
-  const fitted = says ? shown.map(one => untilSaid(fromSaid(one), cues)) : shown
+  const fitted = says ? shown.map((one, i) => untilSaid(fromSaid(one, i ? '' : title), cues)) : shown
   const scenes = withoutVisits(fitted, cues, fills)
-  const isTitle = ({ text }: Cue) => !!title && saysTheSame(text, title)
+  const isTitle = ({ text }: Cue) => !!title && (saysTheSame(text, title) || saysTheSame(title, text))
   const fresh = cues.filter(cue => !isTitle(cue)) // nobody reads the same twice
-  const opening = scene(
-    'scene-title',
-    'statement',
-    title,
-    0,
-    Math.min(titleEnd(fresh, cues.find(isTitle)), scenes[0]?.start ?? duration),
-  )
+  const until = Math.min(titleEnd(fresh, cues.find(isTitle)), scenes[0]?.start ?? duration)
+  const hook = title && fills && says ? hookOf(cues, title, until) : []
+  const opening = [...scene('scene-title', 'statement', title, 0, hook[0]?.start ?? until), ...hook]
   // Beside a presenter who never fills the frame, the composition writes what is said.
   if (!fills) return [...opening.map(one => ({ ...one, presenter: 'circle' as const })), ...scenes]
   const told = [...opening, ...scenes].flatMap((one, i, all) => {
     const next = all[i + 1]?.start
     // A shorter one isn't worth the way back to the window.
     const least = next && one.presenter === 'circle' && all[i + 1]!.presenter === 'circle' ? GAP : READ
-    return says ? [one, ...sentences(i ? cues : afterwards(fresh, one.end), one.end, next ?? duration, least)] : [one]
+    const left = i && one !== hook[0] ? cues : afterwards(fresh, one.end)
+    return says ? [one, ...sentences(left, one.end, next ?? duration, least)] : [one]
   })
   // Nobody ends a video alone: where nothing is said at its end, what it is about stands there once more.
   const { end } = told.at(-1)!
@@ -62,6 +60,25 @@ function titleEnd(cues: Cue[], title?: Cue): number {
   const isDue = ({ start }: Clause) => start >= OPENS && start <= LONGEST_TITLE
   const next = cues.find(isDue) ?? cues.flatMap(clausesOf).find(isDue)
   return next?.start ?? (title && title.start < LONGEST_TITLE ? Math.max(TITLE, title.end) : TITLE)
+}
+
+const STILL_SAID = 0.8 // seconds: what was said before needs no large type any more
+const KNOWN = 0.3 // of its letters
+
+/** An amount or a question makes people stay. What the title lacks of the opening is large, too, once that has been read. */
+function hookOf(cues: Cue[], title: string, until: number): StoryboardScene[] {
+  const isCatchy = (text: string) =>
+    (text.endsWith('？') || namesAmount(text)) &&
+    [...text].filter(char => title.includes(char)).length <= KNOWN * text.length
+  return cues
+    .flatMap(cue => {
+      const clauses = clausesOf(cue)
+      const from = clauses.findIndex(({ text }) => isCatchy(withoutTurns(text)))
+      const start = Math.max(OPENS, clauses[from]?.start ?? cue.end)
+      const text = clauses.slice(from).map(clause => clause.text)
+      return cue.end - start < STILL_SAID ? [] : scene('scene-hook', 'presenter', text.join(PAUSE), start, until, HEARD)
+    })
+    .slice(0, 1)
 }
 
 /** What follows the title: of a sentence that has begun below it, the clauses that are left. */
@@ -88,13 +105,18 @@ function afterTitle({ title, duration, scenes = [] }: RenderPlan, cues: Cue[]): 
   return materialId ? scenes : rest
 }
 
-/** A scene beside the window whose heading would stand alone for long leaves the time before to what is said then. */
-function fromSaid(one: StoryboardScene): StoryboardScene {
+/**
+ * A scene beside the window whose heading would stand alone for long leaves the time before to what is said then. One that
+ * says what the title has just said never stands alone.
+ */
+function fromSaid(one: StoryboardScene, title: string): StoryboardScene {
   if (one.presenter !== 'circle' || one.materialId) return one
   const { kind, items } = messageOfScene(one)
   if (kind === 'claim' || !items.length) return one
-  const start = inMilliseconds(items[0]!.at - READ)
-  return start - one.start >= GAP ? { ...one, start } : one
+  const isKnown = saysTheSame(title, one.heading)
+  const start = inMilliseconds(items[0]!.at - (isKnown ? 0 : READ))
+  if (start - one.start >= GAP) return { ...one, start }
+  return isKnown ? { ...one, itemStarts: [one.start, ...one.itemStarts.slice(1)] } : one
 }
 
 const STILL = 2.5 // seconds

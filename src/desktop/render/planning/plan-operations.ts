@@ -123,7 +123,7 @@ export async function editablePreview(engine: Engine, request: PlanRequest): Pro
     return { ...engine.result(source), plan }
   }
   const task = await derive(engine, source, { revision: digest(plan), subtitleMode: 'overlay' })
-  task.plan = plan
+  Object.assign(task, { plan, aside: source.status === 'succeeded' })
   await engine.save()
   return renderDerived(engine, task)
 }

@@ -30,7 +30,13 @@ async function open(t: TestContext, ...answers: (object | string | Error)[]) {
     },
   }
   const visualElements = { ...createDefaultVisualElements(), theme: 'smart' }
-  const input = { projectId: 'p', visualElements, style: 'elements', disabledEffects: [] } as unknown as RenderInput
+  const input = {
+    projectId: 'p',
+    visualElements,
+    style: 'elements',
+    outputFrame: { width: 1080, height: 1920 },
+    disabledEffects: [],
+  } as unknown as RenderInput
   const task = await engine.task('render', input)
   const script = Array.from({ length: 9 }, (_, i) => `这是第${'一二三四五六七八九'[i]}个十秒里说的话。`)
   const cues = script.map((text, i) => ({ start: i * 10, end: i * 10 + 9, text, sentenceIndex: i }))

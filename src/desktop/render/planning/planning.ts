@@ -1,5 +1,6 @@
 import type { Material } from '../../../shared/library/library.ts'
 import type { ModelAnswer, Unread } from '../../../shared/model-answer.ts'
+import { shapeOf } from '../../../shared/narration/talk-format.ts'
 import { wasUseless } from '../../../shared/tasks/links.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import { applyElementPace } from '../../../shared/video/element-pace.ts'
@@ -23,6 +24,7 @@ import { anchorNamedMaterials } from './material-anchors.ts'
 import { insertsOf, messages, validate } from './storyboard.ts'
 import { askPlanner } from './storyboard-chunks.ts'
 import { phrasesOf } from './turns.ts'
+import { withoutRepeats } from './wording.ts'
 
 // Has the language model plan the pictures of a narration. A question whose answer got lost is asked again at the user's
 // word only: the same one under the same charge.
@@ -98,6 +100,7 @@ function planningRequest(
       })),
       selection: payload.visualElements,
       duration,
+      aspectRatio: shapeOf(payload.outputFrame.width, payload.outputFrame.height),
     }),
   })
 }
@@ -135,7 +138,8 @@ export function planOf(
   plan.subtitleVersion = SUBTITLE_VERSION
   plan.subtitleCues = segments
   if (reply.phrases) plan.phrases = phrasesOf(reply.phrases, segments)
-  plan.scenes = validate(reply, { segments: withPauses(segments, cues), duration, materials, selection })
+  const scenes = validate(reply, { segments: withPauses(segments, cues), duration, materials, selection })
+  plan.scenes = scenes.map(withoutRepeats)
   return plan.scenes.length ? withScenes(plan) : plan
 }
 

@@ -112,6 +112,7 @@ test('the narration reaches the model as data', () => {
     segments: [],
     materials: [],
     selection: createDefaultVisualElements(),
+    aspectRatio: '9:16',
   })
   assert.ok(!String(system!.content).includes(script))
   assert.deepEqual(Object.keys(JSON.parse(String(user!.content))), [
@@ -120,6 +121,7 @@ test('the narration reaches the model as data', () => {
     'segments',
     'materials',
     'selection',
+    'aspectRatio',
   ])
   assert.match(String(system!.content), /专属动效模式/)
 })

@@ -26,6 +26,7 @@ export interface StoryboardRequest {
   segments: (SubtitleCue & { index: number })[]
   materials: unknown[]
   selection?: VisualElementSelection | null
+  aspectRatio: string
 }
 
 export const messages = ({
@@ -34,11 +35,12 @@ export const messages = ({
   segments,
   materials,
   selection,
+  aspectRatio,
 }: StoryboardRequest): ChatRequest['messages'] => {
   const rules = storyboardRules(layouts, animations)
   return [
     { role: 'system', content: motionIsGenerated(selection) ? `${rules}\n${GENERATED_MOTION_RULES}` : rules },
-    { role: 'user', content: JSON.stringify({ script, duration, segments, materials, selection }) },
+    { role: 'user', content: JSON.stringify({ script, duration, segments, materials, selection, aspectRatio }) },
   ]
 }
 

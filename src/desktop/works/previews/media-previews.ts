@@ -57,7 +57,7 @@ const renditions = (): Record<'preview' | 'thumbnail', Rendition> => ({
     failed: '视频预览转换未通过校验',
   },
   thumbnail: {
-    version: 'single-frame-thumbnail-v1',
+    version: 'single-frame-thumbnail-v2',
     extension: 'jpg',
     making: new Lane(),
     probing: new Lane(),

@@ -49,7 +49,7 @@ export const previewTimeout = ({ duration }: MediaMetadata): number =>
 
 export function thumbnailArguments(source: string, { duration }: MediaMetadata, target: string): string[] {
   const picture = ['-map', '0:v:0', '-frames:v', '1', '-vf', fit(480), '-an', '-c:v', 'mjpeg', '-q:v', '3']
-  const time = String(Math.min(0.2, duration / 2))
+  const time = String(Math.min(1, duration / 2)) // many videos begin in the dark
   const file = ['-threads', '1', '-map_metadata', '-1', '-f', 'image2', target]
   return [...START, '-ss', time, '-i', source, ...picture, ...file]
 }

@@ -136,8 +136,11 @@ export function qualityFees(): string {
   return `${named('标准质量 1080P ', standard)}，${named('高质量 768P ', high)}。`
 }
 
+/** A video is composed from the plan that it has as often as the user likes. */
+export const composingFee = () => (host.live ? '合成免费' : '')
+
 export function packagingFee(): string {
-  if (host.live && planIsHeld()) return '合成免费'
+  if (planIsHeld()) return composingFee()
   return words(packagingCredits(session().main?.duration || speakingTime()))
 }
 

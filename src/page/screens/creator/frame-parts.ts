@@ -7,7 +7,7 @@ import { chosen, draft } from './draft.ts'
 import { cost, packagingFee, talkFee } from './fees.ts'
 import { hasStopped } from './making/recovery.ts'
 import { percentOf, phaseOf } from './phases.ts'
-import { missingCredits, primary, stepIsOpen } from './primary.ts'
+import { missingChoice, missingCredits, primary, stepIsOpen } from './primary.ts'
 import { session } from './session.ts'
 import { type CreatorSession, creator, isShown } from './state.ts'
 import { captionOf } from './style/packaging.ts'
@@ -42,11 +42,12 @@ export function footer({ back = note(), others }: { back?: unknown; others?: unk
     aria-busy=${busy === 'checking' || nothing}>${isPaid ? icon('sparkles') : nothing}${label}${cost(fee)}${onward ? icon('arrow-right') : nothing}</button></div></footer>`
 }
 
+/** Why the next thing can't be done. */
 const note = () => {
   const text = missingCredits()
   return text
     ? html`<small class="warning" role="status">${text} <button type="button" class="link" data-action="account-recharge">去充值</button></small>`
-    : nothing
+    : html`<small role="status">${missingChoice()}</small>`
 }
 
 /** One step. Its elements serve all steps, so that a finished video appears where its picture was waiting. */

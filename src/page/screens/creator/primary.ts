@@ -5,7 +5,7 @@ import {
   qualityHardwareState,
   standardQualityAvailable,
 } from './content/quality.ts'
-import { draft } from './draft.ts'
+import { chosen, draft } from './draft.ts'
 import { affordable, type PaidAction, shortage } from './fees.ts'
 import { canBeFilmed, ready } from './making/generate.ts'
 import { hasGenerated, session } from './session.ts'
@@ -73,6 +73,16 @@ export function missingCredits(): string {
   const next: PaidAction | undefined =
     step === 0 ? (main ? undefined : voiceURL ? 'main' : 'voice') : final ? undefined : 'finish'
   return next && !busy ? shortage(next) : ''
+}
+
+/** What has to be chosen or made before the talking video can be. */
+export function missingChoice(): string {
+  const { busy, main, voiceURL } = session()
+  const { a, voice } = chosen()
+  if (draft().step !== 0 || busy || main || voiceURL) return ''
+  if (!a?.video) return '先选择出镜形象'
+  if (!draft().script.trim()) return '先填写口播文案'
+  return voice ? '先生成配音，再生成口播视频' : '先选择口播音色'
 }
 
 /** Steps that can be gone to: those whose work is there, or under way. */

@@ -4,9 +4,14 @@ import { UNNAMED } from '../../../shared/creation/title.ts'
 import { render } from '../../frame/render.ts'
 import { $ } from '../../kit/html.ts'
 import { icon } from '../../kit/icon-runtime.ts'
+import { status } from '../../kit/notice.ts'
+import { nameWorks } from '../publishing/drafts.ts'
 import { draft, save } from './draft.ts'
 import { vocaretCreations } from './making/records.ts'
 import { session } from './session.ts'
+import { creator } from './state.ts'
+
+const NAMING = '[data-creation-title], [data-creation-name-actions]'
 
 /** The name of a creation, which can be changed where it stands. */
 export function titleMarkup() {
@@ -19,8 +24,8 @@ export function titleMarkup() {
     return html`<h1 data-creation-title-label title=${name}>${name}</h1>
       <span class="line" data-creation-name-actions>${button('rename-creation', '编辑创作名称', 'pencil')}</span>`
   return html`<input data-creation-title maxlength="60" aria-label="创作名称" placeholder=${UNNAMED} .value=${live(renameValue)}
-      @input=${typeName} @keydown=${nameKeys}>
-    <span class="line" data-creation-name-actions>${button('save-creation-name', '保存创作名称', 'check')}${button('cancel-creation-name', '取消修改创作名称', 'x')}</span>`
+      @input=${typeName} @keydown=${nameKeys} @focusout=${leaveName}>
+    <span class="line" data-creation-name-actions @focusout=${leaveName}>${button('save-creation-name', '保存创作名称', 'check')}${button('cancel-creation-name', '取消修改创作名称', 'x')}</span>`
 }
 
 const typeName = (event: Event) => {
@@ -43,12 +48,32 @@ function startRenaming() {
   input?.select()
 }
 
-function endRenaming(keep: boolean) {
+/** Whoever goes on with something else has finished the name. Another window in front ends nothing. */
+function leaveName({ relatedTarget }: FocusEvent) {
+  const isAtIt = relatedTarget instanceof Element && relatedTarget.closest(NAMING)
+  if (document.hasFocus() && !isAtIt) takeName()
+}
+
+/** What has been typed is the name, also of the works that went by the old one. */
+export function takeName(): void {
   const own = session()
-  if (keep) draft().title = own.renameValue.trim().slice(0, 60) || UNNAMED
+  if (!own.renaming) return
+  const typed = own.renameValue.trim().slice(0, 60) || UNNAMED
   Object.assign(own, { renaming: false, renameValue: '' })
-  if (keep) save()
+  if (typed !== vocaretCreations.title(draft())) {
+    draft().title = typed
+    save()
+    nameWorks(creator.creationId, vocaretCreations.title(draft())).catch((error: Error) => status(error.message))
+  }
   render()
+}
+
+function endRenaming(keep: boolean) {
+  if (keep) takeName()
+  else {
+    Object.assign(session(), { renaming: false, renameValue: '' })
+    render()
+  }
   $('[data-creator="rename-creation"]')?.focus()
 }
 

@@ -1,20 +1,20 @@
-import type { Work } from '../../../shared/page-state.ts'
+import { wasUseless } from '../../../shared/tasks/links.ts'
 import type { TaskView } from '../../../shared/tasks/task.ts'
-import { worksOfProject } from '../../host/publishing.ts'
+import { vocaretLive } from '../../host/live.ts'
 import { listed } from '../../kit/format.ts'
 import { vocaretLocal } from '../../state/store.ts'
 import { unsavedVideos } from '../creator/list/list.ts'
-import { workDisplayName } from '../works/work-facts.ts'
+import { isUnderWay, ownerOf, vocaretCreations } from '../creator/making/records.ts'
 import { nameOf, pendingResults } from './digital-person/tasks.ts'
 import { titleOf } from './project-assets.ts'
 import { nameOf as nameOfNarration, narrations } from './voices/narrations.ts'
 
 /** What the user has made or paid for, and loses with a project, line by line. */
-export async function goesWithProject(id: string): Promise<string[]> {
-  const works = await worksOfProject(id)
-  const { people, projectPeople, assets } = vocaretLocal.state
-  const elsewhere = new Set(Object.entries(projectPeople).flatMap(([project, list]) => (project === id ? [] : list)))
-  const own = people.filter(person => projectPeople[id]?.includes(person.id) && !elsewhere.has(person.id))
+export function goesWithProject(id: string): string[] {
+  const { people, projectPeople, assets, exampleSampleCharacterIds = [] } = vocaretLocal.state
+  const elsewhere = Object.entries(projectPeople).flatMap(([project, list]) => (project === id ? [] : list))
+  const stay = new Set([...elsewhere, ...exampleSampleCharacterIds])
+  const own = people.filter(person => projectPeople[id]?.includes(person.id) && !stay.has(person.id))
   const music = (assets[id] ?? []).filter(({ category }) => category === 'AI 配乐')
   const isDone = ({ status }: TaskView) => status === 'succeeded'
   const groups: [what: string, names: string[], unit: string][] = [
@@ -23,20 +23,20 @@ export async function goesWithProject(id: string): Promise<string[]> {
     ['还没有保存的数字人', pendingResults(id).filter(isDone).map(nameOf), '个数字人'],
     ['生成的音乐和配音', [...music.map(titleOf), ...narrations(id).filter(isDone).map(nameOfNarration)], '条'],
   ]
-  return [
-    ...goneFromList(works),
-    ...groups.flatMap(([what, names, unit]) => (names.length ? [`${what}会一并删除：`, ...listed(names, unit)] : [])),
-  ]
+  return groups.flatMap(([what, names, unit]) => (names.length ? [`${what}会一并删除：`, ...listed(names, unit)] : []))
 }
 
-/** Their videos stay, but no list shows them any more. */
-function goneFromList(works: Work[]): string[] {
-  if (!works.length) return []
-  const folders = new Set(works.map(({ output_path = '' }) => output_path.replace(/[\\/][^\\/]*$/, '')))
-  return [
-    `我的作品中的 ${works.length} 部作品会从列表中移除，标题和描述不再保留：`,
-    ...listed(works.map(workDisplayName), '部作品'),
-    '它们的视频文件会保留在：',
-    ...folders,
-  ]
+/** What keeps a project from being deleted: paid work that is under way, or may be. */
+export function workInProject(id: string): string[] {
+  const { creatorDrafts, avatarNames } = vocaretLocal.state
+  const called = (task: TaskView) => {
+    const draft = creatorDrafts[ownerOf(task)]
+    const { name = '其他任务' } = { ...task.payload, ...task } as { name?: string }
+    return draft ? vocaretCreations.title(draft) : (avatarNames[task.id] ?? name)
+  }
+  const open = vocaretLive.resources.tasks.filter(
+    task => task.payload.projectId === id && !task.detached && isUnderWay(task) && !wasUseless(task),
+  )
+  const names = [...new Set(open.map(called))]
+  return names.length ? ['还在生成或等待核对，完成或移除后才能删除工程：', ...listed(names, '项')] : []
 }

@@ -4,6 +4,7 @@ import { type CopyField, checkedDraft } from '../../../shared/publishing/draft-f
 import type { PlatformId } from '../../../shared/publishing/platforms.ts'
 import { workName } from '../../frame/works.ts'
 import { kesto } from '../../host/adapter.ts'
+import { isPublishingKnown, readPublishing } from '../../host/publishing.ts'
 import { status } from '../../kit/notice.ts'
 import { shell } from '../../state/shell-state.ts'
 import { vocaretLocal } from '../../state/store.ts'
@@ -125,6 +126,28 @@ function saveSoon(form: WorkForm): void {
 export function keep(form: WorkForm): void {
   form.draft.accountIds = chosenAccountIds()
   saveSoon(form)
+}
+
+/** A creation has another name: so have its works, but for titles that somebody has written. */
+export async function nameWorks(creationId: string, title: string): Promise<void> {
+  const works = vocaretLocal.state.works.filter(work => work.creationId === creationId)
+  if (!works.length) return
+  const { projectId } = shell
+  if (!isPublishingKnown(projectId)) {
+    const answer = await readPublishing(projectId)
+    if (projectId !== shell.projectId) return
+    Object.assign(shell.data, answer)
+  }
+  for (const work of works) {
+    const before = firstTitle(work)
+    work.title = title
+    if (!shell.data.works.some(({ id }) => id === work.id)) continue
+    const form = formOf(work.id)
+    if (form.draft.fieldOrigins?.title || form.draft.title !== before) continue
+    form.draft.title = firstTitle(work)
+    saveSoon(form)
+  }
+  vocaretLocal.persist()
 }
 
 export function markEdited({ draft, edits }: WorkForm, field: Edited): void {

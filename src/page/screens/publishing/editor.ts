@@ -15,7 +15,7 @@ import { chosenAccounts, platformName } from './accounts.ts'
 import { coverOf } from './adopt.ts'
 import { openForm, topicsIn, type WorkForm, write } from './drafts.ts'
 import { helpButton } from './field-help.ts'
-import { generationMessage, isGenerating, writingLabel } from './generation.ts'
+import { generationMessage, isGenerating, writingFee, writingLabel } from './generation.ts'
 import { type FieldNote, fieldNotes, platformWarnings } from './limits.ts'
 
 // What a work goes out with: its words, its covers, and what its platforms say to them.
@@ -38,7 +38,7 @@ export function renderWorkPublishing(work: Work): TemplateResult {
         {
           kind: 'plain',
           id: work.id,
-          title: '生成一套文案供五个平台使用',
+          title: `生成一套文案供五个平台使用 · ${writingFee([work])}`,
           disabled: isGenerating(),
           busy: isGenerating(),
         },

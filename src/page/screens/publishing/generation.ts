@@ -40,9 +40,13 @@ export const isGenerating = (): boolean => !!running()
 export function writingLabel(name: string, works: Work[]): unknown {
   const now = running()
   if (now) return `填写中 ${now.current}/${now.total}`
+  return html`${name}${works.length ? cost(writingFee(works)) : nothing}`
+}
+
+/** What it costs to have the words of these works written. */
+export function writingFee(works: Work[]): string {
   const credits = works.map(wordsCredits)
-  const sum = credits.includes(null) ? '待确认' : credits.reduce<number>((sum, one) => sum + one!, 0)
-  return html`${name}${works.length ? cost(`${sum}积分`) : nothing}`
+  return credits.includes(null) ? '费用待确认' : `${credits.reduce<number>((sum, one) => sum + one!, 0)}积分`
 }
 
 const price = (capability: BillingCapability, units?: number) =>
@@ -153,7 +157,8 @@ export async function generateCopy(workIds: string[]): Promise<void> {
   if (isGenerating()) return
   const ids = [...new Set(workIds)]
   if (!ids.length) throw new Error('请先选择作品')
-  if (!(await confirmOverwrite(ids)) || isGenerating()) return
+  const fee = writingFee(shell.data.works.filter(({ id }) => ids.includes(id)))
+  if (!(await confirmOverwrite(ids, fee)) || isGenerating()) return
   const own: Batch = { total: ids.length, current: 0, signal: project.signal }
   batch = own
   try {

@@ -12,12 +12,12 @@ export function isWritten({ draft }: WorkForm): boolean {
 }
 
 /** Asks before a model replaces what the user has written. */
-export async function confirmOverwrite(workIds: string[]): Promise<boolean> {
+export async function confirmOverwrite(workIds: string[], fee: string): Promise<boolean> {
   const written = workIds.map(formOf).filter(isWritten)
   if (!written.length) return true
   const { response } = await kestoConfirm({
     title: '重新生成文案',
-    message: `将覆盖 ${written.length} 个作品中已有的主标题、备用短标题及五个平台文案。定时时间、发布配置和生成期间的新修改会保留。`,
+    message: `将覆盖 ${written.length} 个作品中已有的主标题、备用短标题及五个平台文案。定时时间、发布配置和生成期间的新修改会保留。本次${fee}。`,
     buttons: ['取消', '重新生成'],
   })
   return response === 1

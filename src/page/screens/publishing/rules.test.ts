@@ -65,5 +65,6 @@ test('one line tells what became of all deliveries', () => {
   const some = (...list: string[]) => deliverySummary(list.map(status => ({ status }) as never))
   assert.equal(some(), '')
   assert.equal(some('published', 'published', 'published', 'review'), '发布 4 项 · 已发 3 · 待处理 1')
-  assert.equal(some('queued', 'canceled'), '发布 2 项 · 已发 0 · 进行中 1')
+  assert.equal(some('queued', 'canceled'), '发布 1 项 · 已发 0 · 进行中 1')
+  assert.equal(some('canceled'), '')
 })

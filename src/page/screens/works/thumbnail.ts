@@ -18,7 +18,17 @@ const seen = new IntersectionObserver(
 
 const whenSeen = drawn<HTMLVideoElement>(video => video.src || seen.observe(video))
 
-export const thumbnail = ({ poster, url }: Work): TemplateResult =>
+const TRIES = 4
+
+/** It is made when somebody first sees it: what a busy machine couldn't make then is asked for again, ever later. */
+function again({ target }: Event): void {
+  const picture = target as HTMLImageElement
+  const tries = Number(picture.dataset.tries ?? 0) + 1
+  picture.dataset.tries = `${tries}`
+  if (tries < TRIES) setTimeout(() => picture.isConnected && picture.setAttribute('src', picture.src), 5000 * tries)
+}
+
+export const thumbnail = ({ poster, url }: Pick<Work, 'poster' | 'url'>): TemplateResult =>
   poster
-    ? html`<img class="thumb" src=${poster} alt="" loading="lazy">`
+    ? html`<img class="thumb" src=${poster} alt="" loading="lazy" @error=${again}>`
     : html`<video class="thumb" data-source=${ifDefined(url)} muted preload="metadata" tabindex="-1" aria-hidden="true" ${whenSeen}></video>`

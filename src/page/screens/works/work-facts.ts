@@ -26,7 +26,9 @@ export function frameOf({ media, config = '{}' }: Work): { width: number; height
   return { width, height, text: media?.width ? `${width} × ${height}` : ratio }
 }
 
-export function shotsOf({ type, config = '{}' }: Work): string {
+/** What it is made of; a single scene is not worth a word. */
+export function madeOf({ type, config = '{}' }: Work): string {
   const { ratio, ai, clips = [] } = JSON.parse(config) as { ratio?: string; ai?: { count?: number }; clips?: unknown[] }
-  return type === 'imported' ? `${ratio} · 导入的作品` : `${ai?.count ?? clips.length} 个镜头`
+  const scenes = ai?.count ?? clips.length
+  return type === 'imported' ? `${ratio} · 导入的作品` : scenes > 1 ? `${scenes} 个场景` : ''
 }

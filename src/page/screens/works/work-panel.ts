@@ -7,13 +7,14 @@ import { clock, formatWorkFileSize } from '../../kit/format.ts'
 import { icon } from '../../kit/icon-runtime.ts'
 import { playerControls } from '../../player/player.ts'
 import type { Work } from '../../state/types.ts'
-import { formatWorkCreatedTime, frameOf, shotsOf, workDisplayName } from './work-facts.ts'
+import { formatWorkCreatedTime, frameOf, madeOf, workDisplayName } from './work-facts.ts'
 import { openWorkMenu } from './work-menu.ts'
 
 /** The work that is being looked at: its video, and what there is to know of it. */
 export function workPanel(work: Work): TemplateResult {
   const { id, url, poster, outputBytes, media } = work
   const { width, height, text } = frameOf(work)
+  const parts = madeOf(work)
   const showFault = (event: Event) => {
     ;(event.target as HTMLElement).parentElement!.querySelector<HTMLElement>('.video-error')!.hidden = false
   }
@@ -30,6 +31,6 @@ export function workPanel(work: Work): TemplateResult {
         hidden>${icon('circle-x')}视频预览加载失败，请重新打开作品或打开作品文件夹检查。</p></figure>`,
     )}</div>
     ${playerControls(!!url, { name: `work-${id}`, sound: 'works' })}
-    <p class="facts"><span>${text}</span>${media ? html`<span>${clock(media.duration)}</span>` : nothing}<span>${shotsOf(work)}</span><span>文件大小：${formatWorkFileSize(outputBytes)}</span><span>创作时间：${formatWorkCreatedTime(work)}</span></p>
+    <p class="facts"><span>${text}</span>${media ? html`<span>${clock(media.duration)}</span>` : nothing}${parts ? html`<span>${parts}</span>` : nothing}<span>文件大小：${formatWorkFileSize(outputBytes)}</span><span>创作时间：${formatWorkCreatedTime(work)}</span></p>
   </section>`
 }

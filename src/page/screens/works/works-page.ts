@@ -109,7 +109,8 @@ function dock(): TemplateResult {
   const works = chosen.length
   const accounts = chosenAccounts().length
   const busy = isGenerating()
-  return html`<footer class="dock"><span>${works ? `已选 ${works} 部作品` : '勾选要操作的作品'}</span>${actionButton(
+  const picked = accounts ? `已选 ${works} 部作品` : `已选 ${works} 部作品，选择账号后即可发布`
+  return html`<footer class="dock"><span>${works ? picked : '勾选要操作的作品'}</span>${actionButton(
     'work-delete-selected',
     '批量移入回收站',
     { kind: 'plain', disabled: !works, title: `将勾选的 ${works} 部作品移入回收站` },

@@ -1,21 +1,33 @@
 /**
- * Makes texts smaller that are larger than the block they stand in: who designs can't see where lines break. What is listed
- * together keeps one size. Runs before anything moves. Sent to the frame as text, like its neighbours.
+ * Makes texts smaller that are larger than the block they stand in, go on below the `floor`, or reach under the presenter's
+ * window in the scenes that have it: who designs can't see where lines break. What is listed together keeps one size. Runs
+ * before anything moves. Sent to the frame as text, like its neighbours.
  */
-export function fitTexts(stage: Element, width: number): void {
+export function fitTexts(
+  stage: Element,
+  width: number,
+  { floor, round, scenes }: { floor: number; round: DOMRect; scenes: (Element | null)[] },
+): void {
   const least = Math.ceil(0.035 * width)
   const sheet = stage.getBoundingClientRect()
   const isBlock = (element: Element) => {
     const { backgroundColor, backgroundImage, borderTopWidth } = getComputedStyle(element)
     const { width: across, height: down } = element.getBoundingClientRect()
     const isPainted = backgroundImage !== 'none' || !/, 0\)$/.test(backgroundColor) || borderTopWidth !== '0px'
-    return isPainted && across * down < 0.5 * sheet.width * sheet.height
+    return isPainted && across * down < 0.85 * sheet.width * sheet.height
   }
   const blockOf = (element: Element) => {
     for (let up: Element | null = element; up && up !== stage; up = up.parentElement) if (isBlock(up)) return up
     return stage
   }
   const sizeOf = (element: Element) => Number.parseFloat(getComputedStyle(element).fontSize)
+  const isClear = (element: Element) => {
+    const hasWindow = scenes.some(scene => scene?.contains(element))
+    return window.checks.inkOf(element).every(({ left, right, top, bottom }) => {
+      const isBeside = right <= round.left || left >= round.right || bottom <= round.top || top >= round.bottom
+      return bottom <= floor && (isBeside || !hasWindow)
+    })
+  }
   const fits = (element: Element) => {
     const block = blockOf(element)
     const bounds = block.getBoundingClientRect()
@@ -25,8 +37,9 @@ export function fitTexts(stage: Element, width: number): void {
     const { top, bottom } = element.getBoundingClientRect()
     const air = 0.2 * sizeOf(element) // above and below the letters of a line
     const side = block === element || block === stage ? -2 : 0.5 * air
-    const isAcross = left >= bounds.left + side && right <= bounds.right - side
-    return isAcross && top + air > bounds.top && bottom - air < bounds.bottom
+    const isWhole = element.scrollWidth <= element.clientWidth + 2 || !element.clientWidth
+    const isAcross = isWhole && left >= bounds.left + side && right <= Math.min(bounds.right - side, sheet.right)
+    return isAcross && top + air > bounds.top && bottom - air < bounds.bottom && isClear(element)
   }
   const lists = new Map<string, HTMLElement[]>()
   const parents = [...stage.querySelectorAll('*')]
@@ -37,7 +50,17 @@ export function fitTexts(stage: Element, width: number): void {
     const key = [list, element.tagName, sizeOf(element)].join()
     lists.set(key, [...(lists.get(key) ?? []), element])
   }
-  for (const texts of lists.values()) {
+  const sheetStyle = (stage as HTMLElement).style
+  sheetStyle.overflowWrap = 'normal' // a line that could only end within a word is too long
+  const placeOf = (element: Element) => {
+    const { left, top } = element.getBoundingClientRect()
+    return `${Math.round(left)} ${Math.round(top)}`
+  }
+  // What stands in one place comes in turn: nobody compares its sizes.
+  const together = [...lists.values()].flatMap(texts =>
+    new Set(texts.map(placeOf)).size === 1 ? texts.map(text => [text]) : [texts],
+  )
+  for (const texts of together) {
     const wanted = sizeOf(texts[0]!)
     const resize = (size: number) => {
       for (const text of texts) text.style.fontSize = `${size}px`
@@ -46,4 +69,5 @@ export function fitTexts(stage: Element, width: number): void {
     while (size > least && !texts.every(fits)) resize((size = Math.floor(0.95 * size)))
     if (size <= least && wanted > least) resize(wanted)
   }
+  sheetStyle.overflowWrap = ''
 }

@@ -1,14 +1,9 @@
-/** Texts that lie on each other or on an icon right now. Sent to the frame as text: it uses nothing from outside. */
+/** Texts that lie on each other or on an icon right now, by what is drawn of them. Sent to the frame as text, like its neighbours. */
 export function inspectLayout(stage: Element, width: number): { kind: 'text' | 'icon'; text: string; other: string }[] {
-  const boxes = new Map<Element, DOMRect>()
-  const boxOf = (element: Element) => {
-    const box = boxes.get(element) ?? element.getBoundingClientRect()
-    boxes.set(element, box)
-    return box
-  }
   const isVisible = (element: Element) => {
-    const { width: across, height: down } = boxOf(element)
+    const { width: across, height: down, left, right, top, bottom } = element.getBoundingClientRect()
     if (across <= 1 || down <= 1) return false
+    if (right < 1 || left > innerWidth - 1 || bottom < 1 || top > innerHeight - 1) return false // it waits there
     for (let up: Element | null = element; up && up !== stage; up = up.parentElement) {
       const { display, visibility, opacity } = getComputedStyle(up)
       if (display === 'none' || visibility === 'hidden' || Number(opacity) < 0.35) return false
@@ -16,42 +11,60 @@ export function inspectLayout(stage: Element, width: number): { kind: 'text' | '
     return true
   }
   const TEXTS = 'text,p,span,div'
-  const texts = [...stage.querySelectorAll(TEXTS)].filter(
-    element => element.textContent!.trim() && !element.querySelector(TEXTS) && isVisible(element),
-  )
-  const ICON = '[data-role="icon"]'
-  const isShape = (element: Element) => {
-    if (element.closest('defs,clipPath,mask') || !isVisible(element)) return false
-    if (element.matches('circle,ellipse') && getComputedStyle(element).fill === 'none' && !element.closest(ICON))
-      return false
-    const box = boxOf(element)
-    return [box.width, box.height].every(side => side >= 0.02 * width && side <= 0.22 * width)
-  }
-  const shapes = [...stage.querySelectorAll(`${ICON},polygon,circle,ellipse`)].filter(isShape)
+  const texts = [...stage.querySelectorAll(TEXTS)]
+    .filter(element => element.textContent!.trim() && !element.querySelector(TEXTS) && isVisible(element))
+    .map(element => ({ element, lines: window.checks.inkOf(element) }))
 
-  const area = ({ width: across, height: down }: DOMRect) => across * down
-  const shared = (a: DOMRect, b: DOMRect) =>
-    Math.max(0, Math.min(a.right, b.right) - Math.max(a.left, b.left)) *
-    Math.max(0, Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top))
+  const ICON = '[data-role="icon"]'
+  const PARTS = 'rect,circle,ellipse,path,polygon,polyline,line,image'
+  /** Of a drawing only its shapes are seen. */
+  const drawnOf = (shape: Element) => {
+    const parts = [...shape.querySelectorAll(PARTS)].filter(isVisible).map(part => part.getBoundingClientRect())
+    if (!parts.length) return shape.getBoundingClientRect()
+    const [left, top] = [Math.min(...parts.map(({ left }) => left)), Math.min(...parts.map(({ top }) => top))]
+    const right = Math.max(...parts.map(({ right }) => right))
+    return new DOMRect(left, top, right - left, Math.max(...parts.map(({ bottom }) => bottom)) - top)
+  }
+  const shapes = [...stage.querySelectorAll(`${ICON},polygon,circle,ellipse`)].flatMap(element => {
+    if (element.closest('defs,clipPath,mask') || !isVisible(element)) return []
+    const isIcon = element.matches(ICON)
+    if (element.matches('circle,ellipse') && getComputedStyle(element).fill === 'none' && !element.closest(ICON))
+      return []
+    const box = drawnOf(element)
+    const sides = [box.width, box.height]
+    if (sides.some(side => side < 0.02 * width)) return []
+    if (!isIcon && sides.some(side => side > 0.5 * width)) return [] // a ground
+    const isLarge = sides.some(side => side > 0.22 * width)
+    return [{ element, box, isLarge, isIcon: isIcon || element.matches('polygon') }]
+  })
+
+  const areaOf = (boxes: DOMRect[]) => boxes.reduce((sum, { width: across, height: down }) => sum + across * down, 0)
+  const shared = (some: DOMRect[], others: DOMRect[]) =>
+    areaOf(
+      some.flatMap(a =>
+        others.map(b => {
+          const [left, top] = [Math.max(a.left, b.left), Math.max(a.top, b.top)]
+          const [across, down] = [Math.min(a.right, b.right) - left, Math.min(a.bottom, b.bottom) - top]
+          return new DOMRect(left, top, Math.max(0, across), Math.max(0, down))
+        }),
+      ),
+    )
   const words = (element: Element) => element.textContent!.trim().slice(0, 40)
-  return texts.flatMap((element, n) => {
-    const box = boxOf(element)
+  return texts.flatMap(({ element, lines }, n) => {
     const text = words(element)
-    const covered = texts.slice(n + 1).filter(other => {
-      const its = boxOf(other)
-      return shared(box, its) > 0.12 * Math.min(area(box), area(its))
-    })
-    const struck = shapes.filter(shape => {
+    const area = areaOf(lines)
+    const covered = texts
+      .slice(n + 1)
+      .filter(other => shared(lines, other.lines) > 0.12 * Math.min(area, areaOf(other.lines)))
+    const struck = shapes.filter(({ element: shape, box, isLarge, isIcon }) => {
       if (shape.contains(element) || element.contains(shape)) return false
-      const its = boxOf(shape)
-      const inside = box.left >= its.left && box.right <= its.right && box.top >= its.top && box.bottom <= its.bottom
-      const overlap = shared(box, its)
-      const isIcon = shape.matches(`${ICON},polygon`)
-      return (!inside && overlap > 0.12 * area(box)) || (isIcon && overlap > 0.15 * Math.min(area(box), area(its)))
+      const overlap = shared(lines, [box])
+      const covers = isIcon && !isLarge && overlap > 0.15 * Math.min(area, areaOf([box]))
+      return covers || (overlap > 0.12 * area && overlap < 0.99 * area)
     })
     return [
-      ...covered.map(other => ({ kind: 'text' as const, text, other: words(other) })),
-      ...struck.map(shape => {
+      ...covered.map(other => ({ kind: 'text' as const, text, other: words(other.element) })),
+      ...struck.map(({ element: shape }) => {
         return { kind: 'icon' as const, text, other: shape.id || shape.getAttribute('class') || shape.tagName }
       }),
     ]

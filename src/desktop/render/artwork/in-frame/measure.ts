@@ -43,7 +43,7 @@ export function measureArtwork(
   })
   const texts = shown
     .filter(element => !element.children.length && element.textContent!.trim())
-    .map(element => ({ text: element.textContent!.trim(), box: element.getBoundingClientRect() }))
+    .map(element => ({ text: element.textContent!.trim(), lines: window.checks.inkOf(element) }))
   const isSafe = ({ left, top, right, bottom }: DOMRect) => {
     if (scene.presenter === 'full')
       return (top >= 0 && bottom <= face.top * height) || (top >= face.bottom * height && bottom <= end * height)
@@ -51,18 +51,22 @@ export function measureArtwork(
     const isBeside = right <= round.left * width || left >= round.right * width
     return isBeside || bottom <= round.top * height || top >= round.bottom * height
   }
+  const span = (from: number, to: number) => [from, to].map(Math.round).join('至')
   return {
     fault: faultOf(),
     visible: shown.length,
-    unsafeText: texts.flatMap(({ text, box }) =>
-      isSafe(box) ? [] : [`${text.slice(0, 40)} [y=${Math.round(box.top)}至${Math.round(box.bottom)}px]`],
-    ),
-    overflow: texts.flatMap(({ text, box }) => {
-      const over = box.left < -0.5 || box.top < -0.5 || box.right > width + 0.5 || box.bottom > height + 0.5
-      return over && box.width > 2 ? [text.slice(0, 60)] : []
+    unsafeText: texts.flatMap(({ text, lines }) => {
+      const line = lines.find(one => !isSafe(one))
+      if (!line) return []
+      return [`${text.slice(0, 40)} [x=${span(line.left, line.right)}，y=${span(line.top, line.bottom)}px]`]
+    }),
+    overflow: texts.flatMap(({ text, lines }) => {
+      const isOver = ({ left, top, right, bottom }: DOMRect) =>
+        left < -0.5 || top < -0.5 || right > width + 0.5 || bottom > height + 0.5
+      return lines.some(isOver) ? [text.slice(0, 60)] : []
     }),
     smallText: window.checks.artworkTypography(stage, width).small,
     collisions: window.checks.inspectLayout(stage, width),
-    ...window.checks.weighPicture(shown, new DOMRect(0, 0, width, end * height), scene),
+    ...window.checks.weighPicture(stage, shown, new DOMRect(0, 0, width, end * height), scene),
   }
 }

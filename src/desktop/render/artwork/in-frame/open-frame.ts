@@ -21,12 +21,14 @@ export interface FrameSettings {
   height: number
   duration: number
   windows: SceneWindow[]
+  round: { left: number; right: number; top: number; bottom: number } // where the presenter's window is, in fractions
+  end: number // of the height: below it are subtitles
   images: Record<string, string> // data addresses by material
   lines: Record<string, string> // its texts, with the places where their lines may end
 }
 
 export function openFrame(
-  { token, width, height, duration, windows, images, lines }: FrameSettings,
+  { token, width, height, duration, windows, round, end, images, lines }: FrameSettings,
   draw: (stage: HTMLElement, width: number, height: number, timeline: Timeline) => void,
 ): void {
   const { gsap } = window as unknown as { gsap: Library }
@@ -67,19 +69,28 @@ export function openFrame(
     }
   }
 
+  const sceneOf = ({ id }: SceneWindow) => stage.querySelector(`#${CSS.escape(id)}`)
+
+  function fitTexts(): void {
+    const [x, y] = [round.left * width, round.top * height]
+    const box = new DOMRect(x, y, round.right * width - x, round.bottom * height - y)
+    const scenes = windows.filter(({ presenter }) => presenter === 'circle').map(sceneOf)
+    window.checks.fitTexts(stage, width, { floor: end * height, round: box, scenes })
+  }
+
   function prepare(): void {
     isolate()
     window.checks.artworkTypography(stage, width, true)
     markLines()
-    window.checks.fitTexts(stage, width)
+    fitTexts()
     draw(stage, width, height, timeline)
     markLines()
     if (!timeline.getChildren().length) throw new Error('时间轴为空')
-    for (const { id, start, end } of windows) {
-      const scene = id && stage.querySelector(`#${CSS.escape(id)}`)
+    for (const shown of windows) {
+      const scene = sceneOf(shown)
       if (!scene) continue
-      timeline.set(scene, { display: 'block', visibility: 'visible' }, start)
-      timeline.set(scene, { display: 'none', visibility: 'hidden' }, end)
+      timeline.set(scene, { display: 'block', visibility: 'visible' }, shown.start)
+      timeline.set(scene, { display: 'none', visibility: 'hidden' }, shown.end)
     }
     timeline.set({}, {}, duration).pause()
     gsap.ticker.sleep()

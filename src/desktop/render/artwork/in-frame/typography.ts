@@ -31,7 +31,7 @@ export function artworkTypography(stage: Element, width: number, normalize = fal
       const to = Math.ceil(least / scale)
       element.style.fontSize = `${to}px`
       report.adjustments.push({ text: text.slice(0, 60), from: size, to })
-    } else report.small.push(text.slice(0, 60))
+    } else report.small.push(`${text.slice(0, 60)} [${Math.round(size * scale)}px]`)
   }
   return report
 }

@@ -10,7 +10,7 @@ export interface ArtworkFrame {
 
 /** Runs in the composition's page: before a picture is taken, the frames that show have painted that moment. */
 export function playArtwork(frames: ArtworkFrame[]): void {
-  const [READY, PAINTED] = [6000, 2500] // milliseconds
+  const [READY, PAINTED] = [20_000, 10_000] // milliseconds; a busy machine takes several seconds
   const LEAVES = 0.6 // seconds: what the next scene closes over is still there
   const main = window.__timelines!.main!
 

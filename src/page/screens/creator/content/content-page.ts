@@ -73,7 +73,7 @@ function script() {
       <button type="button" class="plain icon-only" data-creator="expand-script" aria-label="放大编辑文案" title="放大编辑"
         ?disabled=${locked}>${icon('expand')}</button>
     </div>
-    <small class="line"><span>${speechCharacters(script)} 字</span><span>约 ${Math.max(1, Math.ceil((script.length / 4) * durationFactor))} 秒</span>${
+    <small class="line"><span>${speechCharacters(script)} 字</span><span>约 ${Math.ceil((script.trim().length / 4) * durationFactor)} 秒</span>${
       fee ? html`<span class="end">配音${fee}</span>` : nothing
     }</small>
   </section>`

@@ -7,7 +7,7 @@ import { icon } from '../../../kit/icon-runtime.ts'
 import { exportBundle, showExportPicker } from '../../../player/exports.ts'
 import type { Work } from '../../../state/types.ts'
 import { errorMarkup } from '../error-markup.ts'
-import { feeAgain } from '../fees.ts'
+import { composingFee, cost, feeAgain } from '../fees.ts'
 import { footer, playerMarkup, stepPage } from '../frame-parts.ts'
 import { confirmNewCall } from '../making/generate.ts'
 import { operation } from '../making/operation.ts'
@@ -15,7 +15,7 @@ import { hasStopped } from '../making/recovery.ts'
 import { snapshot } from '../making/snapshot.ts'
 import { waitingRoom } from '../making/waiting-room.ts'
 import { session, take } from '../session.ts'
-import { isSaved } from '../state.ts'
+import { isSaved, liveTasks } from '../state.ts'
 import { effectiveSubtitle } from '../style/packaging.ts'
 
 /** The third step: the finished video is looked at, corrected and kept. */
@@ -23,7 +23,7 @@ export function finalPage() {
   const { final, busy } = session()
   const back = html`<button type="button" class="plain" data-creator="back" ?disabled=${!!busy}>返回调整</button>`
   const tasks = hasStopped() ? html`<button type="button" data-creator="recover-tasks">查看任务</button>` : nothing
-  const again = html`<button type="button" data-creator="recompose" ?disabled=${!!busy}>重新合成</button>`
+  const again = html`<button type="button" data-creator="recompose" ?disabled=${!!busy}>重新合成${cost(composingFee())}</button>`
   if (final) return checkPage(final, footer({ back, others: again }))
   return waitingRoom({
     name: '成片合成',
@@ -65,14 +65,33 @@ function checkPage(final: Work, dock: TemplateResult) {
 
 const time = (seconds: number) => seconds.toFixed(1)
 
-const storyboard = ({ subtitleCues, cues, scenes = [], generatedArtworkFallback }: RenderPlan) => html`<section>
+/** Why the film has fewer graphics of its own than it was to have, and what they have cost all the same. */
+function withoutArtwork({ generatedArtworkFallback: fallback }: RenderPlan): string {
+  if (!fallback) return ''
+  const { needless, sceneIds } = fallback
+  const where = sceneIds ? `${sceneIds.length} 个场景的` : ''
+  const why = needless ? '这条口播没有需要绘制的画面' : `${where}专属动效未通过检查`
+  const paid = liveTasks().find(
+    ({ operation, payload, billing }) =>
+      operation === 'render' && payload.mainId === session().main?.id && billing?.charge !== undefined,
+  )
+  const charge = paid?.billing?.charge
+  const price = charge === undefined ? '' : charge ? `，实际收费${charge}积分` : '，动效没有收费'
+  return `当前使用分镜动效：${why}${price}`
+}
+
+const storyboard = (plan: RenderPlan) => {
+  const { subtitleCues, cues, scenes = [] } = plan
+  const note = withoutArtwork(plan)
+  return html`<section>
   <header class="line"><h3>分镜安排</h3><small class="end">${(subtitleCues ?? cues).length} 条字幕 · ${scenes.length} 个场景</small></header>
-  ${generatedArtworkFallback && !generatedArtworkFallback.needless ? html`<small>当前使用分镜动效</small>` : nothing}
+  ${note ? html`<small>${note}</small>` : nothing}
   <ol class="scenes">${scenes.map(
     ({ start, end, heading, goal }) =>
       html`<li><time>${time(start)}–${time(end)} 秒</time><p>${heading}<small>${goal}</small></p></li>`,
   )}</ol>
 </section>`
+}
 
 const VERDICTS = {
   pass: ['circle-check', '查看检查报告'],

@@ -11,6 +11,7 @@ import { kestoUI, searchBox, tabs } from '../../../kit/ui-components.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import type { Creation, CreatorDraft, FrontendState } from '../../../state/types.ts'
+import { thumbnail } from '../../works/thumbnail.ts'
 import {
   type CreationStatus,
   type CreationStatusId,
@@ -152,10 +153,18 @@ const MARKS: Partial<Record<CreationStatusId, string>> = {
   failed: 'failed',
 }
 
-const posterOf = ({ appearance }: Partial<CreatorDraft>) =>
-  vocaretLocal.state.people.flatMap(({ appearances }) => appearances).find(({ id }) => id === appearance)?.poster
+/** Its presenter, or the video that was made with them when they are gone. */
+function pictureOf({ draft, tasks }: CreationItem) {
+  const presenters = vocaretLocal.state.people.flatMap(({ appearances }) => appearances)
+  const poster = presenters.find(({ id }) => id === draft.appearance)?.poster
+  const video = tasks.find(({ operation, url }) => (operation === 'talk' || operation === 'render') && url)
+  if (!poster && !video) return html`<span class="thumb">${icon('video')}</span>`
+  return thumbnail({ poster: poster || video?.artifactURLs.cover, url: video?.url })
+}
 
-function row({ record: { id, updatedAt }, draft, status, tasks }: CreationItem) {
+function row(item: CreationItem) {
+  const { draft, status, tasks } = item
+  const { id, updatedAt } = item.record
   const title = vocaretCreations.title(draft)
   const isWorking = status.id === 'running' || status.id === 'rendering'
   const { progress } = status.task ?? {}
@@ -165,13 +174,8 @@ function row({ record: { id, updatedAt }, draft, status, tasks }: CreationItem) 
   const reason = status.id === 'failed' && messageOf(status.task)
   const about = reason || (isWorking ? status.label : script.slice(0, 68))
   const isWaiting = status.task?.status === 'new' && !status.task.executing
-  const poster = posterOf(draft)
   const saved = vocaretLocal.state.works.some(work => work.creationId === id && isSaved(work.id))
-  return html`<li><button type="button" class="plain" data-creator="creation-open" data-id=${id}>${
-    poster
-      ? html`<img class="thumb" src=${poster} alt="" loading="lazy">`
-      : html`<span class="thumb">${icon('video')}</span>`
-  }<span><b>${title}</b><small title=${about}>${about}</small></span>
+  return html`<li><button type="button" class="plain" data-creator="creation-open" data-id=${id}>${pictureOf(item)}<span><b>${title}</b><small title=${about}>${about}</small></span>
     <span class="status" data-status=${MARKS[status.id] ?? nothing}>${status.label}${percent}</span><time>${shortTime(updatedAt)}</time>${icon('chevron-right')}</button>
     ${saved ? html`<button type="button" class="plain" data-creator="creation-work" data-id=${id}>查看作品</button>` : nothing}
     <button type="button" class="plain icon-only" data-creator="creation-delete" data-id=${id} aria-label="删除${title}"

@@ -1,4 +1,5 @@
 import { UNNAMED } from '../../../../shared/creation/title.ts'
+import type { TaskView } from '../../../../shared/tasks/task.ts'
 import { vocaretDesktopReady } from '../../../frame/product-start.ts'
 import { newProject } from '../../../frame/projects.ts'
 import { render } from '../../../frame/render.ts'
@@ -38,19 +39,14 @@ export function forgetUntouched(): void {
   vocaretLocal.persist()
 }
 
-/** The lists of tasks tell of a finished video without its plan, which the open creation goes on from. */
-const lacksPlans = (id: string) =>
-  liveTasks().some(
-    task =>
-      task.operation === 'render' &&
-      ownerOf(task) === id &&
-      !task.plan &&
-      (task.status === 'succeeded' || task.status === 'planned'),
-  )
+/** Lists tell of finished work in brief: the open creation goes on from what they leave out. */
+const isBrief = (task: TaskView) =>
+  (task.status === 'succeeded' || task.status === 'planned') &&
+  (!task.fingerprint || (task.operation === 'render' && !task.plan))
 
 /** Opens a creation where the user can go on with it. */
 export async function openCreation(id: string): Promise<void> {
-  if (lacksPlans(id)) {
+  if (liveTasks().some(task => ownerOf(task) === id && isBrief(task))) {
     const navigation = ++shell.appNavigationSequence
     await vocaretLive.readCreation(id)
     if (navigation !== shell.appNavigationSequence) return

@@ -64,6 +64,15 @@ test('what has become of a creation is told by its tasks', () => {
     ['packaging 待风格设定', [task('render', { status: 'running' }, { previewSeconds: 8 }), talk, speech]],
     ['packaging 待风格设定', [task('render', { status: 'succeeded' }, { mainId: 'earlier' }), talk, speech]],
     ['completed 已完成', [task('render', { status: 'succeeded' }, { mainId: talk.id }), talk, speech]],
+    [
+      'completed 已完成',
+      [
+        task('render', { status: 'running', aside: true, internal: true }, { mainId: talk.id }),
+        task('render', { status: 'succeeded' }, { mainId: talk.id }),
+        talk,
+        speech,
+      ],
+    ],
     ['packaging 待风格设定', [task('talk', { status: 'running' }, { segmentOf: talk.id }), talk, speech]],
     ['packaging 待风格设定', [task('speech', { status: 'unknown', ...open }, { text: '再见' }), talk, speech]],
     ['failed 结果待核对', [task('speech', { status: 'unknown', ...open }, { text: '你好' }), talk, speech]],

@@ -43,7 +43,7 @@ export const counts = (task: TaskView) =>
   MAKING.includes(task.operation) && !task.detached && !task.internal && !isSegment(task) && !inputOf(task).alone
 
 /** Has it begun, or is it being prepared for its service? */
-const isUnderWay = (task: TaskView) => !!taskRule(task).begun || (task.status === 'new' && task.executing)
+export const isUnderWay = (task: TaskView) => !!taskRule(task).begun || (task.status === 'new' && task.executing)
 
 /** Has a newer one taken its place? */
 export const isReplaced = (task: TaskView, tasks: TaskView[]) => isReplanned(task, tasks) || isRepeated(task, tasks)
@@ -85,6 +85,7 @@ const pendingRender = (tasks: TaskView[], { creationId, projectId, mainId }: Ren
       (!mainId || task.payload.mainId === mainId) &&
       taskRule(task).open &&
       !task.detached &&
+      !task.internal &&
       !inputOf(task).previewSeconds &&
       !isReplanned(task, tasks),
   )
@@ -252,10 +253,10 @@ function status(record: Creation, state: State, tasks: TaskView[]): CreationStat
 
   // The draft names it once somebody has opened the creation.
   const final = current.find(
-    ({ id, operation, status, payload }) =>
+    ({ id, operation, status, payload, aside }) =>
       operation === 'render' &&
       status === 'succeeded' &&
-      (id === draft.planId || (!!talk && payload.mainId === talk.id)),
+      (id === draft.planId || (!aside && !!talk && payload.mainId === talk.id)),
   )
   if (final) {
     const saved = state.works.some(({ id, saveState }) => id === final.id && saveState !== 'pending')

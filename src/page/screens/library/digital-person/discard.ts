@@ -14,7 +14,7 @@ export async function discard(id: string, release = () => {}): Promise<boolean> 
   if (running || !isDiscardable(avatarTasks().find(task => task.id === id))) return false
   const { response } = await kestoConfirm({
     title: '删除这个待保存形象？',
-    message: '删除该待保存形象及其独占的本地文件。',
+    message: '它还没有保存到出镜形象，删除后不能恢复。',
     buttons: ['取消', '删除形象'],
     type: 'warning',
   })

@@ -53,7 +53,7 @@ export function showMaterial(id: string): void {
   const remove = async () => {
     const { response } = await kestoConfirm({
       title: '移除素材？',
-      message: '将移除素材并清理独占的本机副本、缩略图和理解缓存，已保存作品与共享文件保留。',
+      message: '素材会从当前工程移除。电脑上的原文件和已保存的作品不受影响。',
       buttons: ['取消', '移除'],
       type: 'warning',
     })

@@ -57,7 +57,10 @@ async function remove(id: string): Promise<void> {
   if (!asset) return
   const { response } = await kestoConfirm({
     title: '移除音乐？',
-    message: `将从当前工程移除“${titleOf(asset)}”，并清理独占的本机副本，外部原文件与已保存作品保留。`,
+    message:
+      asset.category === 'AI 配乐'
+        ? `“${titleOf(asset)}”由 AI 生成，删除后不能恢复。已保存的作品不受影响。`
+        : `“${titleOf(asset)}”会从当前工程移除。电脑上的原文件和已保存的作品不受影响。`,
     buttons: ['取消', '移除'],
     type: 'warning',
   })

@@ -73,13 +73,21 @@ export function showDetails(id: string): void {
 
   const remove = async () => {
     const unsaved = unsavedVideos(projectId, id)
+    const { projectPeople, exampleSampleCharacterIds } = vocaretLocal.state
+    const isElsewhere = Object.entries(projectPeople).some(
+      ([project, list]) => project !== projectId && list.includes(opened.person.id),
+    )
+    const hasOriginal = !appearance.avatarTaskId && !exampleSampleCharacterIds?.includes(opened.person.id)
+    const stays = `${hasOriginal ? '电脑上的原视频和' : ''}已保存的作品不受影响。`
     const { response } = await kestoConfirm({
       title: '移除出镜形象？',
       message: [
-        `将从当前工程移除“${appearance.name}”，并清理独占的本机副本，外部原文件、共享资源与已保存作品保留。`,
+        isElsewhere
+          ? `“${appearance.name}”会从当前工程移除，其他工程仍可使用。已保存的作品不受影响。`
+          : `“${appearance.name}”会从岚音口播中删除，不能恢复。${stays}`,
         ...(unsaved.length ? ['以下视频还没有保存到我的作品，移除后仍可在 AI 创作中打开并保存：'] : []),
         ...listed(unsaved, '条视频'),
-        ...(appearance.avatarTaskId ? ['从这个数字人提取的音色，在没有其他内容使用时也会清理。'] : []),
+        ...(appearance.avatarTaskId ? ['它的音色会一起删除，除非还有内容在使用。'] : []),
       ].join('\n'),
       buttons: ['取消', '移除形象'],
       type: 'warning',

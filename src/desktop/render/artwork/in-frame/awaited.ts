@@ -1,0 +1,27 @@
+/**
+ * Texts that their block stands there without: neither anything of their size is written on it, nor another text in their
+ * place. `blocks` are those that show, `written` the texts. Sent to the frame as text, like its neighbours.
+ */
+export function awaitedTexts(
+  stage: Element,
+  width: number,
+  blocks: { element: Element; box: DOMRect }[],
+  written: Element[],
+): Element[] {
+  const fontOf = (element: Element) => Number.parseFloat(getComputedStyle(element).fontSize)
+  const isPlaceOf = (element: HTMLElement, other: Element) => {
+    const { offsetLeft, offsetTop } = other as HTMLElement
+    return offsetLeft === element.offsetLeft && offsetTop === element.offsetTop
+  }
+  return [...stage.querySelectorAll<HTMLElement>('p,span,div,b,strong')].filter(element => {
+    const hasWords = [...element.childNodes].some(node => node.nodeType === 3 && node.textContent!.trim())
+    if (!hasWords || written.includes(element)) return false
+    let ground: Element | null = element
+    while (ground && ground !== stage && !window.checks.isPainted(ground)) ground = ground.parentElement
+    const block = blocks.find(one => one.element === ground)
+    if (!block || block.box.left < -1 || block.box.right > width + 1) return false // it is on its way
+    const isPart = getComputedStyle(element).display.startsWith('inline') // of a line that is typed letter by letter
+    const others = written.filter(other => block.element.contains(other))
+    return isPart || others.every(other => fontOf(other) < 0.7 * fontOf(element) && !isPlaceOf(element, other))
+  })
+}

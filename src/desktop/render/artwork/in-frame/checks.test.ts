@@ -1,0 +1,74 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { RenderHost } from '../../render-host.ts'
+import { CHECKS } from './checks.ts'
+
+test('a block that waits for its text is told from one whose texts come in turn, or that brings its own', async t => {
+  const host = await RenderHost.start()
+  t.after(() => host.end())
+  const page = await host.blank()
+  const found = await page.run(source => {
+    // biome-ignore lint/security/noGlobalEval: the very text that frames get
+    window.eval(source)
+    document.head.innerHTML = '<style>*{margin:0}div,p{position:absolute;left:0;top:0}p{font-size:60px}</style>'
+    const waits = (texts: string, style = '') => {
+      document.body.innerHTML = `<div style="width:400px;height:200px;background:#246;${style}">${texts}</div>`
+      const shown = [...document.querySelectorAll('body *')].filter(one => getComputedStyle(one).opacity !== '0')
+      const sheet = new DOMRect(0, 0, 720, 1280)
+      return window.checks.weighPicture(document.body, shown, sheet, { presenter: 'circle', heading: '' }).waits
+    }
+    const hidden = (text: string, style = '') => `<p style="opacity:0;${style}">${text}</p>`
+    return {
+      empty: waits(hidden('40元')),
+      labelled: waits(`<p style="font-size:30px">一箱</p>${hidden('40元', 'top:80px')}`),
+      inTurn: waits(`<p style="font-size:30px">练胸和肩膀</p>${hidden('练腿')}`),
+      typed: waits('<p>96<span style="opacity:0">110</span></p>'),
+      onItsOwn: waits(hidden('40元', 'background:#fc3')),
+      onItsWay: waits(hidden('40元'), 'left:-200px'),
+    }
+  }, CHECKS)
+  assert.deepEqual(found, {
+    empty: ['40元'],
+    labelled: ['40元'],
+    inTurn: [],
+    typed: ['110'],
+    onItsOwn: [],
+    onItsWay: [],
+  })
+})
+
+test('texts become smaller until they are clear of the window and of the subtitles, lists as one, what comes in turn each by itself', async t => {
+  const host = await RenderHost.start()
+  t.after(() => host.end())
+  const page = await host.blank()
+  const sizes = await page.run(source => {
+    // biome-ignore lint/security/noGlobalEval: the very text that frames get
+    window.eval(source)
+    document.head.innerHTML =
+      '<style>*{margin:0}main{position:relative;width:720px;height:1280px;word-break:keep-all}p{position:absolute;left:0;line-height:1}</style>'
+    const fitted = (texts: [text: string, top: number][]) => {
+      const written = texts.map(([text, top]) => `<p style="top:${top}px;font-size:100px">${text}</p>`)
+      document.body.innerHTML = `<main><section>${written.join('')}</section></main>`
+      const [stage, scene] = [document.querySelector('main')!, document.querySelector('section')]
+      window.checks.fitTexts(stage, 720, { floor: 1075, round: new DOMRect(518, 832, 174, 218), scenes: [scene] })
+      return [...stage.querySelectorAll('p')].map(text => Number.parseFloat(text.style.fontSize))
+    }
+    return {
+      clear: fitted([['周五练胸', 840]]),
+      window: fitted([['周五练胸和肩膀', 840]]),
+      list: fitted([
+        ['周五练胸和肩膀', 840],
+        ['练腿', 600],
+      ]),
+      inTurn: fitted([
+        ['周五练胸和肩膀', 840],
+        ['练腿', 840],
+      ]),
+      subtitles: fitted([['练腿', 1000]]),
+    }
+  }, CHECKS)
+  const [small] = sizes.window
+  assert.ok(small! > 60 && small! * 7 <= 518, `${small}`)
+  assert.deepEqual([sizes.clear, sizes.list, sizes.inTurn], [[100], [small, small], [small, 100]])
+  assert.ok(sizes.subtitles[0]! < 90, `${sizes.subtitles}`)
+})
