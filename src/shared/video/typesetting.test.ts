@@ -35,7 +35,7 @@ test('any text fits its place, and its lines hold all of it', () => {
 })
 
 test('a figure is never wider than its place', () => {
-  GlobalFonts.registerFromPath(shipped('fonts', 'poster.woff2'), 'Poster')
+  GlobalFonts.registerFromPath(shipped('fonts', 'poster.ttf'), 'Poster')
   const pen = createCanvas(1, 1).getContext('2d')
   pen.font = '1000px Poster'
   for (const text of ['38.5度', '1,280元', '8:30', '3.5%', 'A4!'])

@@ -8,7 +8,7 @@ import * as arrivals from './arrivals.ts'
 import { CAPTION_CSS, captionBlock, displayCues, subtitleEdge } from './captions.ts'
 import * as cells from './cells.ts'
 import type { CompositionRequest } from './composition-plan.ts'
-import { type Composition, type Drawn, join, type Step } from './document.ts'
+import { type Composition, type Drawn, join, posterFont, type Step } from './document.ts'
 import * as figures from './figure.ts'
 import { unitOf } from './geometry.ts'
 import { gridOf } from './grid.ts'
@@ -249,7 +249,7 @@ const CSS = `
 .loud{--ground:var(--accent);--ink:var(--on-accent)}
 .calm{--ground:var(--panel);--ink:var(--text)}
 .deep{--ground:var(--background);--ink:var(--text)}
-:is(.strips,.cells,.tape){font:900 10px/1.18 Poster,'Noto Sans CJK SC','PingFang SC','Microsoft YaHei',sans-serif}`
+:is(.strips,.cells,.tape){font:900 10px/1.18 ${posterFont.family}}`
 
 const GRID = `background-image:linear-gradient(var(--accent-faint) calc(.3*var(--u)),#0000 0),linear-gradient(90deg,var(--accent-faint) calc(.3*var(--u)),#0000 0);background-size:calc(6*var(--u)) calc(6*var(--u))`
 const TORN = `url("data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 16 120' preserveAspectRatio='none'%3E%3Cpath d='M0 0h9l3 7-4 8 5 6-2 9 5 8-6 7 3 10-4 6 6 9-3 8 4 7-6 9 3 8-4 9 5 9H0Z'/%3E%3C/svg%3E")`
