@@ -332,6 +332,8 @@ test('the example in the question is what is wanted', async t => {
       四字二项: '垫圈老化',
     }
     const [example] = /{"html".*/.exec(String(asked[0]!.messages[0]!.content))!
+    const edges = example!.matchAll(/(?:heading|say p){position:absolute;left:(\w+)/g)
+    assert.equal(new Set([...edges].map(([, left]) => left)).size, 1, 'a heading and what is said below it begin alike')
     const answer = Object.entries(words).reduce((text, [name, word]) => text.replaceAll(`〈${name}〉`, word), example)
     const filled = answer.replace(/〈(?:background|text)〉/g, '#123').replace(/〈\w+〉/g, '#fc3')
     const again = await openRender(t, [filled], canvas)

@@ -36,6 +36,7 @@ export function childHTML({ html, css, js }: Artwork, settings: FrameSettings, l
 @font-face{font-family:Poster;font-weight:900;src:url(${posterFor(html + css + js)})}
 *{box-sizing:border-box}html,body{margin:0;${size};background:transparent}
 #stage{position:relative;${size};word-break:keep-all;overflow-wrap:break-word;text-wrap:balance}
+svg{overflow:visible}
 ${css}
 #stage *{font-family:${posterFont.family}!important;font-weight:900!important}
 ${hidden}{display:none!important}</style><script nonce="${nonce}">${inScript(readFileSync(animationLibrary.file, 'utf8'))}</script></head>

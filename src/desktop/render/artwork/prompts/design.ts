@@ -18,6 +18,7 @@ export interface Canvas {
  */
 function example(canvas: Canvas): string {
   const { width: W, height: H } = canvas
+  const side = `${Math.round(0.06 * W)}px`
   const place =
     H > W ? { left: 0.06, top: 0.15, width: 0.88, height: 0.29 } : { left: 0.66, top: 0.19, width: 0.3, height: 0.42 }
   const say = H > W ? { top: 0.46, width: 1, size: 0.2 * W } : { top: 0.2, width: 0.63, size: 0.13 * W }
@@ -31,7 +32,7 @@ function example(canvas: Canvas): string {
     `${goes ? `tl.set('#〈甲〉 ${goes}',{opacity:0},${at});` : ''}tl.fromTo('#〈甲〉 ${comes}',{opacity:0,y:60},{opacity:1,y:0,duration:.3},${at});`
   return JSON.stringify({
     html: `<div id="〈甲〉" class="scene"><div class="ground"></div><p class="heading">〈五字标题〉</p><svg class="art" data-role="icon" viewBox="0 0 600 340"><ellipse cx="290" cy="310" rx="230" ry="24" fill="〈panel〉"/><path d="M430 130h50a60 60 0 0 1 0 120h-60" fill="none" stroke="〈accent〉" stroke-width="30"/><path d="M130 96h320l-30 210h-260z" fill="〈accent〉"/><path class="lid" d="M115 60h350v36H115zM260 30h60v30h-60z" fill="〈text〉"/></svg><div class="say"><p class="h">〈五字标题〉</p><p class="a">〈四字一项〉</p><p class="b">〈四字二项〉</p></div></div><div id="〈乙，人物全屏〉" class="scene"><p class="strip one">〈五字标题〉</p><p class="strip two">〈四字一项〉</p></div>`,
-    css: `.scene{position:absolute;left:0;top:0;width:${W}px;height:${H}px;opacity:0}.scene p{margin:0;font-weight:900;line-height:1.15}.ground{position:absolute;inset:0;background:〈background〉}.heading{position:absolute;left:6%;top:3%;font-size:${heading}px;color:〈text〉;opacity:0}.art{position:absolute;${box(place)}}.say{position:absolute;left:0;${box({ top: say.top, width: say.width, height: 1 - say.top })};background:〈accent〉;color:〈background〉}.say p{position:absolute;left:6%;top:4%;width:88%;font-size:${Math.round(say.size)}px;opacity:0}.strip{position:absolute;left:0;top:${Math.round(endOfTexts(canvas) * H - 1.15 * strip)}px;padding:0 6%;font-size:${strip}px;background:〈accent〉;color:〈background〉}`,
+    css: `.scene{position:absolute;left:0;top:0;width:${W}px;height:${H}px;opacity:0}.scene p{margin:0;font-weight:900;line-height:1.15}.ground{position:absolute;inset:0;background:〈background〉}.heading{position:absolute;left:${side};top:3%;font-size:${heading}px;color:〈text〉;opacity:0}.art{position:absolute;${box(place)}}.say{position:absolute;left:0;${box({ top: say.top, width: say.width, height: 1 - say.top })};background:〈accent〉;color:〈background〉}.say p{position:absolute;left:${side};top:4%;width:88%;font-size:${Math.round(say.size)}px;opacity:0}.strip{position:absolute;left:0;top:${Math.round(endOfTexts(canvas) * H - 1.15 * strip)}px;padding:0 ${side};font-size:${strip}px;background:〈accent〉;color:〈background〉}`,
     js: `tl.set('#〈甲〉',{opacity:1},4.2);tl.fromTo('#〈甲〉 .art',{scale:.6},{scale:1,duration:.4},4.2);${turn('.h', 4.2)}${turn('.a', 5.8, '.h')}tl.set('#〈甲〉 .heading',{opacity:1},5.8);tl.to('#〈甲〉 .lid',{y:-30,rotation:5,duration:.5},5.8);${turn('.b', 7.9, '.a')}tl.set('#〈乙〉',{opacity:1},10.1);tl.fromTo('#〈乙〉 .one',{xPercent:-100},{xPercent:0,duration:.3},10.1);tl.set('#〈乙〉 .one',{opacity:0},11.6);tl.fromTo('#〈乙〉 .two',{xPercent:-100},{xPercent:0,duration:.3},11.6)`,
   })
 }
