@@ -89,6 +89,8 @@ export interface Contract<Picked> {
   taskSnapshot(since?: number): TaskList
   /** The tasks of a creation, with all that they hold. */
   creationTasks(creationId: string): TaskView[]
+  /** The creations whose video shows a material. */
+  creationsShowing(materialId: string): string[]
   /** Under the name that the user gave it, if there is one. */
   exportMedia(mediaId: string, name?: string): { saved: boolean }
   exportBundle(request: { taskId: string; title?: string }): { saved: boolean; files?: string[] }

@@ -218,6 +218,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
       if (firstState) resources.frontendState ??= JSON.parse(firstState)
       return resources
     },
+    creationsShowing: () => [resources.frontendState!.creations![0]!.id],
     saveState: (changes: string) => {
       resources.frontendState = changed(resources.frontendState!, JSON.parse(changes))
       return true

@@ -60,4 +60,38 @@ test('music that costs more by now is not ordered', async () => {
   assert.equal(await page.evaluate(() => fake.calls.filter(({ name }) => name === 'generateMusic').length), 0)
 })
 
+test('who deletes a voice is told who speaks with it, and when it is gone for good', async () => {
+  const speaker = await page.evaluate(() => {
+    const { people, voices } = window.vocaretLocal.state
+    const [appearance] = people[0]!.appearances
+    appearance!.voiceId = 'own'
+    voices.push({ id: 'own', name: '阿宁的声音', custom: true, avatarTaskId: 'avatar' })
+    return appearance!.name
+  })
+  await go('voices')
+  await page.click('[data-action=voice-remove][data-id=own]')
+  const question = (await page.textContent('#app-confirm-message'))!
+  assert.match(question, /不能恢复/)
+  assert.ok(question.includes(`删除后需要重新绑定音色：\n· ${speaker}`), question)
+  await page.click('#app-confirm-button-0')
+})
+
+test('who removes a material is told whose pictures go with it', async () => {
+  const titles = await page.evaluate(() => {
+    const { creations, creatorDrafts, assets } = window.vocaretLocal.state
+    const trimming = Object.values(assets)
+      .flat()
+      .find(({ title }) => title === '剪根特写')!
+    const [shown, chosen] = creations.map(({ id }) => creatorDrafts[id]!)
+    Object.assign(chosen!, { materialMode: 'manual', materials: [trimming.id] })
+    return [shown!.title, chosen!.title]
+  })
+  await go('videos')
+  await page.click('button:has-text("剪根特写")')
+  await page.click('dialog :text("移除素材")')
+  const question = (await page.textContent('#app-confirm-message'))!
+  for (const title of titles) assert.ok(question.includes(`\n· ${title}`), question)
+  await page.click('#app-confirm-button-0')
+})
+
 test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))

@@ -201,13 +201,38 @@ test('all posts of a project are cancelled at their number, with what is paid fo
     { projectId: 'tea' },
   )
   await page.click('[data-route=publishQueue]')
+  const asked = 'dialog :text("这条发布已准备好，已结算的 2 积分不会退回")'
+  await page.click('[aria-label=取消这条发布] >> nth=0')
+  await page.waitForSelector(asked)
+  await page.click('dialog :text("不取消")')
+  await page.click('.deliveries [aria-haspopup=dialog] >> nth=0')
+  await page.click('#publish-details :text("取消任务")')
+  await page.waitForSelector(asked)
+  await page.click('dialog :text("不取消")')
+  await page.click('#publish-details [aria-label=关闭发布详情]')
+  assert.deepEqual(await calls('cancelPublish'), [])
+
   await page.click('text=取消未完成的任务')
   await page.waitForSelector('dialog :text("其中 2 条已准备好，已结算的 4 积分不会退回")')
-  await page.click('dialog :text("继续发布")')
+  await page.click('dialog :text("不取消")')
   assert.deepEqual(await calls('cancelAllPublishes'), [])
   await page.click('text=取消未完成的任务')
   await page.click('dialog .danger:text("取消 3 条发布")')
   await message('已取消 3 条发布')
+})
+
+test('an account is removed by its name, and not while a post needs it', async () => {
+  await show({ status: 'review', accountId: 'dy-1' })
+  await page.click('[data-route=platforms]')
+  const remove = async (name: string) => {
+    await page.click(`[aria-label="更多操作：${name}"]`)
+    await page.click('[role=menuitem]:text("删除账号")')
+  }
+  await remove('花间小铺')
+  await message('请先处理或取消此账号的发布任务')
+  assert.equal(await page.locator('dialog').count(), 0)
+  await remove('山野茶事')
+  await page.waitForSelector('dialog :text("抖音账号“山野茶事”")')
 })
 
 test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))

@@ -86,6 +86,7 @@ test('accounts are added and set up, and a delivery is followed, looked at and s
 
   await open('山野骑行', '待检查')
   await page.click('#publish-details .plain:text("取消任务")')
+  await page.click('#app-confirm-dialog .danger') // it is paid for
   await page.waitForSelector('[role=tab]:has-text("已取消"):has-text("1")')
 
   await page.click('[data-route=platforms]')

@@ -3,7 +3,7 @@ import { start } from '../autopilot/autopilot.ts'
 import { control, submit } from '../autopilot/batch.ts'
 import { copyFile } from '../base/files.ts'
 import { safeName } from '../base/safe-name.ts'
-import { creationTasks, taskList } from '../library/task-lists.ts'
+import { creationsShowing, creationTasks, taskList } from '../library/task-lists.ts'
 import { speech } from '../narration/speech/speech.ts'
 import { talk, talkPlan } from '../narration/talk/talk.ts'
 import { write } from '../narration/write.ts'
@@ -42,6 +42,7 @@ export const creationOperations = ({ engine, dialogs }: Services) =>
     autopilotBatchControl: { run: request => control(engine, request) },
     resumeTask: { run: id => resume(engine, id, { retryUnsubmitted: true }) },
     taskSnapshot: { run: async since => taskList(engine, since) },
+    creationsShowing: { run: async id => creationsShowing(engine, id) },
     creationTasks: { run: async id => creationTasks(engine, id) },
     exportMedia: {
       async run(id, name) {

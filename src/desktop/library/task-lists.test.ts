@@ -6,7 +6,7 @@ import { test } from 'node:test'
 import type { TaskView } from '../../shared/tasks/task.ts'
 import { renderKind } from '../render/kind.ts'
 import { Engine } from '../tasks/engine.ts'
-import { creationTasks, taskList } from './task-lists.ts'
+import { creationsShowing, creationTasks, taskList } from './task-lists.ts'
 
 test('the page hears of all tasks once, then of what is new, and of plans when it opens a creation', async t => {
   const root = mkdtempSync(join(tmpdir(), 'lists-'))
@@ -41,4 +41,20 @@ test('the page hears of all tasks once, then of what is new, and of plans when i
   engine.inflight.delete('old')
   const [rested, ...others] = taskList(engine, news.at).tasks
   assert.deepEqual([rested?.id, rested?.executing, others], [old.id, false, []])
+})
+
+test('a creation shows the materials that its plan inserts, not all that it was given', async t => {
+  const root = mkdtempSync(join(tmpdir(), 'showing-'))
+  t.after(() => rmSync(root, { recursive: true, force: true }))
+  const engine = new Engine(root, { kinds: { render: renderKind } })
+  for (const [id, creationId, shown] of [
+    ['first', 'a', 'cup'],
+    ['again', 'a', 'cup'],
+    ['other', 'b', 'vase'],
+  ]) {
+    const payload = { creationId, materials: ['cup', 'vase'] }
+    const plan = { inserts: [{ materialId: shown }] }
+    await engine.add({ id, operation: 'render', status: 'succeeded', payload, plan } as never)
+  }
+  assert.deepEqual([creationsShowing(engine, 'cup'), creationsShowing(engine, 'vase')], [['a'], ['b']])
 })

@@ -61,6 +61,16 @@ export const creationTasks = (engine: Engine, id: string): TaskView[] =>
     .filter(({ payload }) => creationOf(payload) === id)
     .map(task => engine.taskView(task))
 
+/** The creations whose video shows a material. Only plans that were given it are read. */
+export function creationsShowing(engine: Engine, materialId: string): string[] {
+  const renders = visible(engine).filter((task): task is Task<'render'> => task.operation === 'render')
+  const showing = renders.filter(
+    ({ payload, plan }) =>
+      payload.materials?.includes(materialId) && plan?.inserts.some(insert => insert.materialId === materialId),
+  )
+  return [...new Set(showing.map(({ payload }) => creationOf(payload)))]
+}
+
 /** Every task but those of other accounts that only their owner may see. */
 const visible = ({ state, kinds, account }: Engine): Task[] =>
   state.tasks.filter(task => !kindOf(kinds, task).refusal || !account || task.billingOwner === account.user?.id)

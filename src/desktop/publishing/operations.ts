@@ -1,5 +1,5 @@
 import type { PublishingHandlers } from '../../shared/publishing/operations.ts'
-import { keepsAccount } from '../../shared/publishing/status.ts'
+import { ACCOUNT_KEPT, keepsAccount } from '../../shared/publishing/status.ts'
 import type { Account } from '../account/account.ts'
 import type { Dialogs } from '../window/dialogs.ts'
 import { showInFolder } from '../window/open-outside.ts'
@@ -64,8 +64,7 @@ const accountOperations = ({ accounts, publishing, queue }: PublishingServices) 
     async removePlatformAccount(id) {
       accounts.account(id)
       const open = publishing.deliveries().filter(delivery => delivery.accountId === id)
-      if (open.some(delivery => keepsAccount(delivery) || queue.active.has(delivery.id)))
-        throw new Error('请先处理或取消此账号的发布任务，结果待核对的记录需先确认')
+      if (open.some(delivery => keepsAccount(delivery) || queue.active.has(delivery.id))) throw new Error(ACCOUNT_KEPT)
       await accounts.remove(id)
       return true as const
     },

@@ -206,6 +206,8 @@ export const kesto = {
     return answer
   },
 
+  creationsShowing: host.creationsShowing,
+
   async analyzeContent(id: string): Promise<{ ok: true }> {
     vocaretLive.applyMaterials(await host.analyzeMaterial(id))
     return { ok: true }

@@ -71,6 +71,8 @@ export const isFinished = (delivery: Cancellation): boolean =>
 export const keepsAccount = (delivery: Cancellation): boolean =>
   rules[delivery.status].keepsAccount === true || unresolvedCancellation(delivery)
 
+export const ACCOUNT_KEPT = '请先处理或取消此账号的发布任务，结果待核对的记录需先确认'
+
 /** So many deliveries of one account have a window at a time. */
 export const PLACES = 2
 

@@ -15,7 +15,7 @@ export function openAccountMenu(anchor: HTMLElement, account: PlatformAccount): 
   openMenu(anchor, '账号操作', [
     { name: '发布设置', icon: 'sliders-horizontal', choose: () => openAccountDefaults(account) },
     { name: '编辑别名', icon: 'pencil', choose: () => editAlias(account) },
-    { name: '删除账号', icon: 'trash-2', danger: true, choose: () => removeAccount(account.id) },
+    { name: '删除账号', icon: 'trash-2', danger: true, choose: () => removeAccount(account) },
   ])
 }
 

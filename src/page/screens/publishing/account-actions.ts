@@ -1,8 +1,10 @@
+import type { PlatformAccount } from '../../../shared/publishing/account.ts'
 import type { PlatformId } from '../../../shared/publishing/platforms.ts'
+import { ACCOUNT_KEPT, keepsAccount } from '../../../shared/publishing/status.ts'
 import { kesto } from '../../host/adapter.ts'
 import { status } from '../../kit/notice.ts'
 import { shell } from '../../state/shell-state.ts'
-import { platformName } from './accounts.ts'
+import { accountLabel, platformName } from './accounts.ts'
 import type { PublishingActions } from './actions.ts'
 import { askToDo } from './dialogs.ts'
 import { showOutcome } from './sync.ts'
@@ -34,8 +36,15 @@ export const accountActions: PublishingActions = {
   'platform-backend': id => kesto.openPlatformBackend(id),
 }
 
-export const removeAccount = (id: string) =>
-  askToDo('移除这个平台账号？', '保存的登录信息与平台会话会被清除，发布记录和平台作品保留。', '取消', [
+export function removeAccount(account: PlatformAccount): void {
+  const { id, platform } = account
+  const { deliveries } = shell.data.publishQueue
+  if (deliveries.some(delivery => delivery.accountId === id && keepsAccount(delivery))) {
+    status(ACCOUNT_KEPT)
+    return
+  }
+  const subject = `${platformName(platform)}账号“${accountLabel(account)}”`
+  askToDo('移除这个平台账号？', `${subject}保存的登录信息与平台会话会被清除，发布记录和平台作品保留。`, '取消', [
     {
       name: '移除账号',
       kind: 'danger',
@@ -45,3 +54,4 @@ export const removeAccount = (id: string) =>
       },
     },
   ])
+}

@@ -4,6 +4,7 @@ import { kesto } from '../../host/adapter.ts'
 import { status } from '../../kit/notice.ts'
 import { shell } from '../../state/shell-state.ts'
 import type { PublishingActions } from './actions.ts'
+import { cancelDelivery } from './cancelling.ts'
 import { confirmReviewed } from './confirm.ts'
 import { publishCanConfirm } from './delivery-status.ts'
 import { askToDo } from './dialogs.ts'
@@ -25,8 +26,8 @@ const notFound: Record<string, string> = {
 /** What can be done with a work on its way to an account. */
 export const deliveryActions: PublishingActions = {
   async 'publish-cancel'(id) {
-    await kesto.cancelPublish(id)
-    await showOutcome()
+    const delivery = deliveryOf(id)
+    if (delivery) await cancelDelivery(delivery)
   },
   async 'publish-resume'(id) {
     const delivery = deliveryOf(id)

@@ -5,6 +5,7 @@ import { kesto } from '../../../host/adapter.ts'
 import { liveListeners } from '../../../host/live.ts'
 import { kestoConfirm } from '../../../kit/confirm.ts'
 import { vcModal } from '../../../kit/dialog.ts'
+import { listed } from '../../../kit/format.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
 import { status } from '../../../kit/notice.ts'
 import { field } from '../../../kit/ui-components.ts'
@@ -13,9 +14,21 @@ import { keepPlayer } from '../../../player/player.ts'
 import { dropMedia, videoStage } from '../../../player/video-stage.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import type { Asset } from '../../../state/types.ts'
+import { vocaretCreations } from '../../creator/making/records.ts'
 import { assertPrice, materialCost, materialCredits } from '../prices.ts'
 import { titleOf } from '../project-assets.ts'
 import { analysisFault, analysisLabel } from './analysis-state.ts'
+
+/** The titles of the creations that show it, or that the user has chosen it for. */
+async function creationsWith(id: string): Promise<string[]> {
+  const showing = new Set(await kesto.creationsShowing(id))
+  return Object.entries(vocaretLocal.state.creatorDrafts)
+    .filter(([creation, { materialMode, materials }]) => {
+      const isChosen = materialMode === 'manual' && materials?.includes(id)
+      return isChosen || showing.has(creation)
+    })
+    .map(([, draft]) => vocaretCreations.title(draft))
+}
 
 /** Shows a material with what is known of it. What the user writes counts once they save. */
 export function showMaterial(id: string): void {
@@ -51,9 +64,18 @@ export function showMaterial(id: string): void {
       dialog.close()
     }, 'saving')
   const remove = async () => {
+    let showing: string[] = []
+    const isKnown = await work.run(async () => {
+      showing = await creationsWith(id)
+    })
+    if (!isKnown) return
     const { response } = await kestoConfirm({
       title: '移除素材？',
-      message: '素材会从当前工程移除。电脑上的原文件和已保存的作品不受影响。',
+      message: [
+        '素材会从当前工程移除。电脑上的原文件和已保存的作品不受影响。',
+        ...(showing.length ? ['以下创作用到了它，重新合成后不再有这段画面：'] : []),
+        ...listed(showing, '个创作'),
+      ].join('\n'),
       buttons: ['取消', '移除'],
       type: 'warning',
     })

@@ -4,6 +4,7 @@ import { render } from '../../../frame/render.ts'
 import { kesto } from '../../../host/adapter.ts'
 import { actionButton } from '../../../kit/component-runtime.ts'
 import { kestoConfirm } from '../../../kit/confirm.ts'
+import { listed } from '../../../kit/format.ts'
 import { status } from '../../../kit/notice.ts'
 import { searchBox } from '../../../kit/ui-components.ts'
 import { soundRow } from '../../../kit/voice-player.ts'
@@ -11,6 +12,7 @@ import { dropMedia } from '../../../player/video-stage.ts'
 import { vocaretLocal } from '../../../state/store.ts'
 import type { Voice } from '../../../state/types.ts'
 import { tilesThatFit } from '../page-size.ts'
+import { shapeVoice } from '../people/facts.ts'
 import { type LibraryTab, library, onPage } from '../tab.ts'
 import { openVoiceCreation } from './create-voice.ts'
 import { openSpeech } from './speech.ts'
@@ -65,11 +67,25 @@ function row({ id, name, url, custom }: Voice): TemplateResult {
   return soundRow({ id, name, url, about: '我的音色', end: url ? bin : html`${lost}${bin}` })
 }
 
+/** The presenters that speak with it, in all projects. */
+const speakers = (id: string): string[] =>
+  state.people.flatMap(person =>
+    person.appearances.filter(appearance => shapeVoice({ person, appearance }) === id).map(({ name }) => name),
+  )
+
 async function remove(id: string, button: HTMLButtonElement): Promise<void> {
+  const voice = state.voices.find(voice => voice.id === id)
+  const speaking = speakers(id)
   const { response } = await kestoConfirm({
     title: '删除这个音色？',
-    subject: state.voices.find(voice => voice.id === id)?.name,
-    message: '本地参考录音将从音色库移除，已生成的配音和原始录音会保留。',
+    subject: voice?.name,
+    message: [
+      voice?.avatarTaskId
+        ? '这个音色取自数字人的视频，删除后不能恢复。已生成的配音会保留。'
+        : '本地参考录音将从音色库移除，已生成的配音和原始录音会保留。',
+      ...(speaking.length ? ['以下出镜形象正在使用它，删除后需要重新绑定音色：'] : []),
+      ...listed(speaking, '个形象'),
+    ].join('\n'),
     buttons: ['取消', '删除音色'],
     type: 'warning',
   })

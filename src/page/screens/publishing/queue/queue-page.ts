@@ -12,6 +12,7 @@ import { kestoUI, pager, tabs } from '../../../kit/ui-components.ts'
 import { shell } from '../../../state/shell-state.ts'
 import { accountOf, platformName } from '../accounts.ts'
 import type { PublishingActions } from '../actions.ts'
+import { cancelDelivery, lostByCancelling } from '../cancelling.ts'
 import { sentListeners } from '../confirm.ts'
 import { publishStatusLabel } from '../delivery-status.ts'
 import { askToDo } from '../dialogs.ts'
@@ -73,16 +74,12 @@ const stopped = (): string[] =>
 const cancellable = (): DeliveryView[] =>
   deliveries().filter(delivery => delivery.projectId === shell.projectId && shownOf(delivery).cancel)
 
-/** What stands prepared is paid for. */
 function askToCancel(): void {
   const open = cancellable()
-  const paid = open.filter(({ billingMilestone }) => billingMilestone)
-  const credits = paid.reduce((sum, { billing }) => sum + (billing?.unitPrice ?? 0), 0)
-  const lost = credits ? `其中 ${paid.length} 条已准备好，已结算的 ${credits} 积分不会退回。` : ''
   askToDo(
     `取消 ${open.length} 条发布？`,
-    `“${projectNameOf(open[0]!)}”中所有未完成的发布都会取消，其他工程的不受影响。${lost}`,
-    '继续发布',
+    `“${projectNameOf(open[0]!)}”中所有未完成的发布都会取消，其他工程的不受影响。${lostByCancelling(open)}`,
+    '不取消',
     [{ name: `取消 ${open.length} 条发布`, kind: 'danger', run: cancelAll }],
   )
 }
@@ -142,13 +139,8 @@ const table = (rows: DeliveryView[]) => html`<table class="deliveries">
   <tbody>${repeat(rows, ({ id }) => id, row)}</tbody>
 </table>`
 
-async function cancel(id: string): Promise<void> {
-  await kesto.cancelPublish(id)
-  await showOutcome()
-}
-
 function row(delivery: DeliveryView): TemplateResult {
-  const { id, platform, accountId, updatedAt, createdAt } = delivery
+  const { platform, accountId, updatedAt, createdAt } = delivery
   const [title, project, account] = [titleOf(delivery), projectNameOf(delivery), accountNameOf(delivery)]
   const time = updatedAt || createdAt
   return html`<tr>
@@ -157,7 +149,7 @@ function row(delivery: DeliveryView): TemplateResult {
     <td>${accountAvatar(accountOf(accountId) ?? { name: account })}<span title=${account}>${account}<small>${platformLogo(platform)}${platformName(platform)}</small></span></td>
     <td>${livePicture(delivery)}${state(delivery)}${
       shownOf(delivery).cancel
-        ? html`<button type="button" class="plain" title="取消这条发布" aria-label="取消这条发布" @click=${() => start(cancel(id))}>取消</button>`
+        ? html`<button type="button" class="plain" title="取消这条发布" aria-label="取消这条发布" @click=${() => start(cancelDelivery(delivery))}>取消</button>`
         : nothing
     }${soundSwitch(delivery)}</td>
     <td><time datetime=${new Date(time).toISOString()} title=${fullTime(time)}>${shortTime(time)}</time></td>
