@@ -92,10 +92,9 @@ const KINDS: Record<Drawing, (items: Message['items']) => MessageKind> = {
 export function messageOfScene(scene: StoryboardScene): Message {
   const { heading, itemStarts, start } = scene
   const { drawn, flows, numbered } = kindOf(scene.type)
-  // A claim is read before anything is added to it.
-  const said = itemsOf(
-    drawn === 'claim' ? { ...scene, itemStarts: itemStarts.map(at => Math.max(at, start + READ)) } : scene,
-  )
+  // A claim is read before anything is added to it, unless its scene begins with what is said.
+  const isAlone = drawn === 'claim' && (itemStarts.length < 2 || itemStarts[0]! > start)
+  const said = itemsOf(isAlone ? { ...scene, itemStarts: itemStarts.map(at => Math.max(at, start + READ)) } : scene)
   const first = said[0]!.text
   const isAll = said.length === 1 && saysTheSame(first, heading)
   const isNamed = said.length === 2 && !numbered && said.every(({ text }) => namedPart(text)[1])

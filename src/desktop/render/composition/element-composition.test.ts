@@ -372,6 +372,9 @@ test('two things that are said below a claim are what it is about, and large whe
     sizes.map(([, text]) => text),
     ['它看树', '楼下坐坐'],
   )
+  const atOnce = compose({ scenes: [scene(3, { ...claim, itemStarts: [3, 6], end: 9 })] }).blocks
+  const first = atOnce.find(({ content = '' }) => toHTML(content).includes('它看树'))!
+  assert.ok(first.start! < 3 + 1, 'an answer comes with its scene')
 })
 
 test('over the talk the answer to what a heading asks is large when its turn comes', () => {
