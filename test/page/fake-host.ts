@@ -232,6 +232,7 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
         state.deletedCreationIds.push(id)
         delete state.creatorDrafts[id]
       }
+      if (kind === 'avatar-task') resources.tasks = others(resources.tasks)
       if (kind === 'material') {
         resources.materials = others(resources.materials)
         for (const [project, assets] of Object.entries(state.assets)) state.assets[project] = others(assets)
@@ -277,7 +278,11 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     },
     avatarSuggest: making('avatar-profile'),
     avatarImage: making('avatar-image'),
-    avatarVideo: making('avatar-video'),
+    // It goes by the name that its picture was ordered with.
+    avatarVideo: (input: { imageTaskId: string }, turn?: Turn) => {
+      const picture = find(input.imageTaskId) as TaskView<'avatar-image'>
+      return making('avatar-video')({ ...input, name: picture.payload.name }, turn)
+    },
     avatarReference: () => ({ id: 'xiaoman.jpg', url: '/media/xiaoman.jpg', width: 900, height: 1600, ratio: '9:16' }),
     avatarResume: (id: string) => {
       run(find(id))

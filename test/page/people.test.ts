@@ -84,4 +84,21 @@ test('a digital person costs what the buttons say, and what is open is asked for
   await message('待保存形象已删除')
 })
 
+test('a digital person goes by the name that was typed last, whatever is made of them next', async () => {
+  const type = async (name: string) => {
+    await page.click('[aria-label=编辑形象名称]')
+    await page.fill('[aria-label=形象名称]', name)
+  }
+  const listed = (name: string) => page.waitForSelector(`[data-avatar-job]:has-text("待保存形象"):has-text("${name}")`)
+  await page.click('[data-avatar-new]')
+  await next('image')
+  await next('confirm')
+  await type('阿禾')
+  await page.press('[aria-label=形象名称]', 'Enter')
+  await next('video')
+  await page.waitForSelector('[data-avatar-action=save]')
+  await page.click('dialog [data-vc-close]')
+  await listed('阿禾')
+})
+
 test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))

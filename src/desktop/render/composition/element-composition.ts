@@ -1,5 +1,5 @@
 import { colorThemes, type Texture, type VisualTheme } from '../../../shared/video/color-themes.ts'
-import { READ } from '../../../shared/video/message.ts'
+import { type Message, READ } from '../../../shared/video/message.ts'
 import { fontFamily } from '../../../shared/video/subtitle-styles.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { contrast } from '../../../shared/video/visual-theme.ts'
@@ -111,7 +111,7 @@ const motionOf = ({ selection }: Stage, { position, entry }: PlottedScene, kind:
 
 function drawScene(scene: PlottedScene, whole: Stage): Drawn {
   const { entry, standing } = scene
-  if (entry.kind === 'artwork') return { blocks: [], steps: [] }
+  if (entry.kind === 'artwork') return drawReturns(scene, whole)
   const { grid } = whole
   const stage = standing === 'beside' ? { ...whole, grid: { ...grid, window: grid.beside! } } : whole
   const motion = motionOf(stage, scene, 'text')
@@ -122,17 +122,36 @@ function drawScene(scene: PlottedScene, whole: Stage): Drawn {
   const draw = standing === 'full' ? drawTalkScene : standing === 'opening' ? drawOpening : stages.drawStageScene
   return join([
     draw(entry.message, scene, stage, motion, counts),
-    ...scene.asides.flatMap(({ start, end, says }, n) => {
-      if (!says) return []
+    drawReturns(scene, whole),
+    ...scene.asides.flatMap((aside, n) => {
+      if (!('shows' in aside)) return []
+      const { start, end, shows } = aside
       const span = {
         entry: { ...entry, start, end, atOnce: true as const },
         comes: false,
         leaves: undefined,
         until: end,
       }
-      return stages.drawStageScene(says, { ...scene, ...span, id: `${scene.id}-aside-${n}` }, stage, motion, false)
+      return stages.drawStageScene(shows, { ...scene, ...span, id: `${scene.id}-aside-${n}` }, stage, motion, false)
     }),
   ])
+}
+
+/** What is said while the talk is back within a scene. */
+function drawReturns(scene: PlottedScene, stage: Stage): Drawn {
+  const said = scene.asides.flatMap(aside =>
+    'says' in aside ? aside.says.map((one, n) => ({ ...one, n, aside })) : [],
+  )
+  return join(
+    said.map(({ text: heading, start, end, n, aside }) => {
+      const message: Message = { kind: 'words', heading, items: [] }
+      const entry = { kind: 'message', message, start, end } as const
+      const leaves = end === aside.end ? end - 0.35 * stage.pace : undefined
+      const span = { entry, comes: !n, follows: n > 0, leaves, until: end, standing: 'full' as const }
+      const id = `${scene.id}-talk-${Math.round(1000 * start)}`
+      return drawTalkScene(message, { ...scene, ...span, id }, stage, motionOf(stage, scene, 'text'), false)
+    }),
+  )
 }
 
 /** The title makes room for whatever comes next. */

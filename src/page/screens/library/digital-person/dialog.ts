@@ -10,7 +10,6 @@ import { status } from '../../../kit/notice.ts'
 import { keepPlayer } from '../../../player/player.ts'
 import { dropMedia, videoStage } from '../../../player/video-stage.ts'
 import { shell } from '../../../state/shell-state.ts'
-import { vocaretLocal } from '../../../state/store.ts'
 import type { AvatarDraft } from '../../../state/types.ts'
 import { nameField } from '../name-field.ts'
 import { understandingCredits } from '../prices.ts'
@@ -91,10 +90,7 @@ function openWorkshop(): Workshop {
   const naming = nameField({
     name: () => avatarDraft().name,
     rename(name) {
-      const draft = avatarDraft()
-      draft.name = name || UNNAMED
-      const made = draft.videoTaskId || draft.imageTaskId
-      if (made) vocaretLocal.state.avatarNames[made] = draft.name
+      avatarDraft().name = name || UNNAMED
       saveDraft()
     },
     redraw: () => shop.show(),

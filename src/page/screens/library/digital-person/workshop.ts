@@ -32,8 +32,12 @@ export function avatarDraft(): AvatarDraft {
   return draft
 }
 
+/** Keeps the settings; what has been made of them goes by the same name. */
 export function saveDraft(): void {
-  keepVariant(avatarDraft())
+  const draft = avatarDraft()
+  keepVariant(draft)
+  const made = draft.videoTaskId || draft.imageTaskId
+  if (made) vocaretLocal.state.avatarNames[made] = draft.name
   vocaretLocal.persist()
 }
 
