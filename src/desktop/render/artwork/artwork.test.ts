@@ -163,6 +163,10 @@ test('texts that can not be read are found, and small ones are raised', async t 
       across: show(text(0) + circle(100, 'id="node"')),
       hollow: show(text(0) + circle(100, 'fill="none"')),
       half: show(text(0) + text(90) + text(400) + drawing),
+      last: show(
+        '<p style="left:20px;top:20px;font-size:40px;white-space:nowrap">一个很长的标题最后一字</p>' +
+          circle(500, 'id="node"'),
+      ),
       icon: show(text(50) + circle(100, 'data-role="icon" class="sign"')),
       small: show(
         '<p style="font-size:34px">小</p><p style="font-size:9px;left:100px">🙂</p><i data-role="icon" style="left:300px">x</i>',
@@ -178,6 +182,7 @@ test('texts that can not be read are found, and small ones are raised', async t 
     across: [['icon node'], [], []],
     hollow: [[], [], []],
     half: [['icon phone'], [], []],
+    last: [['icon node'], [], []],
     icon: [['icon sign'], [], []],
     small: [[], ['小 [34px]'], [35]],
     drawn: [[], ['字 [20px]'], [70]],

@@ -33,9 +33,14 @@ const staying = (samples: ArtworkSample[], of: (sample: ArtworkSample) => string
   })
 }
 
+/** Texts that meet at any time, and those on which a drawing stays: one that moves may pass over them. */
 function collisionsIn(samples: ArtworkSample[]): string[] {
+  const pairOf = ({ text, other }: ArtworkSample['collisions'][number]) => `${text} 与 ${other}`
+  const struck = staying(samples, ({ collisions }) => collisions.filter(({ kind }) => kind === 'icon').map(pairOf))
   const met = samples.flatMap(({ time, collisions }) =>
-    collisions.map(({ text, other }) => [`${text} 与 ${other}`, time] as const),
+    collisions
+      .filter(one => one.kind === 'text' || struck.includes(pairOf(one)))
+      .map(one => [pairOf(one), time] as const),
   )
   return [...new Map(met)].map(([pair, time]) => `${time.toFixed(2)}秒 ${pair}`)
 }

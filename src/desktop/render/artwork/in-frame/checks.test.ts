@@ -37,7 +37,7 @@ test('a block that waits for its text is told from one whose texts come in turn,
   })
 })
 
-test('texts become smaller until they are clear of the window and of the subtitles, lists as one, what comes in turn each by itself', async t => {
+test('texts become smaller until they are clear of the window and of the subtitles, lists in one size, what comes in turn nearly', async t => {
   const host = await RenderHost.start()
   t.after(() => host.end())
   const page = await host.blank()
@@ -65,12 +65,14 @@ test('texts become smaller until they are clear of the window and of the subtitl
         ['练腿', 840],
       ]),
       subtitles: fitted([['练腿', 1000]]),
+      edge: fitted([['周五练胸和肩膀', 100]]),
       strip: fitted([['练腿', 970, 'padding:10px;background:#246']]), // its letters alone would be clear
     }
   }, CHECKS)
   const [small] = sizes.window
   assert.ok(small! > 60 && small! * 7 <= 518, `${small}`)
-  assert.deepEqual([sizes.clear, sizes.list, sizes.inTurn], [[100], [small, small], [small, 100]])
+  assert.deepEqual([sizes.clear, sizes.list, sizes.inTurn], [[100], [small, small], [small, Math.floor(1.2 * small!)]])
+  assert.ok(7 * sizes.edge[0]! * 1.04 <= 720, `${sizes.edge}, which grows by a little`)
   assert.ok(sizes.subtitles[0]! < 90, `${sizes.subtitles}`)
   assert.ok(sizes.strip[0]! < 90, `${sizes.strip}`)
 })

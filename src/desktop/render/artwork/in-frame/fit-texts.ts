@@ -1,14 +1,16 @@
 /**
  * Makes texts smaller that are larger than the block they stand in, go on below the `floor`, or reach under the presenter's
- * window in the scenes that have it: who designs can't see where lines break. What is listed together keeps one size. Runs
- * before anything moves. Sent to the frame as text, like its neighbours.
+ * window in the scenes that have it: who designs can't see where lines break. What is listed together keeps one size, what
+ * comes in turn nearly. Runs before anything moves. Sent to the frame as text, like its neighbours.
  */
 export function fitTexts(
   stage: Element,
   width: number,
   { floor, round, scenes }: { floor: number; round: DOMRect; scenes: (Element | null)[] },
 ): void {
+  const ALIKE = 1.2 // so much larger than the one before, a text seems no louder
   const least = Math.ceil(0.035 * width)
+  const edge = 0.04 * width // a text that grows for a moment stays in the frame
   const sheet = stage.getBoundingClientRect()
   const isBlock = (element: Element) => {
     const { backgroundColor, backgroundImage, borderTopWidth } = getComputedStyle(element)
@@ -39,7 +41,7 @@ export function fitTexts(
     const air = 0.2 * sizeOf(element) // above and below the letters of a line
     const side = block === element || block === stage ? -2 : 0.5 * air
     const isWhole = element.scrollWidth <= element.clientWidth + 2 || !element.clientWidth
-    const isAcross = isWhole && left >= bounds.left + side && right <= Math.min(bounds.right - side, sheet.right)
+    const isAcross = isWhole && left >= bounds.left + side && right <= Math.min(bounds.right - side, sheet.right - edge)
     return isAcross && top + air > bounds.top && bottom - air < bounds.bottom && isClear(element)
   }
   const lists = new Map<string, HTMLElement[]>()
@@ -57,11 +59,7 @@ export function fitTexts(
     const { left, top } = element.getBoundingClientRect()
     return `${Math.round(left)} ${Math.round(top)}`
   }
-  // What stands in one place comes in turn: nobody compares its sizes.
-  const together = [...lists.values()].flatMap(texts =>
-    new Set(texts.map(placeOf)).size === 1 ? texts.map(text => [text]) : [texts],
-  )
-  for (const texts of together) {
+  const fit = (texts: HTMLElement[]) => {
     const wanted = sizeOf(texts[0]!)
     const resize = (size: number) => {
       for (const text of texts) text.style.fontSize = `${size}px`
@@ -69,6 +67,12 @@ export function fitTexts(
     let size = wanted
     while (size > least && !texts.every(fits)) resize((size = Math.floor(0.95 * size)))
     if (size <= least && wanted > least) resize(wanted)
+  }
+  for (const texts of lists.values()) {
+    const comesInTurn = new Set(texts.map(placeOf)).size === 1
+    for (const group of comesInTurn ? texts.map(text => [text]) : [texts]) fit(group)
+    const most = Math.floor(ALIKE * Math.min(...texts.map(sizeOf)))
+    for (const text of texts) if (sizeOf(text) > most) text.style.fontSize = `${most}px`
   }
   sheetStyle.overflowWrap = ''
 }

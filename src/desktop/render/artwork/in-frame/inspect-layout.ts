@@ -53,6 +53,7 @@ export function inspectLayout(stage: Element, width: number): { kind: 'text' | '
   return texts.flatMap(({ element, lines }, n) => {
     const text = words(element)
     const area = areaOf(lines)
+    const letter = Math.max(...lines.map(({ height: high }) => high)) ** 2 // of a long text one is little, and missed
     const covered = texts
       .slice(n + 1)
       .filter(other => shared(lines, other.lines) > 0.12 * Math.min(area, areaOf(other.lines)))
@@ -60,7 +61,7 @@ export function inspectLayout(stage: Element, width: number): { kind: 'text' | '
       if (shape.contains(element) || element.contains(shape)) return false
       const overlap = shared(lines, [box])
       const covers = isIcon && !isLarge && overlap > 0.15 * Math.min(area, areaOf([box]))
-      return covers || (overlap > 0.12 * area && overlap < 0.99 * area)
+      return covers || (overlap > Math.min(0.12 * area, 0.5 * letter) && overlap < 0.99 * area)
     })
     return [
       ...covered.map(other => ({ kind: 'text' as const, text, other: words(other.element) })),
