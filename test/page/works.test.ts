@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import type { Page } from 'playwright-core'
+import { aDelivery } from '../platforms/delivery.ts'
 import { openWholePage } from './browser.ts'
 
 let whole: Awaited<ReturnType<typeof openWholePage>>
@@ -43,6 +44,19 @@ test('a work is played, exported and followed back to its creation', async () =>
   await page.waitForSelector('h1:has-text("别把花放在果盘旁边")')
   await page.click('[data-creator=works]')
   await shown('别把花放在果盘旁边')
+})
+
+test('a work that has been published says so', async () => {
+  await page.waitForSelector('.works li:has-text("立即发布")')
+  await page.evaluate(
+    published => {
+      const [work] = window.vocaretLocal.state.works
+      fake.publishing.state.deliveries.push({ ...published, workId: work!.id, projectId: work!.projectId })
+      dispatchEvent(new Event('focus'))
+    },
+    aDelivery({ status: 'published' }),
+  )
+  await page.waitForSelector('.works li:has-text("已发布")')
 })
 
 test('works go to the bin, come back or are gone for good, and a creation can save its work again', async () => {

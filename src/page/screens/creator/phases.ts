@@ -88,6 +88,6 @@ export function elapsedLabel(own: CreatorSession): string {
 export function estimateLabel(own: CreatorSession): string {
   const { estimate } = activeTask(own) ?? {}
   return estimate && estimate.samples >= 3
-    ? `最近 ${estimate.samples} 条同档参考 ${estimate.low}–${estimate.high} 秒`
+    ? `通常需要 ${estimate.low}–${estimate.high} 秒（根据最近 ${estimate.samples} 条同类视频）`
     : ''
 }

@@ -15,7 +15,8 @@ export async function cancelDelivery(delivery: DeliveryView): Promise<void> {
   const message = lostByCancelling([delivery])
   if (message) {
     const buttons = ['不取消', '取消发布']
-    const { response } = await kestoConfirm({ title: '取消这条发布？', message, buttons, type: 'warning' })
+    const subject = delivery.draft?.title
+    const { response } = await kestoConfirm({ title: '取消这条发布？', subject, message, buttons, type: 'warning' })
     if (response !== 1) return
   }
   await kesto.cancelPublish(delivery.id)

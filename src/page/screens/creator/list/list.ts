@@ -193,7 +193,7 @@ async function deleteCreation(id: string): Promise<void> {
   const { response } = await kestoConfirm({
     title: '删除创作记录？',
     message: [
-      `将删除“${title}”及其草稿、配音、口播和合成临时文件，已保存作品与共享资源保留。结果待核对的任务会保留查询与对账资料，不会重新提交。`,
+      `将删除“${title}”及其草稿、配音、口播和合成临时文件，已保存作品与共享资源保留。还没有确认结果的任务会在后台继续核对，不会重新提交。`,
       ...(isUnsaved(item) ? ['它的视频还没有保存到我的作品，会一并删除。'] : []),
     ].join('\n'),
     buttons: ['取消', '删除'],

@@ -127,7 +127,7 @@ export async function openRecycleBin(): Promise<void> {
           ? html`<ul class="rows titled">${repeat(rows, ({ item_id }) => item_id, row)}</ul>`
           : html`<div class="ui-empty">${icon('trash-2')}<h2>回收站为空</h2></div>`
       }
-      <small>移入回收站后可以恢复。永久删除会直接删除对应的本地文件，不进入系统废纸篓，且无法恢复。共享文件须先处理全部引用；仅移除引用记录时会另行提示。</small>`,
+      <small>移入回收站后可以恢复。永久删除会直接删除对应的本地文件，不进入系统废纸篓，且无法恢复。其他作品还在使用的文件不能删除；回收站里有几条记录共用一个文件时，删除最后一条才会删除它。</small>`,
     () => html`<button type="button" class="plain end" ?disabled=${!!work.now || !rows.length} aria-busy=${!!work.now || nothing}
       @click=${clear}>清空回收站</button>`,
     { id: 'library-trash-dialog', width: '640px', closeLabel: '关闭回收站' },
