@@ -39,9 +39,9 @@ export async function makeFonts(): Promise<void> {
     const marks = MARKS.flatMap(([from, to]) => Array.from({ length: to - from + 1 }, (_, i) => from + i))
     const characters = commonCharacters() + MORE + String.fromCodePoint(...marks)
     const whole = readFileSync(join(modules, FONT, '900Black', 'NotoSansSC_900Black.ttf'))
-    const font = await subset(whole, characters, { targetFormat: 'woff2' })
+    const font = await subset(whole, characters, { targetFormat: 'sfnt' })
     emptyFolder('fonts')
-    writeFileSync(inResources('fonts', 'poster.woff2'), font)
+    writeFileSync(inResources('fonts', 'poster.ttf'), font)
     copyFileSync(new URL('font-licence.txt', import.meta.url), inResources('fonts', 'LICENSE.txt'))
   } finally {
     rmSync(folder, { recursive: true })

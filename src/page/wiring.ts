@@ -36,6 +36,7 @@ import {
   takeMissingPack,
 } from './screens/resource-pack/panel.ts'
 import { binAction } from './screens/works/bin/bin.ts'
+import { worksWithProject } from './screens/works/goes-with-project.ts'
 import { worksScreen } from './screens/works/works-page.ts'
 import { type Route, shell } from './state/shell-state.ts'
 
@@ -95,7 +96,7 @@ export function connect() {
   startQueue()
   startAccount()
   startResourcePack()
-  projectLosses.push(goesWithProject)
+  projectLosses.push(worksWithProject, goesWithProject)
   projectWork.push(workInProject)
   failureTakers.push(takeShortage, takeMissingPack)
   hintSources.push(buttonHint)

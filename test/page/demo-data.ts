@@ -156,7 +156,7 @@ const finished = (id: string, projectId: string, creationId: string, title: stri
   status: 'success',
   type: 'ai',
   extension: 'mp4',
-  output_path: `${title}.mp4`,
+  output_path: `/岚音口播/作品/${title}.mp4`,
   outputBytes: 18_620_000,
   created_at,
   progress: 100,

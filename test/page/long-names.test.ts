@@ -52,7 +52,13 @@ test('long names keep to their place and leave every button in reach', async () 
     ['creations', route('ai')],
     ['projects', press('#project-manager-toggle')],
     ['renaming a project', press('[data-engineering-rename]')],
-    ['deleting a project', press('[data-engineering-delete]')],
+    [
+      'deleting a project',
+      async () => {
+        await page.click('[data-engineering-delete] >> nth=0')
+        await page.waitForSelector('#engineering-delete-dialog')
+      },
+    ],
     [
       'content',
       async () => {

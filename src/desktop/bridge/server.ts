@@ -24,7 +24,7 @@ const TYPES: Record<string, string> = {
   '.srt': 'application/x-subrip; charset=utf-8',
   '.vtt': 'text/vtt; charset=utf-8',
   '.wasm': 'application/wasm',
-  '.woff2': 'font/woff2',
+  '.ttf': 'font/ttf',
 }
 
 // No `allow-popups`: the browser itself refuses every new window that a script or a link asks for.

@@ -120,7 +120,7 @@ const row = (project: Project) => {
     <button type="button" class="plain icon-only" data-engineering-rename=${id} aria-label="修改工程名称" title="修改工程名称"
       @click=${() => rename(id)}>${icon('pencil')}</button>
     <button type="button" class="plain icon-only" data-engineering-delete=${id} aria-label="删除工程 ${name}" title="删除工程 ${name}"
-      @click=${() => askToDelete(project)}>${icon('trash-2')}</button>`
+      @click=${() => run(() => askToDelete(project))}>${icon('trash-2')}</button>`
 }
 
 const editor = ({
@@ -191,12 +191,13 @@ async function saveName(goesOn = false) {
 }
 
 /** Say what else goes with a project, line by line. */
-export const projectLosses: ((id: string) => string[])[] = []
+export const projectLosses: ((id: string) => string[] | Promise<string[]>)[] = []
 /** The same of what is still being made there: it can't be deleted before. */
 export const projectWork: ((id: string) => string[])[] = []
 
-function askToDelete({ id, name }: Project) {
-  const [losses, work] = [projectLosses, projectWork].map(list => list.flatMap(tell => tell(id)))
+async function askToDelete({ id, name }: Project) {
+  const losses = (await Promise.all(projectLosses.map(tell => tell(id)))).flat()
+  const work = projectWork.flatMap(tell => tell(id))
   const remove = () =>
     run(async () => {
       removing = true
@@ -223,10 +224,10 @@ function askToDelete({ id, name }: Project) {
   const dialog = vcModal(
     '删除工程？',
     html`<h3>${name}</h3><p>该工程的素材记录、人设和制作记录将被移除，原始素材和已导出的成片会保留。</p>${
-      losses!.length ? html`<p class="lines">${losses!.join('\n')}</p>` : nothing
-    }${work!.length ? html`<p class="lines warning">${work!.join('\n')}</p>` : nothing}`,
+      losses.length ? html`<p class="lines">${losses.join('\n')}</p>` : nothing
+    }${work.length ? html`<p class="lines warning">${work.join('\n')}</p>` : nothing}`,
     () => html`<button type="button" class="plain" data-vc-close data-engineering-delete-cancel>取消</button>
-      <button type="button" class="danger" data-engineering-delete-confirm ?disabled=${removing || !!work!.length} @click=${remove}>删除工程</button>`,
+      <button type="button" class="danger" data-engineering-delete-confirm ?disabled=${removing || !!work.length} @click=${remove}>删除工程</button>`,
     { id: 'engineering-delete-dialog' },
   )
 }

@@ -1,3 +1,4 @@
+import type { Work } from '../../shared/page-state.ts'
 import type { PublishingMark, PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
 import { withNews } from '../state/publishing-news.ts'
 import { noPublishing } from '../state/shell-state.ts'
@@ -34,6 +35,10 @@ async function read(projectId: string): Promise<PublishingSnapshot> {
   known = { person, projectId, answer }
   return answer
 }
+
+/** Of any project, also one that isn't open. */
+export const worksOfProject = async (projectId: string): Promise<Work[]> =>
+  (await host.publishingSnapshot(projectId)).works
 
 /** Has anything been told of this project, to the person who is signed in? */
 export const isPublishingKnown = (projectId: string): boolean =>

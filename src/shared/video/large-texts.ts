@@ -1,11 +1,12 @@
-import { leadsOn, withoutTurns } from './line-breaks.ts'
+import { leadsOn, PAUSE, withoutTurns } from './line-breaks.ts'
 import { aloneUntil, fromTheStart, headedUntil, inTurn, messageOfScene, OPENING } from './message.ts'
 import { type Clause, clausesOf, withPauses } from './pauses.ts'
 import type { RenderPlan, StoryboardScene } from './render-plan.ts'
 import { cleanText } from './subtitle-text.ts'
 import { fromCues } from './subtitle-track.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
-import { saysTheSame } from './typesetting.ts'
+import { talkWithin } from './talk-returns.ts'
+import { saysTheSame, tellsMostOf } from './typesetting.ts'
 
 // A subtitle stays away while a large text of the picture says the same.
 
@@ -16,13 +17,14 @@ interface LargeText {
 }
 
 /** The large texts of a video and when they show. */
-function largeTexts(plan: RenderPlan): LargeText[] {
+function largeTexts(plan: RenderPlan, said: SubtitleCue[]): LargeText[] {
   const { title, duration, emphasis, graphics = [], scenes = [], inserts, cues } = plan
   return [
     ...(title ? [{ start: 0, end: Math.min(3, duration), text: title }] : []),
     ...emphasis.map(({ keyword, start, end }) => ({ start, end: Math.min(end, start + 3), text: keyword })),
     ...graphics.map(({ text, start, end }) => ({ start, end, text })),
     ...scenes.flatMap(textsOf),
+    ...scenes.flatMap(scene => talkWithin(scene, plan.visualElements!, said).flatMap(({ says }) => says)),
     ...inserts.map(insert => {
       const { heading, cueIndex = -1, start } = insert
       const text = heading ?? emphasis.find(mark => mark.cueIndex === cueIndex)?.keyword ?? cues[cueIndex]?.text ?? ''
@@ -79,10 +81,12 @@ export function shownSubtitles(plan: RenderPlan): SubtitleCue[] {
   const { visualElements } = plan
   if (!visualElements) return cues
   const spoken = letters(plan.cues.map(({ text }) => text).join(''))
-  const large = largeTexts(plan)
+  const large = largeTexts(plan, cues)
   const allLarge = sentencesAreLarge(plan)
   const covered = [...(plan.scenes ?? []), ...plan.inserts, ...(plan.graphics ?? [])]
-  const unread = cues.filter(({ text, start, end }) => {
+  const title = large.find(({ start }) => start < OPENING)
+  const beside = cues.flatMap(cue => (title && spoken.includes(letters(cue.text)) ? besideTitle(cue, title) : cue))
+  const unread = beside.filter(({ text, start, end }) => {
     const isAlone = !covered.some(scene => scene.start < end && scene.end > start)
     if (allLarge && isAlone && end - start >= SENTENCE) return false
     if (!spoken.includes(letters(text))) return true
@@ -92,8 +96,28 @@ export function shownSubtitles(plan: RenderPlan): SubtitleCue[] {
       large.some(one => isThere(one, clause) && saysTheSame(one.text, clause.text)),
     )
   })
-  return unread.map(cue => (spoken.includes(letters(cue.text)) ? untilLarge(cue, large) : cue))
+  return unread.flatMap(cue => {
+    if (!spoken.includes(letters(cue.text))) return [cue]
+    const shown = untilLarge(cue, large)
+    return title && cue.start < OPENING ? afterCover(shown) : [shown]
+  })
 }
+
+/** What a title tells needs no subtitle while it stands there. */
+function besideTitle(cue: SubtitleCue, title: LargeText): SubtitleCue[] {
+  const clauses = clausesOf(cue)
+  const later = clauses.filter(({ start }) => start >= title.end)
+  const textOf = (some: Clause[]) => some.map(({ text }) => text).join(PAUSE)
+  const beside = textOf(clauses.slice(0, clauses.length - later.length))
+  if (!beside || !tellsMostOf(title.text, beside)) return [cue]
+  return later.length ? [{ ...cue, text: textOf(later), start: later[0]!.start }] : []
+}
+
+const HEARD = 1.2 // seconds in which whoever hears a sentence has read it
+
+/** Covers are made of the first second: a title stands there alone. */
+const afterCover = (cue: SubtitleCue): SubtitleCue[] =>
+  cue.end - OPENING < HEARD ? [] : [{ ...cue, start: Math.max(OPENING, cue.start) }]
 
 /** A subtitle goes as soon as all that is left of it can be read large. */
 function untilLarge(cue: SubtitleCue, large: LargeText[]): SubtitleCue {
@@ -111,7 +135,7 @@ function untilLarge(cue: SubtitleCue, large: LargeText[]): SubtitleCue {
 
 /** What only counts or fills: nobody needs to read it. */
 export const saysNothing = (part: string): boolean =>
-  /^(?:第.|[\d一二三四五六七八九十啊哦嗯哎唉诶喂嘿嗨]|对了|哦对了|记住|注意|最后|说实话|说白了|真的|你看|还有啊?|其实|怎么说呢|你知道吗|好[了吧]|没错|是的)$/u.test(
+  /^(?:第.|[\d一二三四五六七八九十啊哦嗯哎唉诶喂嘿嗨]|对了|哦对了|记住|注意|最后|说实话|说白了|真的|你看|还有啊?|其实|怎么说呢|你知道吗|好[了吧]|没错|是的|[更最]?(?:要紧|重要|关键)的是)$/u.test(
     withoutTurns(part),
   )
 

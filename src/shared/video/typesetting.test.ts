@@ -2,8 +2,8 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createCanvas, GlobalFonts } from '@napi-rs/canvas'
 import { shipped } from '../../desktop/base/resources.ts'
-import { TURN } from './line-breaks.ts'
-import { LINE_HEIGHT, poster, saysTheSame, widthOf } from './typesetting.ts'
+import { PAUSE, TURN } from './line-breaks.ts'
+import { clausesInTitle, LINE_HEIGHT, poster, saysTheSame, widthOf } from './typesetting.ts'
 
 const texts = [
   '断舍离',
@@ -35,7 +35,7 @@ test('any text fits its place, and its lines hold all of it', () => {
 })
 
 test('a figure is never wider than its place', () => {
-  GlobalFonts.registerFromPath(shipped('fonts', 'poster.woff2'), 'Poster')
+  GlobalFonts.registerFromPath(shipped('fonts', 'poster.ttf'), 'Poster')
   const pen = createCanvas(1, 1).getContext('2d')
   pen.font = '1000px Poster'
   for (const text of ['38.5度', '1,280元', '8:30', '3.5%', 'A4!'])
@@ -69,6 +69,19 @@ test('on one line a gap tells two phrases apart, and parts no phrase', () => {
     assert.deepEqual(lineOf(text), [text.replace('|', ' ')])
   for (const text of ['坚持|两个礼拜', '十一点半|就能睡着', '躺过|二十分钟', '油别倒进|水池', '黑膜才是|腥味老窝'])
     assert.deepEqual(lineOf(text), [text.replace('|', '')])
+})
+
+test('two clauses of a title are parted also where both share a line', () => {
+  const titles = [
+    '百合三天就蔫_这样养_开两个礼拜',
+    '跑单11小时_流水420_到手多少',
+    '剪头三十八年_二十涨到|二十五',
+    '家里跳闸|先别急着|往上推',
+    '一个人在成都|一个月花|4600块',
+    '新手健身_一周三次|就够了',
+  ]
+  for (const title of titles)
+    assert.equal(clausesInTitle(title.replace(/[_|]/g, TURN)), title.replaceAll('_', PAUSE).replaceAll('|', TURN))
 })
 
 test('a short text has three lines where two would leave a narrow place empty', () => {

@@ -1,3 +1,4 @@
+import { sayNumber } from '../narration/spoken-numbers.ts'
 import { kindOf, wordsOf } from './dictionary.ts'
 import { PAUSE, type Piece, piecesOf, TURN, withoutTurns } from './line-breaks.ts'
 
@@ -141,6 +142,20 @@ function isObject(before: string, text: string): boolean {
   return leads && !wordsOf(text).some(word => kindOf(word) === 'v')
 }
 
+/** 流水420，到手多少: where a turn of a title parts two clauses, it is a pause, which is seen also where both share a line. */
+export function clausesInTitle(title: string): string {
+  const parts = title.split(TURN)
+  const tells = parts.map(part => {
+    const kinds = wordsOf(part).map(kindOf)
+    const isAmount = kinds.length > 1 && kinds.at(-1) === 'm'
+    return kinds.at(-1) !== 'd' && (kinds.includes('v') || isAmount)
+  })
+  return parts.reduce((before, part, i) => {
+    const goesOn = LEADS.test(before) || GOES_ON.test(part)
+    return before + (tells[i - 1] && tells[i] && !goesOn ? PAUSE : TURN) + part
+  })
+}
+
 const FOUR = /^\p{Script=Han}{2}(?![的了着])\p{Script=Han}{2}$/u
 const BETWEEN_HALVES = 0.5
 const WITHIN_FOUR = 4.25
@@ -235,4 +250,18 @@ export function saysTheSame(text: string, subtitle: string): boolean {
     return at >= 0
   })
   return letters.length > 1 && found.length >= 0.75 * letters.length
+}
+
+/** Letters only, and figures as they are spoken. */
+export const inWords = (text: string): string =>
+  text
+    .replace(/(\d+)(\.\d+)?(%)?/g, (all, whole: string, part = '', percent = '', at = 0) =>
+      sayNumber(whole, part, !!percent, text.slice(at + all.length)).join(''),
+    )
+    .replace(/[\p{P}\p{S}\p{Cf}\s]/gu, '')
+
+/** Does a title tell the most of what is said, its amounts in figures or in words? */
+export function tellsMostOf(title: string, said: string): boolean {
+  const [told, letters] = [inWords(title), [...inWords(said)]]
+  return letters.filter(char => told.includes(char)).length > letters.length / 2
 }

@@ -32,6 +32,7 @@ const TURN = '${TURN}'
 const pieces = ${JSON.stringify(Object.fromEntries(pieces))}
 const piecesOf = text => (pieces[text] || text.split(/(?<=，)/).map(part => [part, 0, 0]))
   .map(([text, cost, denies]) => ({ text, cost, denies }))
+const withoutTurns = text => text.replaceAll(TURN, '')
 const [wordsOf, kindOf] = [text => [text], () => '']
 ${SETTING}`
 }

@@ -8,7 +8,7 @@ import { element } from '../composition/markup.ts'
 import { childHTML } from './frame-document.ts'
 import { type ArtworkFrame, playArtwork } from './in-page/play-artwork.ts'
 import { linesOf } from './line-marks.ts'
-import { END, inPercent, type SceneWindow, WINDOW, windowsOf } from './zones.ts'
+import { endOfTexts, inPercent, type SceneWindow, WINDOW, windowsOf } from './zones.ts'
 
 export interface ArtworkRequest {
   artwork: GeneratedArtwork
@@ -79,7 +79,7 @@ export function artworkLayer(request: ArtworkRequest): Layer & { steps: Step[] }
       duration,
       windows,
       round: WINDOW,
-      end: END,
+      end: endOfTexts(frame),
       images: own,
       lines: linesOf(art, scenes),
     }

@@ -5,8 +5,8 @@ import { inMilliseconds } from '../../../shared/seconds.ts'
 /** Over a presenter who fills the frame it shows above and below this part of it. */
 export const FACE = { top: 0.15, bottom: 0.55 }
 
-/** The presenter's round window is within this part, in which nothing is written. */
-export const WINDOW = { left: 0.72, right: 0.96, top: 0.65, bottom: 0.82 }
+/** The presenter's round window is within this part, in which nothing is written: its ring and some air beside it. */
+export const WINDOW = { left: 0.68, right: 0.96, top: 0.65, bottom: 0.82 }
 
 /** Nothing is written below this. */
 export const END = 0.84
@@ -23,6 +23,9 @@ export const inPercent = {
 
 /** Below it are subtitles, from the top in percent: two lines of them take more of a low frame. */
 export const floorOf = ({ width, height }: { width: number; height: number }): number => (height > width ? 84 : 79)
+
+/** Texts and the strips that they stand on end so far above the subtitles, in fractions of the height. */
+export const endOfTexts = (frame: { width: number; height: number }): number => floorOf(frame) / 100 - 0.02
 
 /** Smaller texts can't be read on a phone, in pixels. */
 export const smallestText = (width: number): number => Math.ceil(0.035 * width)

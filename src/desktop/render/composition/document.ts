@@ -94,7 +94,7 @@ export interface Composition extends Drawn {
 }
 
 const libraryName = 'gsap.min.js'
-const posterName = 'poster.woff2'
+const posterName = 'poster.ttf'
 
 /** The script that plays the timeline; it lies beside every document. */
 export const animationLibrary = {
@@ -104,7 +104,12 @@ export const animationLibrary = {
 }
 
 /** The face of all large type; it lies beside every document too. */
-export const posterFont = { name: posterName, file: shipped('fonts', posterName), url: `/vendor/${posterName}` }
+export const posterFont = {
+  name: posterName,
+  file: shipped('fonts', posterName),
+  url: `/vendor/${posterName}`,
+  family: "Poster,'Noto Sans CJK SC','PingFang SC','Microsoft YaHei',sans-serif",
+}
 
 const UNITLESS = new Set(['opacity', 'zIndex', 'fontWeight', 'lineHeight'])
 const rounded = (value: number) => Math.round(value * 1000) / 1000

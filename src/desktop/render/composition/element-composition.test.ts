@@ -316,6 +316,17 @@ test('a subtitle stays away while a large text says the same, unless the user ha
   assert.deepEqual([captions[0]!.start, captions[0]!.end], [2, 4], 'it goes when that comes')
 })
 
+test('a title stands alone in covers, and has no subtitle that tells the most of it again', () => {
+  const shown = (text: string, end: number) => {
+    const title = scene(0, { presenter: 'full', heading: '跑单11小时流水420', items: ['跑单11小时流水420'], end: 3 })
+    const { blocks } = compose({ cues: [{ start: 0.2, end, text, sentenceIndex: 0 }], scenes: [title] })
+    return blocks.flatMap(({ kind, start, end }) => (kind === 'caption' ? [[start, end]] : []))
+  }
+  assert.deepEqual(shown('昨天跑了十一个小时，流水四百二十块', 2.9), [])
+  assert.deepEqual(shown('我在平台干了三年', 2.9), [[1, 2.9]])
+  assert.deepEqual(shown('我在平台干了三年', 2), [], 'what is left is too short')
+})
+
 test('a subtitle is there when the picture shows another text than it says', () => {
   const text = '茶叶密封放进冰箱'
   const cues = [{ start: 0, end: 9, text, sentenceIndex: 0 }]
@@ -455,28 +466,37 @@ test('where nothing new is shown, the picture cuts nearer to the face', () => {
   ])
 })
 
-test('while a scene waits for long, the talk fills the frame from the beginning of a sentence', () => {
-  const waiting = scene(2, { items: ['先跑一圈', '直接关门'], itemStarts: [2, 8], end: 14 })
-  const cues = [2, 4.7, 6.5].map((start, sentenceIndex) => ({
-    start,
-    end: start + 1.6,
-    text: '一句话。',
-    sentenceIndex,
+test('while a scene waits for long, the talk fills the frame with its sentences, which are no subtitles then', () => {
+  const waiting = scene(2, { items: ['先跑一圈', '直接关门'], itemStarts: [2, 9], end: 14 })
+  const texts = ['先看看。', '走廊尽头，有一扇小门。', '门后面没有人。', '现在']
+  const cues = texts.map((text, i) => ({
+    start: [2, 3.6, 6.2, 8.4][i]!,
+    end: [3.4, 6, 8, 10][i]!,
+    text,
+    sentenceIndex: i,
   }))
   const plan = { cues, scenes: [waiting, scene(14.5)], duration: 24 }
-  const { blocks, steps } = compose(plan)
-  for (const shown of [steps, compose({ ...plan, artworkLayer: true }).steps]) {
-    const cuts = shown
-      .filter(({ target, to, duration }) => target === '#main-video' && 'clipPath' in to && !duration)
-      .map(({ at, to }) => [at, to.scale === 1])
-    assert.deepEqual(cuts, [
-      [4.7, true],
-      [8, false],
+  const { steps } = compose(plan)
+  for (const { blocks, steps } of [compose(plan), compose({ ...plan, artworkLayer: true })]) {
+    assert.deepEqual(moves(steps).slice(1, 3), [
+      [4.667, true],
+      [8.4, false], // with the sentence of its next item
+    ])
+    const said = blocks.flatMap(({ kind, content = '', start }) =>
+      /^(?:strips|caption)/.test(kind)
+        ? [`${kind.split(' ')[0]} ${toHTML(content).replace(/<[^>]*>/g, '')} ${start}`]
+        : [],
+    )
+    assert.deepEqual(said, [
+      'strips 有一扇小门 5.2295',
+      'strips 门后面没有人 6.2',
+      'caption 先看看 2',
+      'caption 走廊尽头\u2002有一扇小门 3.6',
+      'caption 现在 8.4',
     ])
   }
-  assert.ok(!blocks.some(({ kind }) => kind.startsWith('strips')), 'without what was said before')
   const comes = steps.findLast(({ target, from }) => from && /^#graphic-0>.*loud$/.test(target))!
-  assert.ok(comes.at < 8, 'what is said then is there when the scene comes back')
+  assert.equal(comes.at, 9, 'what is said next comes when it is said')
   const fixed = { presenter: 'circle', presenterMode: 'fixed', presenterChoices: ['circle'] }
   assert.deepEqual(moves(compose({ scenes: [waiting], duration: 24 }, fixed).steps), [])
 })

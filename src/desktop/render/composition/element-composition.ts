@@ -1,5 +1,5 @@
 import { colorThemes, type Texture, type VisualTheme } from '../../../shared/video/color-themes.ts'
-import { READ } from '../../../shared/video/message.ts'
+import { type Message, READ } from '../../../shared/video/message.ts'
 import { fontFamily } from '../../../shared/video/subtitle-styles.ts'
 import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { contrast } from '../../../shared/video/visual-theme.ts'
@@ -8,7 +8,7 @@ import * as arrivals from './arrivals.ts'
 import { CAPTION_CSS, captionBlock, displayCues, subtitleEdge } from './captions.ts'
 import * as cells from './cells.ts'
 import type { CompositionRequest } from './composition-plan.ts'
-import { type Composition, type Drawn, join, type Step } from './document.ts'
+import { type Composition, type Drawn, join, posterFont, type Step } from './document.ts'
 import * as figures from './figure.ts'
 import { unitOf } from './geometry.ts'
 import { gridOf } from './grid.ts'
@@ -111,7 +111,7 @@ const motionOf = ({ selection }: Stage, { position, entry }: PlottedScene, kind:
 
 function drawScene(scene: PlottedScene, whole: Stage): Drawn {
   const { entry, standing } = scene
-  if (entry.kind === 'artwork') return { blocks: [], steps: [] }
+  if (entry.kind === 'artwork') return drawReturns(scene, whole)
   const { grid } = whole
   const stage = standing === 'beside' ? { ...whole, grid: { ...grid, window: grid.beside! } } : whole
   const motion = motionOf(stage, scene, 'text')
@@ -122,17 +122,36 @@ function drawScene(scene: PlottedScene, whole: Stage): Drawn {
   const draw = standing === 'full' ? drawTalkScene : standing === 'opening' ? drawOpening : stages.drawStageScene
   return join([
     draw(entry.message, scene, stage, motion, counts),
-    ...scene.asides.flatMap(({ start, end, says }, n) => {
-      if (!says) return []
+    drawReturns(scene, whole),
+    ...scene.asides.flatMap((aside, n) => {
+      if (!('shows' in aside)) return []
+      const { start, end, shows } = aside
       const span = {
         entry: { ...entry, start, end, atOnce: true as const },
         comes: false,
         leaves: undefined,
         until: end,
       }
-      return stages.drawStageScene(says, { ...scene, ...span, id: `${scene.id}-aside-${n}` }, stage, motion, false)
+      return stages.drawStageScene(shows, { ...scene, ...span, id: `${scene.id}-aside-${n}` }, stage, motion, false)
     }),
   ])
+}
+
+/** What is said while the talk is back within a scene. */
+function drawReturns(scene: PlottedScene, stage: Stage): Drawn {
+  const said = scene.asides.flatMap(aside =>
+    'says' in aside ? aside.says.map((one, n) => ({ ...one, n, aside })) : [],
+  )
+  return join(
+    said.map(({ text: heading, start, end, n, aside }) => {
+      const message: Message = { kind: 'words', heading, items: [] }
+      const entry = { kind: 'message', message, start, end } as const
+      const leaves = end === aside.end ? end - 0.35 * stage.pace : undefined
+      const span = { entry, comes: !n, follows: n > 0, leaves, until: end, standing: 'full' as const }
+      const id = `${scene.id}-talk-${Math.round(1000 * start)}`
+      return drawTalkScene(message, { ...scene, ...span, id }, stage, motionOf(stage, scene, 'text'), false)
+    }),
+  )
 }
 
 /** The title makes room for whatever comes next. */
@@ -230,7 +249,7 @@ const CSS = `
 .loud{--ground:var(--accent);--ink:var(--on-accent)}
 .calm{--ground:var(--panel);--ink:var(--text)}
 .deep{--ground:var(--background);--ink:var(--text)}
-:is(.strips,.cells,.tape){font:900 10px/1.18 Poster,'Noto Sans CJK SC','PingFang SC','Microsoft YaHei',sans-serif}`
+:is(.strips,.cells,.tape){font:900 10px/1.18 ${posterFont.family}}`
 
 const GRID = `background-image:linear-gradient(var(--accent-faint) calc(.3*var(--u)),#0000 0),linear-gradient(90deg,var(--accent-faint) calc(.3*var(--u)),#0000 0);background-size:calc(6*var(--u)) calc(6*var(--u))`
 const TORN = `url("data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 16 120' preserveAspectRatio='none'%3E%3Cpath d='M0 0h9l3 7-4 8 5 6-2 9 5 8-6 7 3 10-4 6 6 9-3 8 4 7-6 9 3 8-4 9 5 9H0Z'/%3E%3C/svg%3E")`

@@ -137,10 +137,10 @@ function staysOf(scenes: PlottedScene[], { plan, selection, pace }: Stage): Stay
   for (const { entry, standing, moves, returns, until, asides } of scenes) {
     if (!moves) continue
     go(standing, entry.start, comesAtOnce(entry))
-    for (const { start, end, says } of asides) {
-      if (says) continue
-      go(usual, start, true)
-      go(standing, end, true)
+    for (const aside of asides) {
+      if ('shows' in aside) continue
+      go(usual, aside.start)
+      go(standing, aside.end)
     }
     if (returns) go(usual, Math.max(entry.start + pace, until - pace))
   }

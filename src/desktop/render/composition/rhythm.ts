@@ -1,13 +1,12 @@
 import { inMilliseconds } from '../../../shared/seconds.ts'
 import { drawnSubtitles } from '../../../shared/video/large-texts.ts'
 import { aloneUntil, fromTheStart, itemsOf, type Message, READ } from '../../../shared/video/message.ts'
-import { clausesOf } from '../../../shared/video/pauses.ts'
+import type { StoryboardScene } from '../../../shared/video/render-plan.ts'
+import { RESTS, type TalkReturn, talkWithin } from '../../../shared/video/talk-returns.ts'
 import type { Entry, Showing, Telling } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
 
 // Every two or three seconds there is something new to look at. Where what is said brings nothing, the picture changes.
-
-const RESTS = { calm: 3, balanced: 2.5, brisk: 2 } // seconds
 
 /** The moments between two news at which something has to change: with a phrase where one begins soon. */
 export function quietMoments({ plan, selection }: Stage, from: number, to: number, least = READ): number[] {
@@ -30,32 +29,23 @@ const itemsIn = (message: Message, start: number, end: number): Said[] =>
 const ALONE = 1.3 // seconds
 const SLOW = 1 // what is listed faster comes row by row
 const WHOLE = 1.2 // so long the whole list stands there in the end
-const AWAY = 3 // seconds: a shorter look at the talk between two pictures of one scene seems a mistake
 
-/**
- * While a scene beside the window waits for its next item, the talk fills the frame, from the beginning of a clause, with
- * nothing over it: what was said last would belie what is being said. Or one text does.
- */
-export interface Aside {
-  start: number
-  end: number
-  says?: Message
-}
+/** What fills the frame within a scene beside the window: one text of it, or the talk with what is being said. */
+export type Aside = { start: number; end: number; shows: Message } | TalkReturn
 
-export function asidesOf({ start, end, message }: Telling, { plan, selection }: Stage): Aside[] {
+/** The talk comes back while a scene waits for its next item. */
+export const returnsIn = (scene: StoryboardScene, { plan, selection }: Stage): Aside[] =>
+  talkWithin(scene, selection, drawnSubtitles(plan))
+
+export function asidesOf({ start, end, message, scene }: Telling, stage: Stage): Aside[] {
   const items = itemsIn(message, start, end)
-  const clauses = drawnSubtitles(plan).flatMap(clausesOf)
-  const waits = items.flatMap(({ at }, k) => {
-    const still = (items[k - 1]?.at ?? start) + RESTS[selection.pace]
-    const next = clauses.find(({ start }) => start >= still && at - start >= AWAY)
-    return next ? [{ start: next.start, end: at }] : []
-  })
+  const waits = returnsIn(scene!, stage)
   // What came before had the frame for itself, so the last one has it, too, before all stand there.
   const [before, last] = items.slice(-2)
   const isList = message.kind === 'rows' || message.kind === 'sides'
   if (!before || !last || !isList || last.at - before.at < SLOW || end - last.at < ALONE + WHOLE) return waits
-  const says: Message = { ...message, heading: '', items: [{ ...last, nth: items.length }] }
-  return [...waits, { start: last.at, end: last.at + ALONE, says }]
+  const shows: Message = { ...message, heading: '', items: [{ ...last, nth: items.length }] }
+  return [...waits, { start: last.at, end: last.at + ALONE, shows }]
 }
 
 /** Beside a presenter who never fills the frame, what was said last does. */
@@ -64,7 +54,7 @@ export function postersOf({ start, end, message }: Telling, stage: Stage): Aside
   return items.flatMap(({ text, at }, k) => {
     const until = items[k + 1]?.at ?? end
     const [quiet] = quietMoments(stage, at, until)
-    return quiet ? [{ start: quiet, end: until, says: { kind: 'words', heading: text, items: [] } }] : []
+    return quiet ? [{ start: quiet, end: until, shows: { kind: 'words', heading: text, items: [] } }] : []
   })
 }
 

@@ -13,7 +13,7 @@ import {
 } from '../../../shared/video/visual-elements.ts'
 import type { CompositionPlan } from './composition-plan.ts'
 import { chooseMaterialStyle, choosePresenter } from './option-choice.ts'
-import { type Aside, asidesOf, postersOf, withOpening, withTalk } from './rhythm.ts'
+import { type Aside, asidesOf, postersOf, returnsIn, withOpening, withTalk } from './rhythm.ts'
 import type { Stage } from './stage.ts'
 
 // What is shown when: the plan's scenes, materials and cards in their order, and where the presenter is meanwhile.
@@ -180,11 +180,8 @@ export function plotScenes(stage: Stage): PlottedScene[] {
 /** What is seen while a scene beside the window waits for its next item. An artwork makes room for the talk alone. */
 function asidesIn(entry: Entry, standing: Standing, stage: Stage): Aside[] {
   if (!isWindow(standing) || entry.kind === 'material' || !entry.scene) return []
-  const fills = usualPresenter(stage.selection) === 'full'
-  if (entry.kind === 'message') return (fills ? asidesOf : postersOf)(entry, stage)
-  if (!fills || entry.scene.materialId) return []
-  const telling: Telling = { ...entry, kind: 'message', message: messageOfScene(entry.scene) }
-  return asidesOf(telling, stage).filter(({ says }) => !says)
+  if (entry.kind === 'message') return (usualPresenter(stage.selection) === 'full' ? asidesOf : postersOf)(entry, stage)
+  return returnsIn(entry.scene, stage)
 }
 
 /** Scenes that would stand still for long go on over the talk. */

@@ -58,6 +58,9 @@ test('where the storyboard has nothing for long, the title or the sentence is la
   cues[2]!.text = '我想了很久，还是没有说，然后，他走了。'
   subtitleCues[2]!.text = '我想了很久还是没有说然后'
   assert.match(shown(20)[2]!, /^scene-subtitle-2 我想了很久\u2002还是没有说 /, 'what leads on is left out at the end')
+  cues[2]!.text = '第二，吃完酸的马上刷。'
+  subtitleCues[2]!.text = '第二吃完酸的马上刷'
+  assert.match(shown(20)[2]!, /^scene-subtitle-2 第二\u2002吃完酸的马上刷 /, 'what is counted keeps its number')
   cues[2]!.text = '我想了很久，还是没有说。'
   subtitleCues[2]!.text = '我想了很久还是没有说'
   scenes[0].end = 12
@@ -119,17 +122,46 @@ test('what makes people stay is large after a title that lacks it', () => {
     opening('存款八万掉到五万', ['我裸辞了，', 0.1, 1.9], [...savings], [...next])[0],
     '存款八万掉到五万 0-4.8',
   )
+  const hours = ['昨天跑了十一个小时，流水四百二十块，', 0.2, 3.5] as const
+  assert.equal(opening('跑单11小时流水420', [...hours], [...next])[0], '跑单11小时流水420 0-4.8', 'in figures, too')
   const tea = ['喝茶和喝咖啡，哪个更提神？', 0.1, 3.2] as const
   assert.equal(opening('喝茶还是喝咖啡', [...tea], [...next])[1], '哪个更提神？ 2-4.8')
 })
 
-test('a heading that says what the title has just said never stands alone', () => {
-  const begins = (heading: string) => {
+test('a heading that says what was just said never stands alone', () => {
+  const begins = (heading: string, ...said: [text: string, start: number, end: number][]) => {
+    const cues = said.map(([text, start, end], sentenceIndex) => ({ text, start, end, sentenceIndex }))
     const list = { id: 'scene-0', heading, items: ['看瓜蒂', '看花纹'], presenter: 'circle' }
-    const scenes = [{ ...list, start: 3, end: 12, itemStarts: [4.5, 7] }]
+    const scenes = [{ ...list, start: 3, end: 12, itemStarts: [said.length ? 8 : 4.5, 9] }]
     const visualElements = createDefaultVisualElements()
-    const plan = { title: '挑西瓜看两处', duration: 12, scenes, cues: [], subtitleCues: [], visualElements }
-    return withoutGaps(plan as unknown as RenderPlan)[1]!.itemStarts[0]
+    const plan = { title: '挑西瓜看两处', duration: 12, scenes, cues, visualElements }
+    const { start, itemStarts } = withoutGaps(plan as unknown as RenderPlan).find(({ id }) => id === 'scene-0')!
+    return [start, itemStarts[0]]
   }
-  assert.deepEqual(['挑西瓜', '老板教你'].map(begins), [3, 4.5])
+  assert.deepEqual(
+    ['挑西瓜', '老板教你'].map(heading => begins(heading)),
+    [
+      [3, 3],
+      [3, 4.5],
+    ],
+  )
+  const first = ['老板教你两招。', 2.8, 6] as const
+  assert.deepEqual(begins('老板教你两招', [...first], ['拿起来看瓜蒂。', 6.6, 9]), [6.6, 6.6])
+  assert.deepEqual(begins('老板教你两招', [...first]), [8, 8])
+  assert.deepEqual(begins('先别急着买', [...first]), [6.5, 8])
+})
+
+test('the sentence that people remember is large, however short it is, and without what only leads to it', () => {
+  const shown = (...said: [text: string, start: number, end: number][]) => {
+    const cues = said.map(([text, start, end], sentenceIndex) => ({ text, start, end, sentenceIndex }))
+    const list = { id: 'scene-0', heading: '每天三组', items: ['一组30秒', '慢慢来'], presenter: 'circle' }
+    const scenes = [{ ...list, start: 9.3, end: 14, itemStarts: [9.5, 11] }]
+    const plan = { title: '平板支撑', duration: 14, scenes, cues, visualElements: createDefaultVisualElements() }
+    const large = withoutGaps(plan as unknown as RenderPlan).map(
+      ({ heading, start, end }) => `${heading} ${start}-${end}`,
+    )
+    return large.at(-2)
+  }
+  assert.equal(shown(['你就开始抖。', 3, 7.8], ['抖就对了。', 8, 8.6], ['每天三组。', 9.06, 11]), '抖就对了 8-9.2')
+  assert.equal(shown(['更要紧的是，我们家不吵架了。', 3, 7]), '我们家不吵架了 4.667-7')
 })

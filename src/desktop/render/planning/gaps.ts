@@ -5,7 +5,7 @@ import { leadsOn, PAUSE, withoutTurns } from '../../../shared/video/line-breaks.
 import { messageOfScene, READ } from '../../../shared/video/message.ts'
 import { type Clause, clausesOf } from '../../../shared/video/pauses.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
-import { saysTheSame } from '../../../shared/video/typesetting.ts'
+import { clausesInTitle, inWords, saysTheSame, tellsMostOf } from '../../../shared/video/typesetting.ts'
 import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
 import { CLOSING, PAUSE as GAP, isSentence, lastsUntil } from '../composition/scene-plot.ts'
 import { withFace, withoutVisits } from './presence.ts'
@@ -27,26 +27,26 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const cues = withEnds(plan)
   const says = visualElements!.information.includes('subtitles')
   const shown = afterTitle(plan, cues)
-  const fitted = says ? shown.map((one, i) => untilSaid(fromSaid(one, i ? '' : title), cues)) : shown
+  const fitted = says ? shown.map((one, i) => untilSaid(fromSaid(one, i ? '' : title, cues), cues)) : shown
   const scenes = withoutVisits(fitted, cues, fills)
   const isTitle = ({ text }: Cue) => !!title && (saysTheSame(text, title) || saysTheSame(title, text))
   const fresh = cues.filter(cue => !isTitle(cue)) // nobody reads the same twice
-  const until = Math.min(titleEnd(fresh, cues.find(isTitle)), scenes[0]?.start ?? duration)
+  const until = Math.min(titleEnd(title, fresh, cues.find(isTitle)), scenes[0]?.start ?? duration)
   const hook = title && fills && says ? hookOf(cues, title, until) : []
-  const opening = [...scene('scene-title', 'statement', title, 0, hook[0]?.start ?? until), ...hook]
+  const opening = [...scene('scene-title', 'statement', clausesInTitle(title), 0, hook[0]?.start ?? until), ...hook]
   // Beside a presenter who never fills the frame, the composition writes what is said.
   if (!fills) return [...opening.map(one => ({ ...one, presenter: 'circle' as const })), ...scenes]
   const told = [...opening, ...scenes].flatMap((one, i, all) => {
     const next = all[i + 1]?.start
     // A shorter one isn't worth the way back to the window.
     const least = next && one.presenter === 'circle' && all[i + 1]!.presenter === 'circle' ? GAP : READ
-    const left = i && one !== hook[0] ? cues : afterwards(fresh, one.end)
+    const left = i && one !== hook[0] ? cues : afterwards(title, fresh, one.end)
     return says ? [one, ...sentences(left, one.end, next ?? duration, least)] : [one]
   })
   // Nobody ends a video alone: where nothing is said at its end, what it is about stands there once more.
   const { end } = told.at(-1)!
   const ending = duration - end < CLOSING ? duration : inMilliseconds(Math.max(end + 0.5, duration - CLOSING))
-  const all = [...told, ...scene('scene-ending', 'statement', title, ending, duration)]
+  const all = [...told, ...scene('scene-ending', 'statement', clausesInTitle(title), ending, duration)]
   return withFace(all).map((one, i, all) => {
     const next = all[i + 1]?.start
     // The opening ends with its title, a picture when it has been seen, a sentence with the next one.
@@ -56,10 +56,12 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
 }
 
 /** A title stays until something else is said, and as long as its own words are. */
-function titleEnd(cues: Cue[], title?: Cue): number {
+function titleEnd(title: string, cues: Cue[], said?: Cue): number {
   const isDue = ({ start }: Clause) => start >= OPENS && start <= LONGEST_TITLE
-  const next = cues.find(isDue) ?? cues.flatMap(clausesOf).find(isDue)
-  return next?.start ?? (title && title.start < LONGEST_TITLE ? Math.max(TITLE, title.end) : TITLE)
+  const clauses = cues.flatMap(clausesOf).filter(isDue)
+  const next = cues.find(isDue) ?? clauses.find(({ text }) => !tellsMostOf(title, text))
+  const told = said ?? clauses.at(-1)
+  return next?.start ?? (told && told.start < LONGEST_TITLE ? Math.max(TITLE, told.end) : TITLE)
 }
 
 const STILL_SAID = 0.8 // seconds: what was said before needs no large type any more
@@ -67,9 +69,10 @@ const KNOWN = 0.3 // of its letters
 
 /** An amount or a question makes people stay. What the title lacks of the opening is large, too, once that has been read. */
 function hookOf(cues: Cue[], title: string, until: number): StoryboardScene[] {
+  const told = inWords(title)
   const isCatchy = (text: string) =>
     (text.endsWith('？') || namesAmount(text)) &&
-    [...text].filter(char => title.includes(char)).length <= KNOWN * text.length
+    [...text].filter(char => told.includes(char)).length <= KNOWN * text.length
   return cues
     .flatMap(cue => {
       const clauses = clausesOf(cue)
@@ -81,10 +84,11 @@ function hookOf(cues: Cue[], title: string, until: number): StoryboardScene[] {
     .slice(0, 1)
 }
 
-/** What follows the title: of a sentence that has begun below it, the clauses that are left. */
-const afterwards = (cues: Cue[], from: number): Cue[] =>
+/** What follows the title: of a sentence that has begun below it, the clauses that are left and tell more. */
+const afterwards = (title: string, cues: Cue[], from: number): Cue[] =>
   cues.flatMap(cue => {
-    const left = clausesOf(cue).filter(({ start }) => start >= from)
+    const isNew = (text: string) => cue.start >= from || !tellsMostOf(title, text)
+    const left = clausesOf(cue).filter(({ start, text }) => start >= from && isNew(text))
     return left.length ? [{ ...cue, text: left.map(({ text }) => text).join(PAUSE), start: left[0]!.start }] : []
   })
 
@@ -107,15 +111,25 @@ function afterTitle({ title, duration, scenes = [] }: RenderPlan, cues: Cue[]): 
 
 /**
  * A scene beside the window whose heading would stand alone for long leaves the time before to what is said then. One that
- * says what the title has just said never stands alone.
+ * says what the title or that sentence has just said never stands alone.
  */
-function fromSaid(one: StoryboardScene, title: string): StoryboardScene {
+function fromSaid(one: StoryboardScene, title: string, cues: Cue[]): StoryboardScene {
   if (one.presenter !== 'circle' || one.materialId) return one
   const { kind, items } = messageOfScene(one)
   if (kind === 'claim' || !items.length) return one
   const isKnown = saysTheSame(title, one.heading)
-  const start = inMilliseconds(items[0]!.at - (isKnown ? 0 : READ))
-  if (start - one.start >= GAP) return { ...one, start }
+  const { at } = items[0]!
+  const start = inMilliseconds(at - (isKnown ? 0 : READ))
+  if (start - one.start >= GAP) {
+    const said = cues.findIndex(
+      ({ text, start, end }) => start < at && end > one.start && saysTheSame(text, one.heading),
+    )
+    if (said < 0) return { ...one, start }
+    // Its first item comes with the sentence that leads to it, unless that would give an amount away.
+    const leads = cues.find(({ start }, n) => n > said && start < at && at - start < GAP)
+    const from = leads && !namesAmount(items[0]!.text) ? leads.start : at
+    return { ...one, start: from, itemStarts: [from, ...one.itemStarts.slice(1)] }
+  }
   return isKnown ? { ...one, itemStarts: [one.start, ...one.itemStarts.slice(1)] } : one
 }
 
@@ -129,7 +143,7 @@ function untilSaid(one: StoryboardScene, cues: Cue[]): StoryboardScene {
 }
 
 function scene(id: string, type: string, text: string, start: number, end: number, least = READ): StoryboardScene[] {
-  if (!text || end - start < least) return []
+  if (!text || inMilliseconds(end - start) < least) return []
   const says = { goal: text, heading: text, items: [text], itemStarts: [start] }
   const looks = { presenter: 'full', layout: 'center', animation: 'reveal' } as const
   return [{ id, type, ...says, ...looks, start, end, semanticTimingVersion: 1, plain: true }]
@@ -144,12 +158,16 @@ function sentences(cues: Cue[], from: number, to: number, least: number): Storyb
   const last = cues.findLastIndex(cue => isSaid(cue) && (cue.ends || to - cue.start >= EARLIER))
   return cues.slice(0, last + 1).flatMap((cue, i) => {
     if (!isSaid(cue)) return []
-    const end = lastsUntil(cue, Math.min(to, cues[i + 1]?.start ?? to), to)
+    const next = cues[i + 1]?.start ?? to
+    // A short one before a scene has its time, though what leads to that has begun.
+    const end = lastsUntil(cue, Math.min(to, i < last ? next : Math.max(next, cue.start + HEARD)), to)
     return readable(clausesOf(cue), end, cue.ends).flatMap(({ text, start }, k, all) =>
       scene(`scene-${cue.id}${k ? `-${k}` : ''}`, 'presenter', text, start, all[k + 1]?.start ?? end, HEARD),
     )
   })
 }
+
+const COUNTS = /^第/ // 第二，吃完酸的马上刷 is no advice
 
 /**
  * What a sentence says, clause by clause where each can be read, a question as a whole, and without what only fills it or
@@ -162,6 +180,6 @@ function readable(said: Clause[], end: number, isWhole: boolean): Clause[] {
   if (!clauses.length) return []
   const asks = clauses.at(-1)!.text.endsWith('？')
   if (!asks && clauses.every(({ start }, k) => (clauses[k + 1]?.start ?? end) - start >= READ)) return clauses
-  const telling = clauses.filter(({ text }) => !saysNothing(text))
+  const telling = clauses.filter(({ text }, k) => !saysNothing(text) || (COUNTS.test(text) && k < clauses.length - 1))
   return telling.length ? [{ ...telling[0]!, text: telling.map(({ text }) => text).join(PAUSE) }] : []
 }

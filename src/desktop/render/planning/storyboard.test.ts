@@ -57,6 +57,24 @@ test('an item comes with the clause that says it, however late its phrase is quo
   assert.deepEqual(timesOf(both, ['先笑一下', '扔回话题'], ['笑一下', '扔回去']), [0.2, 1.2], 'one after the other')
 })
 
+test('no amount stands there before it is said, and of too many moments those count whose words an item has', () => {
+  const timesOf = (texts: string[], change: object) => {
+    const segments = texts.map((text, i) => ({ text, start: 4 * i, end: 4 * i + 4 }))
+    const asked = reply({ segmentStart: 0, segmentEnd: texts.length - 1, ...change })
+    return validate({ scenes: [asked] }, { ...context, segments })[0]!.itemStarts
+  }
+  const bread = ['淀粉就开始重新变硬', '最快的温度是多少呢', '零到四度就是冷藏室']
+  const cold = { items: ['0到4度|最快'], itemSegments: [0], itemTriggers: ['重新变硬'] }
+  assert.deepEqual(timesOf(bread, cold), [8])
+  const pills = ['大人一天最多两克吃多了伤肝', '而且一开始根本没感觉']
+  const two = {
+    items: ['吃多了伤肝', '一开始没感觉'],
+    itemSegments: [0, 0, 1],
+    itemTriggers: ['最多两克', '伤肝', '没感觉'],
+  }
+  assert.deepEqual(timesOf(pills, two), [1.45, 4])
+})
+
 test('a scene that does not hold together is left out, and the others keep their numbers', () => {
   const scenes = scenesOf(
     null,

@@ -8,6 +8,7 @@ import { sceneKinds } from '../../../shared/video/scene-kinds.ts'
 import type { ChatRequest } from '../../../shared/video/storyboard-chunks.ts'
 import { fromCues } from '../../../shared/video/subtitle-track.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
+import { inWords } from '../../../shared/video/typesetting.ts'
 import { selectedVisualOptions, type VisualElementSelection } from '../../../shared/video/visual-elements.ts'
 import { soundFocus } from '../composition/material-focus.ts'
 import { GENERATED_MOTION_RULES, storyboardRules } from './prompts/storyboard-rules.ts'
@@ -189,6 +190,28 @@ function triggerOf(reply: Reply, segments: StoryboardContext['segments'], first:
   return { index, time: segments[index]!.start }
 }
 
+/** Where a reply names more moments than items, those count whose words an item has. */
+function momentsOf(items: string[], ...lists: unknown[]): [segments: unknown[], phrases: unknown[]] {
+  const [segments, phrases] = lists.map(list => (Array.isArray(list) ? list : [])) as [unknown[], unknown[]]
+  const own = phrases.map(phrase => items.some(item => spoken(item).includes(spoken(phrase))))
+  if (phrases.length <= items.length || own.filter(Boolean).length !== items.length) return [segments, phrases]
+  return [segments.filter((_, n) => own[n]), phrases.filter((_, n) => own[n])]
+}
+
+const AMOUNT = /\d[\d.]*(?:[到至~-]\d[\d.]*)?/
+const NUMERAL = '[零一二两三四五六七八九十百千万点]'
+
+/** An amount that is said only after the segment which brings its item up: nobody reads the answer before it is given. */
+function amountIn(item: string, segments: StoryboardContext['segments'], first: number, triggered: number) {
+  const [figures = ''] = AMOUNT.exec(item) ?? []
+  const words = inWords(figures)
+  if (words.length < 2) return undefined
+  const short = words.replace(/(?<=[百千万].)[十百千]$/, '$&?') // 三千五
+  const said = new RegExp(`(?<!${NUMERAL}|\\d)(?:${short}|${spoken(figures)})(?!${NUMERAL}|\\d)`)
+  const index = segments.findIndex(({ text }, n) => n >= first && said.test(spoken(text)))
+  return index > triggered ? { index, amount: said.exec(spoken(segments[index]!.text))![0] } : undefined
+}
+
 /** An item appears as soon as the voice comes to it, and stays long enough to be read. */
 function itemTimes(
   { itemSegments, itemTriggers }: Reply,
@@ -198,19 +221,21 @@ function itemTimes(
   last: number,
   { start, end }: { start: number; end: number },
 ): number[] {
-  const [asked, phrases] = [itemSegments, itemTriggers].map(list => (Array.isArray(list) ? list : [])) as unknown[][]
+  const [asked, phrases] = momentsOf(items, itemSegments, itemTriggers)
   let after: number | undefined
   return items.map((item, i) => {
-    const named = asked![i]
+    const named = asked[i]
     const inRange = isIndex(named, segments) && named >= first && named <= last
     const found = segments.findIndex(
       ({ text }, index) => index >= first && index <= last && spoken(item) && spoken(text).includes(spoken(item)),
     )
     const spread = first + Math.floor((i * (last - first + 1)) / items.length)
-    const segment = segments[inRange ? named : found >= 0 ? found : spread]!
+    const triggered = inRange ? named : found >= 0 ? found : spread
+    const later = amountIn(item, segments.slice(0, last + 1), first, triggered)
+    const segment = segments[later?.index ?? triggered]!
     const known = Number.isInteger(named) || found >= 0
     const time = known ? segment.start : start + ((end - start) * i) / items.length
-    const moment = momentOf(spoken(phrases![i]) || spoken(item), segment, spoken(item), after)
+    const moment = momentOf(later?.amount ?? (spoken(phrases[i]) || spoken(item)), segment, spoken(item), after)
     const said = moment ?? { at: time, end: time, since: time }
     after = said.end
     const headed = i ? start : Math.min(said.at, start + HEADED)

@@ -46,8 +46,8 @@ test('texts become smaller until they are clear of the window and of the subtitl
     window.eval(source)
     document.head.innerHTML =
       '<style>*{margin:0}main{position:relative;width:720px;height:1280px;word-break:keep-all}p{position:absolute;left:0;line-height:1}</style>'
-    const fitted = (texts: [text: string, top: number][]) => {
-      const written = texts.map(([text, top]) => `<p style="top:${top}px;font-size:100px">${text}</p>`)
+    const fitted = (texts: [text: string, top: number, more?: string][]) => {
+      const written = texts.map(([text, top, more]) => `<p style="top:${top}px;font-size:100px;${more}">${text}</p>`)
       document.body.innerHTML = `<main><section>${written.join('')}</section></main>`
       const [stage, scene] = [document.querySelector('main')!, document.querySelector('section')]
       window.checks.fitTexts(stage, 720, { floor: 1075, round: new DOMRect(518, 832, 174, 218), scenes: [scene] })
@@ -65,10 +65,12 @@ test('texts become smaller until they are clear of the window and of the subtitl
         ['练腿', 840],
       ]),
       subtitles: fitted([['练腿', 1000]]),
+      strip: fitted([['练腿', 970, 'padding:10px;background:#246']]), // its letters alone would be clear
     }
   }, CHECKS)
   const [small] = sizes.window
   assert.ok(small! > 60 && small! * 7 <= 518, `${small}`)
   assert.deepEqual([sizes.clear, sizes.list, sizes.inTurn], [[100], [small, small], [small, 100]])
   assert.ok(sizes.subtitles[0]! < 90, `${sizes.subtitles}`)
+  assert.ok(sizes.strip[0]! < 90, `${sizes.strip}`)
 })

@@ -23,6 +23,7 @@ export function fitTexts(
   const sizeOf = (element: Element) => Number.parseFloat(getComputedStyle(element).fontSize)
   const isClear = (element: Element) => {
     const hasWindow = scenes.some(scene => scene?.contains(element))
+    if (isBlock(element) && element.getBoundingClientRect().bottom > floor + 2) return false
     return window.checks.inkOf(element).every(({ left, right, top, bottom }) => {
       const isBeside = right <= round.left || left >= round.right || bottom <= round.top || top >= round.bottom
       return bottom <= floor && (isBeside || !hasWindow)

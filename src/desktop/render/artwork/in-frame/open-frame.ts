@@ -22,7 +22,7 @@ export interface FrameSettings {
   duration: number
   windows: SceneWindow[]
   round: { left: number; right: number; top: number; bottom: number } // where the presenter's window is, in fractions
-  end: number // of the height: below it are subtitles
+  end: number // of the height: no text goes on below it
   images: Record<string, string> // data addresses by material
   lines: Record<string, string> // its texts, with the places where their lines may end
 }
@@ -118,12 +118,11 @@ export function openFrame(
     }
     requestAnimationFrame(() => answer({ type: 'painted', sequence, duration: timeline.duration() }))
   })
-  try {
-    prepare()
-  } catch (error) {
-    fail(error)
-  }
-  fill()
+  document.fonts
+    .load('900 1px Poster') // texts are measured
+    .then(prepare)
+    .catch(fail)
+    .then(fill)
     .catch(fail)
     .then(() => answer({ type: 'ready' }))
 }

@@ -2,7 +2,7 @@ import type { Material } from '../../../../shared/library/library.ts'
 import { withoutTurns } from '../../../../shared/video/line-breaks.ts'
 import type { RenderPlan } from '../../../../shared/video/render-plan.ts'
 import type { ChatRequest } from '../../../../shared/video/storyboard-chunks.ts'
-import { floorOf, inPercent, leadingText, smallestText } from '../zones.ts'
+import { endOfTexts, floorOf, inPercent, leadingText, smallestText } from '../zones.ts'
 import { toldScenes } from './told-scenes.ts'
 
 // What the language model is told before it designs the graphics of one narration.
@@ -18,7 +18,6 @@ export interface Canvas {
  */
 function example(canvas: Canvas): string {
   const { width: W, height: H } = canvas
-  const floor = floorOf(canvas) / 100
   const place =
     H > W ? { left: 0.06, top: 0.15, width: 0.88, height: 0.29 } : { left: 0.66, top: 0.19, width: 0.3, height: 0.42 }
   const say = H > W ? { top: 0.46, width: 1, size: 0.2 * W } : { top: 0.2, width: 0.63, size: 0.13 * W }
@@ -32,7 +31,7 @@ function example(canvas: Canvas): string {
     `${goes ? `tl.set('#〈甲〉 ${goes}',{opacity:0},${at});` : ''}tl.fromTo('#〈甲〉 ${comes}',{opacity:0,y:60},{opacity:1,y:0,duration:.3},${at});`
   return JSON.stringify({
     html: `<div id="〈甲〉" class="scene"><div class="ground"></div><p class="heading">〈五字标题〉</p><svg class="art" data-role="icon" viewBox="0 0 600 340"><ellipse cx="290" cy="310" rx="230" ry="24" fill="〈panel〉"/><path d="M430 130h50a60 60 0 0 1 0 120h-60" fill="none" stroke="〈accent〉" stroke-width="30"/><path d="M130 96h320l-30 210h-260z" fill="〈accent〉"/><path class="lid" d="M115 60h350v36H115zM260 30h60v30h-60z" fill="〈text〉"/></svg><div class="say"><p class="h">〈五字标题〉</p><p class="a">〈四字一项〉</p><p class="b">〈四字二项〉</p></div></div><div id="〈乙，人物全屏〉" class="scene"><p class="strip one">〈五字标题〉</p><p class="strip two">〈四字一项〉</p></div>`,
-    css: `.scene{position:absolute;left:0;top:0;width:${W}px;height:${H}px;opacity:0}.scene p{margin:0;font-weight:900;line-height:1.15}.ground{position:absolute;inset:0;background:〈background〉}.heading{position:absolute;left:6%;top:3%;font-size:${heading}px;color:〈text〉;opacity:0}.art{position:absolute;${box(place)}}.say{position:absolute;left:0;${box({ top: say.top, width: say.width, height: 1 - say.top })};background:〈accent〉;color:〈background〉}.say p{position:absolute;left:6%;top:4%;width:88%;font-size:${Math.round(say.size)}px;opacity:0}.strip{position:absolute;left:0;top:${Math.round((floor - 0.02) * H - 1.15 * strip)}px;padding:0 6%;font-size:${strip}px;background:〈accent〉;color:〈background〉}`,
+    css: `.scene{position:absolute;left:0;top:0;width:${W}px;height:${H}px;opacity:0}.scene p{margin:0;font-weight:900;line-height:1.15}.ground{position:absolute;inset:0;background:〈background〉}.heading{position:absolute;left:6%;top:3%;font-size:${heading}px;color:〈text〉;opacity:0}.art{position:absolute;${box(place)}}.say{position:absolute;left:0;${box({ top: say.top, width: say.width, height: 1 - say.top })};background:〈accent〉;color:〈background〉}.say p{position:absolute;left:6%;top:4%;width:88%;font-size:${Math.round(say.size)}px;opacity:0}.strip{position:absolute;left:0;top:${Math.round(endOfTexts(canvas) * H - 1.15 * strip)}px;padding:0 6%;font-size:${strip}px;background:〈accent〉;color:〈background〉}`,
     js: `tl.set('#〈甲〉',{opacity:1},4.2);tl.fromTo('#〈甲〉 .art',{scale:.6},{scale:1,duration:.4},4.2);${turn('.h', 4.2)}${turn('.a', 5.8, '.h')}tl.set('#〈甲〉 .heading',{opacity:1},5.8);tl.to('#〈甲〉 .lid',{y:-30,rotation:5,duration:.5},5.8);${turn('.b', 7.9, '.a')}tl.set('#〈乙〉',{opacity:1},10.1);tl.fromTo('#〈乙〉 .one',{xPercent:-100},{xPercent:0,duration:.3},10.1);tl.set('#〈乙〉 .one',{opacity:0},11.6);tl.fromTo('#〈乙〉 .two',{xPercent:-100},{xPercent:0,duration:.3},11.6)`,
   })
 }
@@ -56,7 +55,7 @@ const rules = (canvas: Canvas): string => {
     'html 是 stage 内的片段，只用 div、span、p、img 和 SVG。HTML 中的图片是带 data-asset 的 img；SVG 中必须是带 data-asset、x、y、width、height 的 image，绝不能是 HTML 的 img。禁止 doctype、html、head、body、script、style、link、meta、iframe、object、embed、form、video 和 audio。css 可以用渐变、遮罩、滤镜和 SVG 样式，不得有外部资源、@import 或 CSS 动画。js 只操作 stage 内的 DOM、SVG 和 tl；除 window 与 document 对象外不用任何宿主能力，不用 parent、top、location、网络、Worker、动态代码、模块导入或文件读取。元素通过 stage 查询得到，或用 document 创建 HTML、SVG 元素。绝不触碰人物、声音和字幕。',
     [
       '观众在手机上看，一眼要读完。下面每一条都会逐个场景检查，有一条做不到，这个场景就不用你的画面，由系统自己排版：',
-      `1. 每一刻正在说的那句（标题、要点或数字）至少 ${leadingText(canvas)} px，框里能放多大就放多大。一个汉字的宽就是字号，数字和字母约占一半，所以字号 = 框宽 ÷ 每行字数；长句分两行。`,
+      `1. 每一刻正在说的那句（标题、要点或数字）至少 ${leadingText(canvas)} px，框里能放多大就放多大。一个汉字的宽就是字号，数字和字母约占六成，所以字号 = 框宽 ÷ 每行字数；长句分两行。`,
       '2. 每一项在它的 itemStarts 之后 0.5 秒内整句出现，号码和价格也一样：不逐字打出，不从 0 数上去。色块和它的文字一起进来，绝不先摆空框等字。',
       `3. 字幕以上的画面从头到尾是满的，空白连起来不超过高度的三分之一。第一项还没说到时，标题占它的位置；说过的让位或缩小，新说的最大。`,
       '4. 图形一眼认得出：用三个以上的大色块画口播里说到的那件东西，至少占画面宽度的一半。画不像的东西不画，改用大数字，或按口播里的数画长短不同的条。',
