@@ -37,6 +37,26 @@ test('a presenter is named, given a voice and taken into a creation', async () =
   assert.match((await page.textContent('[data-appearance-card]:has-text("窗边的小满")'))!, /故事女声/)
 })
 
+test('what was typed in the details of a presenter or a material is not dropped without a question', async () => {
+  const details = [
+    ['people', '[data-appearance-card]', '放弃形象修改？'],
+    ['images', '[data-vcm=detail]', '放弃素材修改？'],
+  ]
+  for (const [tab, entry, question] of details) {
+    await page.click(`[data-action=sound-tab][data-id=${tab}]`)
+    await page.click(entry!)
+    await page.fill('dialog textarea', '在花店门口')
+    await page.keyboard.press('Escape')
+    await page.waitForSelector(`#app-confirm-title:text("${question}")`)
+    await page.click('#app-confirm-button-0')
+    assert.equal(await page.inputValue('dialog textarea'), '在花店门口')
+    await page.click('dialog header [data-vc-close]')
+    await page.click('#app-confirm-button-1')
+    await page.waitForSelector('dialog', { state: 'detached' })
+  }
+  await page.click('[data-action=sound-tab][data-id=people]')
+})
+
 test('a video that the back end refuses can be imported again', async () => {
   await page.click('[data-vc=appearance-import]')
   const [chooser] = await Promise.all([
@@ -91,14 +111,26 @@ test('a digital person goes by the name that was typed last, whatever is made of
   }
   const listed = (name: string) => page.waitForSelector(`[data-avatar-job]:has-text("待保存形象"):has-text("${name}")`)
   await page.click('[data-avatar-new]')
+  await type('小禾')
   await next('image')
   await next('confirm')
+  assert.equal(await page.textContent('.named .cut'), '小禾')
   await type('阿禾')
   await page.press('[aria-label=形象名称]', 'Enter')
   await next('video')
   await page.waitForSelector('[data-avatar-action=save]')
-  await page.click('dialog [data-vc-close]')
+  await page.click('dialog footer [data-vc-close]')
   await listed('阿禾')
+
+  await page.click('[data-avatar-job]:has-text("阿禾")')
+  await type('不要')
+  await page.press('[aria-label=形象名称]', 'Escape')
+  await type('不要')
+  await page.click('[aria-label=取消修改名称]')
+  assert.equal(await page.textContent('.named .cut'), '阿禾')
+  await type('禾老师')
+  await page.click('dialog header [data-vc-close]')
+  await listed('禾老师')
 })
 
 test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))

@@ -106,6 +106,27 @@ test('projects are made, named, opened and deleted by keyboard alone', async () 
   assert.equal(await openProject(), '春季上新')
 })
 
+test('the name that was typed for a project is kept by whoever goes on, and dropped by the cross', async () => {
+  const type = async (id: string, name: string) => {
+    await page.click(`[data-engineering-rename="${id}"]`)
+    await page.fill('[data-engineering-name]', name)
+  }
+  const named = (id: string, name: string) =>
+    page.waitForSelector(`[data-engineering-switch="${id}"]:has-text("${name}")`)
+  const [one, other] = await page.$$eval('[data-engineering-switch]', rows =>
+    rows.map(row => (row as HTMLElement).dataset.engineeringSwitch!),
+  )
+  await type(one!, '春天')
+  await type(other!, '夏天')
+  await named(one!, '春天')
+  await page.click('[aria-label=关闭工程管理]')
+  await page.click('#project-manager-toggle')
+  await named(other!, '夏天')
+  await type(one!, '不要')
+  await page.click('[data-engineering-cancel]')
+  await named(one!, '春天')
+})
+
 test('a project keeps what was chosen in it, and many projects come in pages', async () => {
   await keys('Escape')
   await page.evaluate(() => {

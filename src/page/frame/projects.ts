@@ -5,6 +5,7 @@ import { kesto } from '../host/adapter.ts'
 import { redraw, vcModal } from '../kit/dialog.ts'
 import { $ } from '../kit/html.ts'
 import { icon } from '../kit/icon-runtime.ts'
+import { endedByKey, takenByLeaving } from '../kit/name-in-place.ts'
 import { status } from '../kit/notice.ts'
 import { field } from '../kit/ui-components.ts'
 import { shell } from '../state/shell-state.ts'
@@ -96,7 +97,7 @@ export function redrawManager(): void {
 
 const list = () => {
   const rows = shell.data.projects.slice((page - 1) * pageSize(), page * pageSize())
-  return html`<ul class="projects" id="engineering-list">${
+  return html`<ul class="projects" id="engineering-list" @focusout=${leaveName}>${
     rows.length
       ? repeat(
           rows,
@@ -126,11 +127,11 @@ const editor = ({
   id,
   name,
 }: Project) => html`<input data-engineering-name=${id} maxlength="80" aria-label="工程名称" value=${name}
-    aria-invalid=${renaming?.invalid ? 'true' : nothing} @keydown=${editorKeys}>
+    aria-invalid=${renaming?.invalid ? 'true' : nothing} @keydown=${nameKeys}>
   <button type="button" class="plain icon-only" data-engineering-save=${id} aria-label="保存工程名称" title="保存工程名称"
-    ?disabled=${renaming?.saving} @click=${saveName}>${icon('check')}</button>
+    ?disabled=${renaming?.saving} @click=${() => saveName()}>${icon('check')}</button>
   <button type="button" class="plain icon-only" data-engineering-cancel=${id} aria-label="取消修改" title="取消修改"
-    @click=${endRename}>${icon('x')}</button>`
+    @click=${() => endRename()}>${icon('x')}</button>`
 
 const footer = () => html`<small>共 ${shell.data.projects.length} 个工程</small>
   <div class="line" ?hidden=${pageCount() === 1}>
@@ -150,7 +151,6 @@ function turn(to: number) {
 }
 
 function rename(id: string) {
-  if (renaming?.saving) return
   renaming = { id }
   redrawManager()
   const input = manager!.querySelector<HTMLInputElement>('[data-engineering-name]')!
@@ -158,21 +158,19 @@ function rename(id: string) {
   input.select()
 }
 
-function endRename() {
+function endRename(focusBack = true) {
   if (!renaming || renaming.saving) return
   const { id } = renaming
   renaming = undefined
   redrawManager()
-  manager?.querySelector<HTMLElement>(`[data-engineering-rename="${CSS.escape(id)}"]`)?.focus()
+  if (focusBack) manager?.querySelector<HTMLElement>(`[data-engineering-rename="${CSS.escape(id)}"]`)?.focus()
 }
 
-function editorKeys(event: KeyboardEvent) {
-  if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
-  event.preventDefault()
-  event.key === 'Enter' ? saveName() : endRename()
-}
+const nameKeys = endedByKey(keep => (keep ? saveName() : endRename()))
+const leaveName = takenByLeaving('li:has([data-engineering-name])', () => saveName(true))
 
-async function saveName() {
+/** Who `goesOn` with something else keeps the focus there. */
+async function saveName(goesOn = false) {
   if (!renaming || renaming.saving) return
   const edited = renaming
   const input = manager!.querySelector<HTMLInputElement>('[data-engineering-name]')!
@@ -182,11 +180,12 @@ async function saveName() {
     await kesto.renameProject(edited.id, input.value)
     await refresh()
     edited.saving = false
-    endRename()
+    if (renaming === edited) endRename(!goesOn)
+    else redrawManager()
   } catch (error) {
     Object.assign(edited, { saving: false, invalid: true })
     redrawManager()
-    input.focus()
+    if (!goesOn) input.focus()
     status((error as Error).message)
   }
 }

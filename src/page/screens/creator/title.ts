@@ -4,6 +4,7 @@ import { UNNAMED } from '../../../shared/creation/title.ts'
 import { render } from '../../frame/render.ts'
 import { $ } from '../../kit/html.ts'
 import { icon } from '../../kit/icon-runtime.ts'
+import { endedByKey, takenByLeaving } from '../../kit/name-in-place.ts'
 import { status } from '../../kit/notice.ts'
 import { nameWorks } from '../publishing/drafts.ts'
 import { draft, save } from './draft.ts'
@@ -32,13 +33,6 @@ const typeName = (event: Event) => {
   session().renameValue = (event.target as HTMLInputElement).value
 }
 
-function nameKeys(event: KeyboardEvent) {
-  if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
-  event.preventDefault()
-  event.stopPropagation()
-  endRenaming(event.key === 'Enter')
-}
-
 function startRenaming() {
   const own = session()
   if (!own.renaming) Object.assign(own, { renaming: true, renameValue: vocaretCreations.title(draft()) })
@@ -46,12 +40,6 @@ function startRenaming() {
   const input = $<HTMLInputElement>('[data-creation-title]')
   input?.focus()
   input?.select()
-}
-
-/** Whoever goes on with something else has finished the name. Another window in front ends nothing. */
-function leaveName({ relatedTarget }: FocusEvent) {
-  const isAtIt = relatedTarget instanceof Element && relatedTarget.closest(NAMING)
-  if (document.hasFocus() && !isAtIt) takeName()
 }
 
 /** What has been typed is the name, also of the works that went by the old one. */
@@ -76,6 +64,9 @@ function endRenaming(keep: boolean) {
   }
   $('[data-creator="rename-creation"]')?.focus()
 }
+
+const nameKeys = endedByKey(endRenaming)
+const leaveName = takenByLeaving(NAMING, takeName)
 
 export const titleActions = {
   'rename-creation': startRenaming,

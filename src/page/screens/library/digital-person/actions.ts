@@ -119,7 +119,6 @@ export async function perform(shop: Workshop, name: Action, file?: File): Promis
   const draft = avatarDraft()
   const { projectId } = shell
   const isSame = () => shell.projectId === projectId && shell.data.account.user?.id === draft.owner
-  shop.cancelNaming()
   Object.assign(shop, { busy: true, error: '' })
   shop.show()
   try {

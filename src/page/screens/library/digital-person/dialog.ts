@@ -84,7 +84,6 @@ function openWorkshop(): Workshop {
       clearInterval(ticking)
       if (Object.values(followed(avatarDraft())).some(isActive)) ticking = setInterval(shop.show, 1000)
     },
-    cancelNaming: () => naming.cancel(),
     close: () => dialog.close(),
   }
   const naming = nameField({
@@ -96,7 +95,6 @@ function openWorkshop(): Workshop {
     redraw: () => shop.show(),
   })
   const remove = async (id: string) => {
-    shop.cancelNaming()
     if (await discard(id, () => dropMedia(dialog))) dialog.close()
     else shop.show()
   }

@@ -58,7 +58,6 @@ export function portraitForm(form: Form): TemplateResult {
   const locked = isLocked(followed)
   const change = (way: AvatarDraft['mode']) => {
     if (locked) return
-    shop.cancelNaming()
     switchMode(avatarDraft(), way)
     saveDraft()
     shop.show()

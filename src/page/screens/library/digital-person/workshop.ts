@@ -16,8 +16,6 @@ export interface Workshop {
   /** The finished video is being looked at for a face. */
   checking: boolean
   show(): void
-  /** Ends a change of the name that was not confirmed: what is done next uses the name as it was. */
-  cancelNaming(): void
   close(): void
 }
 

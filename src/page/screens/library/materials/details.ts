@@ -3,7 +3,7 @@ import { styleMap } from 'lit-html/directives/style-map.js'
 import { render } from '../../../frame/render.ts'
 import { kesto } from '../../../host/adapter.ts'
 import { liveListeners } from '../../../host/live.ts'
-import { kestoConfirm } from '../../../kit/confirm.ts'
+import { kestoConfirm, mayDiscard } from '../../../kit/confirm.ts'
 import { vcModal } from '../../../kit/dialog.ts'
 import { listed } from '../../../kit/format.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
@@ -46,6 +46,10 @@ export function showMaterial(id: string): void {
     if (description === told) description = now
     told = now
     return material
+  }
+  const isChanged = () => {
+    const material = current()
+    return name !== titleOf(material) || description !== told
   }
   const attempt = async (...job: Parameters<typeof work.run>) => {
     await work.run(...job)
@@ -124,6 +128,7 @@ export function showMaterial(id: string): void {
     {
       width: '960px',
       layout: 'split',
+      mayClose: () => !isChanged() || mayDiscard('放弃素材修改？'),
       closed() {
         player.release()
         liveListeners.library.splice(liveListeners.library.indexOf(work.show), 1)

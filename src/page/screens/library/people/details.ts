@@ -3,7 +3,7 @@ import { projectPresenters, vc, vcChoose } from '../../../frame/product.ts'
 import { render } from '../../../frame/render.ts'
 import { deleteLocal } from '../../../host/deletion.ts'
 import { nameVoices, vocaretLive } from '../../../host/live.ts'
-import { kestoConfirm } from '../../../kit/confirm.ts'
+import { kestoConfirm, mayDiscard } from '../../../kit/confirm.ts'
 import { vcModal } from '../../../kit/dialog.ts'
 import { listed } from '../../../kit/format.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
@@ -106,6 +106,12 @@ export function showDetails(id: string): void {
     rename: wanted => wanted !== '' && (name = wanted),
     redraw: show,
   })
+  const isChanged = () => {
+    const now = find()
+    if (!now) return false
+    const { appearance } = now
+    return name !== appearance.name || description !== (appearance.description ?? '') || voice !== shapeVoice(now)
+  }
   const { duration = 0, detection } = appearance
   const content = () => html`
     ${videoStage({ label: '人物视频', ...appearance, url: work.now === 'removing' ? '' : appearance.video })}
@@ -145,6 +151,7 @@ export function showDetails(id: string): void {
       width: '880px',
       layout: 'split',
       head: (title, closer) => html`${title}${naming.view(!!work.now)}${closer}`,
+      mayClose: () => !isChanged() || mayDiscard('放弃形象修改？'),
       closed: () => player.release(),
     },
   )
