@@ -286,6 +286,8 @@ test('a scene is left to the storyboard where somebody would miss something for 
     [{ empty: 0.45 }, 4, 7, true],
     [{ waits: ['40元'] }, 5, 5.5, true],
     [{ waits: ['40元'] }, 5, 5, false],
+    [{ collisions: [{ kind: 'icon', text: '自动拆开', other: 'table' }] }, 5, 7, true],
+    [{ collisions: [{ kind: 'icon', text: '叶子摘掉', other: 'leaf' }] }, 5, 5, false], // it falls past
   ]
   const windows = ['a', 'b'].map((id, i) => ({ id, start: 4 * i, end: 4 * i + 4, presenter: 'circle' as const }))
   const nothing = { visible: 1, unsafeText: [], overflow: [], smallText: [], collisions: [] }
@@ -293,7 +295,7 @@ test('a scene is left to the storyboard where somebody would miss something for 
   const size = { width: 1080, height: 1920 }
   for (const [change, from, to, isLeft] of changes) {
     const samples = times.map(time => ({ time, ...nothing, ...good, ...(time >= from && time <= to && change) }))
-    assert.deepEqual(judge(samples, windows, size).left, isLeft ? ['b'] : [], JSON.stringify([change, from, to]))
+    assert.deepEqual(judge(samples, windows, size, true).left, isLeft ? ['b'] : [], JSON.stringify([change, from, to]))
   }
   // Where no scene is good, the model hears what of it was measured, and what is wanted.
   const poor = times.map(time => ({ time, ...nothing, ...good, ...changes[0]![0] }))
