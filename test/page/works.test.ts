@@ -52,10 +52,12 @@ test('a work that has been published says so', async () => {
     published => {
       const [work] = window.vocaretLocal.state.works
       fake.publishing.state.deliveries.push({ ...published, workId: work!.id, projectId: work!.projectId })
-      dispatchEvent(new Event('focus'))
     },
     aDelivery({ status: 'published' }),
   )
+  await page.click('[data-route=publishQueue]') // reads what is new
+  await page.waitForSelector('[role=tab]:has-text("已发布"):has-text("1")')
+  await page.click('[data-route=tasks]')
   await page.waitForSelector('.works li:has-text("已发布")')
 })
 
