@@ -35,6 +35,16 @@ test('a presenter is named, given a voice and taken into a creation', async () =
   assert.equal(await page.locator('[data-creator-field=voice]').inputValue(), 'story')
   await page.click('[data-route=assets]')
   assert.match((await page.textContent('[data-appearance-card]:has-text("窗边的小满")'))!, /故事女声/)
+
+  await page.evaluate(() => {
+    const { projectPeople } = window.vocaretLocal.state
+    for (const id in projectPeople) if (id !== 'spring') projectPeople[id] = []
+  })
+  await page.click('#project-manager-toggle')
+  await page.click('[data-engineering-delete=spring]')
+  assert.match(await page.innerText('#engineering-delete-dialog'), /· 窗边的小满\n/)
+  await page.click('[data-engineering-delete-cancel]')
+  await page.click('[aria-label=关闭工程管理]')
 })
 
 test('what was typed in the details of a presenter or a material is not dropped without a question', async () => {

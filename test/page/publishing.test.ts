@@ -185,6 +185,7 @@ test('a model writes for the ticked works while the user types and goes elsewher
   await title().fill('自己的标题')
   await page.click('[data-action=publish-ai-current]')
   await page.waitForSelector('#app-confirm-message:has-text("将覆盖 1 个作品")')
+  assert.match(await page.innerText('#app-confirm-dialog'), /描述和话题/)
   await page.click('#app-confirm-button-0')
   assert.equal(await title().inputValue(), '自己的标题')
 })

@@ -14,7 +14,9 @@ export function goesWithProject(id: string): string[] {
   const { people, projectPeople, assets, exampleSampleCharacterIds = [] } = vocaretLocal.state
   const elsewhere = Object.entries(projectPeople).flatMap(([project, list]) => (project === id ? [] : list))
   const stay = new Set([...elsewhere, ...exampleSampleCharacterIds])
-  const own = people.filter(person => projectPeople[id]?.includes(person.id) && !stay.has(person.id))
+  const own = people
+    .filter(person => projectPeople[id]?.includes(person.id) && !stay.has(person.id))
+    .flatMap(({ appearances }) => appearances)
   const music = (assets[id] ?? []).filter(({ category }) => category === 'AI 配乐')
   const isDone = ({ status }: TaskView) => status === 'succeeded'
   const groups: [what: string, names: string[], unit: string][] = [

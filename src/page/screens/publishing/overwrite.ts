@@ -18,6 +18,7 @@ export async function confirmOverwrite(workIds: string[], fee: string): Promise<
   const { response } = await kestoConfirm({
     title: '重新生成文案',
     message: `将覆盖 ${written.length} 个作品中已有的主标题、备用短标题及五个平台文案。定时时间、发布配置和生成期间的新修改会保留。本次${fee}。`,
+    detail: '作品已有的描述和话题也会被替换。',
     buttons: ['取消', '重新生成'],
   })
   return response === 1

@@ -167,7 +167,7 @@ export function openPlatformPublishModal(workId: string): void {
         },
       })}${words(shown!)}`,
     () =>
-      html`${
+      html`<small>修改后自动保存</small>${
         platformMetadata[shown!].hasPartitions
           ? html`<button type="button" class="plain" ?disabled=${!!doing.now} aria-busy=${doing.now === 'refresh' || nothing} @click=${refreshOptions}>刷新投稿选项</button>`
           : nothing
