@@ -43,13 +43,22 @@ const visualAsset = ({ kind, title, name, duration, description = '', analysis, 
 export const visualAssets = (materials: Material[]): Record<string, VisualAsset> =>
   Object.fromEntries(materials.map(material => [material.id, visualAsset(material)]))
 
-/** A task's plan without the materials that have gone since it was made, and with its sounds. */
+/** A plan without the materials that have gone since it was made: what was said about them stays. */
+export function withoutLost(plan: RenderPlan, materials: Pick<Material, 'id'>[]): RenderPlan {
+  const isThere = (wanted?: string) => materials.some(({ id }) => id === wanted)
+  return {
+    ...plan,
+    inserts: plan.inserts.filter(({ materialId }) => isThere(materialId)),
+    scenes: plan.scenes?.map(scene => {
+      const { materialId, kind, sourceStart, ...words } = scene
+      return !materialId || isThere(materialId) ? scene : words
+    }),
+  }
+}
+
+/** A task's plan as it can be drawn today, with its sounds. */
 export function presentPlan(engine: Engine, { payload, plan }: Task<'render'>): RenderPlan {
   const materials = usable(engine, payload.materials, payload.projectId)
-  const present = {
-    ...plan!,
-    inserts: plan!.inserts.filter(({ materialId }) => materials.some(({ id }) => id === materialId)),
-    visualAssets: visualAssets(materials),
-  }
+  const present = { ...withoutLost(plan!, materials), visualAssets: visualAssets(materials) }
   return { ...present, soundEffects: arrange(present, payload.soundMode, payload.soundVolume) }
 }
