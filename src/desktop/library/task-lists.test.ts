@@ -13,7 +13,15 @@ test('the page hears of all tasks once, then of what is new, and of plans when i
   t.after(() => rmSync(root, { recursive: true, force: true }))
   const engine = new Engine(root, { kinds: { render: renderKind } })
   const add = (id: string, payload: object = {}) =>
-    engine.add({ id, operation: 'render', status: 'succeeded', payload, plan: { cues: [] } } as never)
+    engine.add({
+      id,
+      operation: 'render',
+      status: 'succeeded',
+      payload,
+      plan: { cues: [] },
+      artifacts: { cover: 'picture' },
+      aside: true,
+    } as never)
   const old = await add('old', { creationId: 'c' })
   await add('part', { segmentOf: 'old' })
   const gone = await add('gone')
@@ -29,6 +37,8 @@ test('the page hears of all tasks once, then of what is new, and of plans when i
   const all = taskList(engine)
   assert.deepEqual([ids(all.tasks), all.gone, 'plan' in all.tasks[1]!], [['spoken', 'gone', 'old'], undefined, false])
   assert.equal((all.tasks[0] as TaskView<'speech'>).name, '开场白', 'no creation is opened for it')
+  const { aside, artifactURLs } = all.tasks[1]!
+  assert.deepEqual([aside, Object.keys(artifactURLs)], [true, ['cover']], 'the list of creations asks for them')
   assert.ok('plan' in creationTasks(engine, 'c')[0]!)
   const nothing = taskList(engine, all.at)
   assert.deepEqual([nothing.tasks, nothing.gone], [[], []])

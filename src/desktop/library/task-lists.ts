@@ -18,8 +18,10 @@ const TOLD = [
   'media',
   'url',
   'artifacts',
+  'artifactURLs',
   'retryTaskId',
   'detached',
+  'aside',
   'internal',
 ]
 const LINKS = ['projectId', 'creationId', 'segmentOf', 'localSegmentOf', 'alignmentParent']
