@@ -38,7 +38,7 @@ async function read(projectId: string): Promise<PublishingSnapshot> {
 
 /** Of any project, also one that isn't open. */
 export const worksOfProject = async (projectId: string): Promise<Work[]> =>
-  (await host.publishingSnapshot(projectId)).works
+  (await host.publishingSnapshot(projectId, { records: known?.answer.at?.records ?? 0, works: 0 })).works
 
 /** Has anything been told of this project, to the person who is signed in? */
 export const isPublishingKnown = (projectId: string): boolean =>
