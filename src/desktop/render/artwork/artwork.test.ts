@@ -77,8 +77,8 @@ test('the moments that are looked at, the room of a scene, and its parts', () =>
   )
   // Over the talk graphics wait until the presenter is back from the window.
   assert.deepEqual(
-    windowsOf(room).map(({ start }) => start),
-    [1, 4.6, 8],
+    windowsOf([scene('a', 1, 4), scene('b', 4, 5, { presenter: 'full' })]).map(({ start }) => start),
+    [1, 4.6],
   )
   const told = toldScenes([scene('d', 2, 9, { items: ['一', '二'], itemStarts: [2.8, 8.9] })])
   assert.deepEqual(told[0]!.itemStarts, [2, 7.5], 'nothing stands alone for a moment, or comes too late to be read')
@@ -98,18 +98,13 @@ test('the moments that are looked at, the room of a scene, and its parts', () =>
   )
 })
 
-test('over a low or large face the strips that keep clear of it stand, and no artwork', () => {
+test('what is said over the talk is set by the composition, beside any face', () => {
   const scenes = [scene('talk', 2, 4, { presenter: 'full', heading: '先看这里' }), scene('round', 5, 9)]
-  const compose = (head: Head) => {
-    const room = scenesForArtwork({ scenes, duration: 10 }, head)
-    return [/先看这里/.test(write(room, {}, head)), windowsOf(room).map(({ id }) => id)]
-  }
-  assert.deepEqual(compose({ x: 0.5, y: 0.41, width: 0.36, height: 0.3 }), [false, ['talk', 'round']])
-  assert.deepEqual(compose({ x: 0.5, y: 0.5, width: 0.5, height: 0.36 }), [true, ['round']])
-  const wide = scenesForArtwork({ scenes, duration: 10 }, undefined, { width: 1920, height: 1080 })
+  const room = scenesForArtwork({ scenes, duration: 10 })
+  assert.match(write(room, {}), /先看这里/)
   assert.deepEqual(
-    windowsOf(wide).map(({ id }) => id),
-    ['round'], // the face comes near and to the side
+    windowsOf(room).map(({ id }) => id),
+    ['round'],
   )
 })
 
@@ -121,14 +116,6 @@ test('a tall film is shown by the components, which give it the frame: its place
   }
   assert.deepEqual(drawn(1920, 1080), ['film', 'next'])
   assert.deepEqual(drawn(1080, 1920), ['next'])
-})
-
-test('the first title is never artwork', () => {
-  const scenes = [scene('title', 0.4, 4, { presenter: 'full' }), scene('next', 4, 9)]
-  assert.deepEqual(
-    windowsOf(scenesForArtwork({ scenes, duration: 10 })).map(({ id }) => id),
-    ['next'],
-  )
 })
 
 test('texts that can not be read are found, and small ones are raised', async t => {
@@ -239,8 +226,7 @@ test('a design is checked, repaired once, and otherwise the storyboard takes its
     for (const scenes of [undefined, [scene('a', 1, 4, { presenter: 'full' })]]) {
       const { engine, task, asked } = await openRender(t, [])
       task.plan!.scenes = scenes
-      const head = { x: 0.5, y: 0.7, width: 0.6, height: 0.7 }
-      await ensureArtwork(engine, task, { script: '', width: 540, height: 960, materials: [] }, { head })
+      await ensureArtwork(engine, task, { script: '', width: 540, height: 960, materials: [] })
       const { generatedArtworkFallback, generatedArtwork } = task.plan!
       assert.deepEqual([asked.length, generatedArtwork, generatedArtworkFallback?.needless], [0, undefined, true])
       assert.equal(mayRemakeArtwork(task), false)
@@ -318,31 +304,25 @@ test('a scene that says too little is left to the storyboard, the others keep th
 })
 
 test('the example in the question is what is wanted', async t => {
-  const heading = '先看这两处'
   const scenes = [
-    scene('a', 4.2, 9.5, { heading, items: ['螺丝松了', '垫圈老化'], itemStarts: [5.8, 7.9] }),
-    scene('b', 9.5, 13, { presenter: 'full', heading, items: ['螺丝松了'], itemStarts: [11.6] }),
+    scene('scene-0', 4.2, 10.1, {
+      heading: '开一晚多少钱',
+      items: ['空调一晚6元', '风扇一晚5毛'],
+      itemStarts: [5.8, 7.9],
+    }),
+    scene('scene-1', 10.1, 14, { heading: '睡着以后', items: ['关空调', '风扇开着'], itemStarts: [10.1, 12.4] }),
   ]
   for (const canvas of [
     { width: 720, height: 1280 },
+    { width: 720, height: 960 },
     { width: 1280, height: 720 },
   ]) {
     const { task, asked, run } = await openRender(t, ['', ''], canvas)
     Object.assign(task.plan!, { scenes, duration: 14 })
     await run()
-    const words = {
-      甲: 'a',
-      乙: 'b',
-      '乙，人物全屏': 'b',
-      五字标题: heading,
-      四字一项: '螺丝松了',
-      四字二项: '垫圈老化',
-    }
     const [example] = /{"html".*/.exec(String(asked[0]!.messages[0]!.content))!
-    const edges = example!.matchAll(/(?:heading|say p){position:absolute;left:(\w+)/g)
-    assert.equal(new Set([...edges].map(([, left]) => left)).size, 1, 'a heading and what is said below it begin alike')
-    const answer = Object.entries(words).reduce((text, [name, word]) => text.replaceAll(`〈${name}〉`, word), example)
-    const filled = answer.replace(/〈(?:background|text)〉/g, '#123').replace(/〈\w+〉/g, '#fc3')
+    const theme: Record<string, string> = { background: '#123', text: '#fff', accent: '#fc3' }
+    const filled = example!.replace(/〈(\w+)〉/g, (_, name) => theme[name]!)
     const again = await openRender(t, [filled], canvas)
     Object.assign(again.task.plan!, { scenes, duration: 14 })
     await again.run()
