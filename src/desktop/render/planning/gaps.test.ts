@@ -170,3 +170,22 @@ test('the sentence that people remember is large, however short it is, and witho
   assert.equal(shown(['你就开始抖。', 3, 7.8], ['抖就对了。', 8, 8.6], ['每天三组。', 9.06, 11]), '抖就对了 8-9.2')
   assert.equal(shown(['更要紧的是，我们家不吵架了。', 3, 7]), '我们家不吵架了 4.667-7')
 })
+
+test('a video ends with whoever speaks, as soon as its last scene has said everything', () => {
+  const ending = (last: string, change: object = {}) => {
+    const cues = [{ text: last, start: 9, end: 15, sentenceIndex: 0 }]
+    const list = { id: 'scene-0', heading: '价目', items: ['还是20元', '不办卡'], presenter: 'circle' }
+    const scenes = [{ ...list, start: 4, end: 15, itemStarts: [5, 9], ...change }]
+    const plan = { title: '剪头', duration: 15.5, scenes, cues, visualElements: createDefaultVisualElements() }
+    return withoutGaps(plan as unknown as RenderPlan)
+      .slice(1)
+      .map(({ heading, presenter, start, end }) => `${heading} ${presenter} ${start}-${end}`)
+  }
+  assert.deepEqual(ending('我不办卡，剪一次给一次钱，心里踏实。'), [
+    '价目 circle 4-10.6',
+    '剪一次给一次钱 full 10.6-13.4',
+    '心里踏实 full 13.4-15.5',
+  ])
+  assert.deepEqual(ending('剪一次给一次钱不办卡。'), ['价目 circle 4-15.5'], 'what its last item says is its own')
+  assert.deepEqual(ending('我不办卡，心里踏实。', { materialId: 'a' }), ['价目 circle 4-15'])
+})

@@ -27,7 +27,11 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const cues = withEnds(plan)
   const says = visualElements!.information.includes('subtitles')
   const shown = afterTitle(plan, cues)
-  const fitted = says ? shown.map((one, i) => untilSaid(fromSaid(one, i ? '' : title, cues), cues)) : shown
+  const fitted = shown.map((one, i) => {
+    if (!says) return one
+    const timed = untilSaid(fromSaid(one, i ? '' : title, cues), cues)
+    return fills && i === shown.length - 1 ? withLastWords(timed, cues, duration) : timed
+  })
   const scenes = withoutVisits(fitted, cues, fills)
   const isTitle = ({ text }: Cue) => !!title && (saysTheSame(text, title) || saysTheSame(title, text))
   const fresh = cues.filter(cue => !isTitle(cue)) // nobody reads the same twice
@@ -40,7 +44,7 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
     const next = all[i + 1]?.start
     // A shorter one isn't worth the way back to the window.
     const least = next && one.presenter === 'circle' && all[i + 1]!.presenter === 'circle' ? GAP : READ
-    const left = i && one !== hook[0] ? cues : afterwards(title, fresh, one.end)
+    const left = i && one !== hook[0] ? afterwards('', cues, one.end) : afterwards(title, fresh, one.end)
     return says ? [one, ...sentences(left, one.end, next ?? duration, least)] : [one]
   })
   // Nobody ends a video alone: where nothing is said at its end, what it is about stands there once more.
@@ -142,6 +146,16 @@ function untilSaid(one: StoryboardScene, cues: Cue[]): StoryboardScene {
   if (one.presenter !== 'circle' || one.materialId) return one
   const next = cues.find(({ start }) => start >= Math.max(one.start, ...one.itemStarts) + STILL)
   return next && one.end - next.start >= GAP ? { ...one, end: next.start } : one
+}
+
+const LOOKED_AT = 1 // second: whoever hears it has read it
+
+/** A video ends with whoever speaks: the last scene beside the window leaves them what is said after its last item. */
+function withLastWords(one: StoryboardScene, cues: Cue[], duration: number): StoryboardScene {
+  if (one.presenter !== 'circle' || one.materialId || cues.some(({ start }) => start >= one.end)) return one
+  const told = Math.max(one.start, ...one.itemStarts) + LOOKED_AT
+  const next = cues.flatMap(clausesOf).find(({ start }) => start >= told)
+  return next && duration - next.start >= READ ? { ...one, end: next.start } : one
 }
 
 function scene(id: string, type: string, text: string, start: number, end: number, least = READ): StoryboardScene[] {
