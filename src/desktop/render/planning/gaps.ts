@@ -8,7 +8,7 @@ import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-p
 import { clausesInTitle, inWords, saysTheSame, tellsMostOf } from '../../../shared/video/typesetting.ts'
 import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
 import { CLOSING, PAUSE as GAP, isSentence, lastsUntil } from '../composition/scene-plot.ts'
-import { withFace, withoutVisits } from './presence.ts'
+import { withFace, withLastWords, withoutVisits } from './presence.ts'
 import { type Cue, withEnds } from './sentence-marks.ts'
 
 // What is large in the picture where the storyboard has no scene: the title, then the sentence that is said. No artwork
@@ -146,16 +146,6 @@ function untilSaid(one: StoryboardScene, cues: Cue[]): StoryboardScene {
   if (one.presenter !== 'circle' || one.materialId) return one
   const next = cues.find(({ start }) => start >= Math.max(one.start, ...one.itemStarts) + STILL)
   return next && one.end - next.start >= GAP ? { ...one, end: next.start } : one
-}
-
-const LOOKED_AT = 1 // second: whoever hears it has read it
-
-/** A video ends with whoever speaks: the last scene beside the window leaves them what is said after its last item. */
-function withLastWords(one: StoryboardScene, cues: Cue[], duration: number): StoryboardScene {
-  if (one.presenter !== 'circle' || one.materialId || cues.some(({ start }) => start >= one.end)) return one
-  const told = Math.max(one.start, ...one.itemStarts) + LOOKED_AT
-  const next = cues.flatMap(clausesOf).find(({ start }) => start >= told)
-  return next && duration - next.start >= READ ? { ...one, end: next.start } : one
 }
 
 function scene(id: string, type: string, text: string, start: number, end: number, least = READ): StoryboardScene[] {

@@ -1,9 +1,10 @@
 import { messageOfScene, READ } from '../../../shared/video/message.ts'
+import { clausesOf } from '../../../shared/video/pauses.ts'
 import type { StoryboardScene } from '../../../shared/video/render-plan.ts'
 import { kindOf } from '../../../shared/video/scene-kinds.ts'
 import type { Cue } from './sentence-marks.ts'
 
-// When whoever speaks fills the frame again: neither for a moment only, nor after too long.
+// When whoever speaks fills the frame again: neither for a moment only, nor after too long, and in the end.
 
 const VISIT = 3.2 // seconds: a shorter look at the presenter between two scenes is restless
 const HEADED = 3 // so long a heading may stand alone
@@ -39,4 +40,14 @@ export function withFace(scenes: StoryboardScene[]): StoryboardScene[] {
     if (presenter === 'full') seen = one.end
     return { ...one, presenter }
   })
+}
+
+const LOOKED_AT = 1 // second: whoever hears it has read it
+
+/** A video ends with whoever speaks: the last scene beside the window leaves them what is said after its last item. */
+export function withLastWords(one: StoryboardScene, cues: Cue[], duration: number): StoryboardScene {
+  if (one.presenter !== 'circle' || one.materialId || cues.some(({ start }) => start >= one.end)) return one
+  const told = Math.max(one.start, ...one.itemStarts) + LOOKED_AT
+  const next = cues.flatMap(clausesOf).find(({ start }) => start >= told)
+  return next && duration - next.start >= READ ? { ...one, end: next.start } : one
 }
