@@ -32,7 +32,8 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
     const timed = untilSaid(fromSaid(one, i ? '' : title, cues), cues)
     return fills && i === shown.length - 1 ? withLastWords(timed, cues, duration) : timed
   })
-  const scenes = withoutVisits(fitted, cues, fills)
+  const timed = withoutVisits(fitted, cues, fills)
+  const scenes = fills ? withFace(timed, says ? cues : []) : timed
   const isTitle = ({ text }: Cue) => !!title && (saysTheSame(text, title) || saysTheSame(title, text))
   const fresh = cues.filter(cue => !isTitle(cue)) // nobody reads the same twice
   const until = Math.min(titleEnd(title, fresh, cues.find(isTitle)), scenes[0]?.start ?? duration)
@@ -51,7 +52,7 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const { end } = told.at(-1)!
   const ending = duration - end < CLOSING ? duration : inMilliseconds(Math.max(end + 0.5, duration - CLOSING))
   const all = [...told, ...scene('scene-ending', 'statement', clausesInTitle(title), ending, duration)]
-  return withFace(all).map((one, i, all) => {
+  return all.map((one, i, all) => {
     const next = all[i + 1]?.start
     // The opening ends with its title, a picture when it has been seen, a sentence with the next one, unless that only leads on.
     const isNear = next && isSentence(all[i + 1]!) && next - one.end < READ
