@@ -89,6 +89,39 @@ test('after a while beside texts the presenter fills the frame again, with a sce
   assert.deepEqual(shown, ['full', 'circle', 'circle', 'circle', 'full', 'circle', 'circle'])
 })
 
+test('before that the talk takes over with the last of two things, and the first one keeps its drawing', () => {
+  const said = [['花一开，把花粉揪掉。', 12, 15.8] as const, ['能多开三四天。', 16, 19.4] as const]
+  const cues = said.map(([text, start, end], sentenceIndex) => ({ text, start, end, sentenceIndex }))
+  const shown = (type: string) => {
+    const scenes = [
+      { id: 'scene-0', heading: '先做三步', items: ['斜剪', '摘叶', '放水'], start: 3, end: 12, itemStarts: [3, 6, 9] },
+      {
+        id: 'scene-1',
+        type,
+        heading: '花一开',
+        items: ['揪花粉', '多开几天'],
+        start: 12,
+        end: 19.5,
+        itemStarts: [13, 16],
+      },
+      {
+        id: 'scene-2',
+        heading: '平时',
+        items: ['换水', '再剪', '避光'],
+        start: 19.5,
+        end: 26,
+        itemStarts: [20, 22, 24],
+      },
+    ].map(one => ({ type: 'process', ...one, presenter: 'circle' }))
+    const plan = { title: '养百合', duration: 26, scenes, cues, visualElements: createDefaultVisualElements() }
+    return withoutGaps(plan as unknown as RenderPlan)
+      .slice(2, -1)
+      .map(({ presenter, heading, items, start }) => [start, presenter, heading, items.length].join(' '))
+  }
+  assert.deepEqual(shown('features'), ['12 circle 花一开 1', '16 full 能多开三四天 1'])
+  assert.deepEqual(shown('process'), ['12 full 花一开 2'], 'steps stay together')
+})
+
 test('what makes people stay is large after a title that lacks it', () => {
   const opening = (title: string, ...said: [text: string, start: number, end: number][]) => {
     const cues = said.map(([text, start, end], sentenceIndex) => ({ text, start, end, sentenceIndex }))
@@ -169,4 +202,23 @@ test('the sentence that people remember is large, however short it is, and witho
   }
   assert.equal(shown(['你就开始抖。', 3, 7.8], ['抖就对了。', 8, 8.6], ['每天三组。', 9.06, 11]), '抖就对了 8-9.2')
   assert.equal(shown(['更要紧的是，我们家不吵架了。', 3, 7]), '我们家不吵架了 4.667-7')
+})
+
+test('a video ends with whoever speaks, as soon as its last scene has said everything', () => {
+  const ending = (last: string, change: object = {}) => {
+    const cues = [{ text: last, start: 9, end: 15, sentenceIndex: 0 }]
+    const list = { id: 'scene-0', heading: '价目', items: ['还是20元', '不办卡'], presenter: 'circle' }
+    const scenes = [{ ...list, start: 4, end: 15, itemStarts: [5, 9], ...change }]
+    const plan = { title: '剪头', duration: 15.5, scenes, cues, visualElements: createDefaultVisualElements() }
+    return withoutGaps(plan as unknown as RenderPlan)
+      .slice(1)
+      .map(({ heading, presenter, start, end }) => `${heading} ${presenter} ${start}-${end}`)
+  }
+  assert.deepEqual(ending('我不办卡，剪一次给一次钱，心里踏实。'), [
+    '价目 circle 4-10.6',
+    '剪一次给一次钱 full 10.6-13.4',
+    '心里踏实 full 13.4-15.5',
+  ])
+  assert.deepEqual(ending('剪一次给一次钱不办卡。'), ['价目 circle 4-15.5'], 'what its last item says is its own')
+  assert.deepEqual(ending('我不办卡，心里踏实。', { materialId: 'a' }), ['价目 circle 4-15'])
 })

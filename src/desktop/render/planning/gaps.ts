@@ -8,7 +8,7 @@ import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-p
 import { clausesInTitle, inWords, saysTheSame, tellsMostOf } from '../../../shared/video/typesetting.ts'
 import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
 import { CLOSING, PAUSE as GAP, isSentence, lastsUntil } from '../composition/scene-plot.ts'
-import { withFace, withoutVisits } from './presence.ts'
+import { withFace, withLastWords, withoutVisits } from './presence.ts'
 import { type Cue, withEnds } from './sentence-marks.ts'
 
 // What is large in the picture where the storyboard has no scene: the title, then the sentence that is said. No artwork
@@ -27,8 +27,13 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const cues = withEnds(plan)
   const says = visualElements!.information.includes('subtitles')
   const shown = afterTitle(plan, cues)
-  const fitted = says ? shown.map((one, i) => untilSaid(fromSaid(one, i ? '' : title, cues), cues)) : shown
-  const scenes = withoutVisits(fitted, cues, fills)
+  const fitted = shown.map((one, i) => {
+    if (!says) return one
+    const timed = untilSaid(fromSaid(one, i ? '' : title, cues), cues)
+    return fills && i === shown.length - 1 ? withLastWords(timed, cues, duration) : timed
+  })
+  const timed = withoutVisits(fitted, cues, fills)
+  const scenes = fills ? withFace(timed, says ? cues : []) : timed
   const isTitle = ({ text }: Cue) => !!title && (saysTheSame(text, title) || saysTheSame(title, text))
   const fresh = cues.filter(cue => !isTitle(cue)) // nobody reads the same twice
   const until = Math.min(titleEnd(title, fresh, cues.find(isTitle)), scenes[0]?.start ?? duration)
@@ -40,14 +45,14 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
     const next = all[i + 1]?.start
     // A shorter one isn't worth the way back to the window.
     const least = next && one.presenter === 'circle' && all[i + 1]!.presenter === 'circle' ? GAP : READ
-    const left = i && one !== hook[0] ? cues : afterwards(title, fresh, one.end)
+    const left = i && one !== hook[0] ? afterwards('', cues, one.end) : afterwards(title, fresh, one.end)
     return says ? [one, ...sentences(left, one.end, next ?? duration, least)] : [one]
   })
   // Nobody ends a video alone: where nothing is said at its end, what it is about stands there once more.
   const { end } = told.at(-1)!
   const ending = duration - end < CLOSING ? duration : inMilliseconds(Math.max(end + 0.5, duration - CLOSING))
   const all = [...told, ...scene('scene-ending', 'statement', clausesInTitle(title), ending, duration)]
-  return withFace(all).map((one, i, all) => {
+  return all.map((one, i, all) => {
     const next = all[i + 1]?.start
     // The opening ends with its title, a picture when it has been seen, a sentence with the next one, unless that only leads on.
     const isNear = next && isSentence(all[i + 1]!) && next - one.end < READ

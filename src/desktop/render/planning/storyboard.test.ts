@@ -55,6 +55,8 @@ test('an item comes with the clause that says it, however late its phrase is quo
   assert.deepEqual(timesOf(rice, ['大火煮开', '倒米饭关火'], ['煮开', '马上关火']), [0.4, 0.8], 'its first words count')
   const both = '先笑一下再把话题扔回去'
   assert.deepEqual(timesOf(both, ['先笑一下', '扔回话题'], ['笑一下', '扔回去']), [0.2, 1.2], 'one after the other')
+  const rent = '押金概不退还\u2002第二句\u2002房屋维修由租客承担'
+  assert.deepEqual(timesOf(rent, ['押金不退', '租客维修'], ['押金', '维修']), [0.25, 1.2], 'with what counts it')
 })
 
 test('no amount stands there before it is said, and of too many moments those count whose words an item has', () => {

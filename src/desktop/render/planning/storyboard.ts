@@ -1,6 +1,7 @@
 import type { Material } from '../../../shared/library/library.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
 import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
+import { saysNothing } from '../../../shared/video/large-texts.ts'
 import { PAUSE, withoutTurns } from '../../../shared/video/line-breaks.ts'
 import { withPauses } from '../../../shared/video/pauses.ts'
 import type { MaterialInsert, RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
@@ -171,9 +172,10 @@ function momentOf(
   const at = quoted < told && own >= 0 ? own : quoted
   let first = Math.min(told, at)
   while (first < at && !item.includes(whole.slice(first, first + 2))) first++
-  let [clause, next] = [0, 0]
+  let [clause, next, leads] = [0, 0, false]
   for (const part of text.split(PAUSE)) {
-    if (next <= first) clause = next
+    if (next <= first && !leads) clause = next
+    leads = saysNothing(part) // 第二句，房屋维修由租客承担
     next += spoken(part).length
   }
   const latest = (FIGURE.test(phrase) ? at : first) - EARLIEST / letter
