@@ -40,7 +40,7 @@ const scene = (id: string, start: number, end: number, more: Partial<StoryboardS
 })
 
 /** A document with scenes and an artwork for them. */
-function write(scenes: StoryboardScene[], design: Partial<Artwork>, head?: Head): string {
+function write(scenes: StoryboardScene[], design: Partial<Artwork>, head?: Head): Promise<string> {
   const artwork: Artwork = { version: 1, concept: '', html: '', css: '', js: '', assetIds: [], ...design }
   const plan = {
     scenes,
@@ -98,14 +98,14 @@ test('the moments that are looked at, the room of a scene, and its parts', () =>
   )
 })
 
-test('over a low or large face the strips that keep clear of it stand, and no artwork', () => {
+test('over a low or large face the strips that keep clear of it stand, and no artwork', async () => {
   const scenes = [scene('talk', 2, 4, { presenter: 'full', heading: '先看这里' }), scene('round', 5, 9)]
-  const compose = (head: Head) => {
+  const compose = async (head: Head) => {
     const room = scenesForArtwork({ scenes, duration: 10 }, head)
-    return [/先看这里/.test(write(room, {}, head)), windowsOf(room).map(({ id }) => id)]
+    return [/先看这里/.test(await write(room, {}, head)), windowsOf(room).map(({ id }) => id)]
   }
-  assert.deepEqual(compose({ x: 0.5, y: 0.41, width: 0.36, height: 0.3 }), [false, ['talk', 'round']])
-  assert.deepEqual(compose({ x: 0.5, y: 0.5, width: 0.5, height: 0.36 }), [true, ['round']])
+  assert.deepEqual(await compose({ x: 0.5, y: 0.41, width: 0.36, height: 0.3 }), [false, ['talk', 'round']])
+  assert.deepEqual(await compose({ x: 0.5, y: 0.5, width: 0.5, height: 0.36 }), [true, ['round']])
   const wide = scenesForArtwork({ scenes, duration: 10 }, undefined, { width: 1920, height: 1080 })
   assert.deepEqual(
     windowsOf(wide).map(({ id }) => id),
@@ -314,7 +314,7 @@ test('a scene that says too little is left to the storyboard, the others keep th
     windowsOf(plan!.scenes).map(({ id }) => id),
     ['a'],
   )
-  assert.match(compositionHTML({ plan: plan as CompositionPlan, width: 540, height: 960 }), /磨得/)
+  assert.match(await compositionHTML({ plan: plan as CompositionPlan, width: 540, height: 960 }), /磨得/)
 })
 
 test('the example in the question is what is wanted', async t => {
