@@ -63,6 +63,7 @@ function copyApplication(app: string, { platform, arch, engines = [] }: System):
     'node_modules/gsap/package.json',
     'node_modules/gsap/dist/gsap.min.js',
     'node_modules/node-gyp-build',
+    ...['package.json', 'LICENSE', 'dist/harfbuzz-subset.wasm'].map(name => `node_modules/harfbuzzjs/${name}`),
     ...['package.json', 'LICENSE', 'dist', `prebuilds/${platform}-${arch}`].map(name => `${sqlite}/${name}`),
   ]
   const left = /\.(map|test\.ts|d\.[cm]?ts)$|resources\/style-demos|\.musl\.node$/ // the page has the demos

@@ -34,7 +34,7 @@ export async function acceptCandidate(
   const tried = { ...plan, generatedArtwork: artwork, generatedAssets, omitSubtitles: true }
   const file = join(folder, 'index.html')
   for (const { file, name } of [animationLibrary, posterFont]) await stageFile(file, join(folder, name))
-  await writeFile(file, compositionHTML({ plan: tried, width, height }))
+  await writeFile(file, await compositionHTML({ plan: tried, width, height }))
   const { duration, scenes } = plan
   const report = await preflight({ file, width, height, duration, windows: seenOf(scenes), range, isLast })
   return { artwork: { ...artwork, validated: true }, report }

@@ -40,7 +40,7 @@ const scene = (id: string, start: number, end: number, more: Partial<StoryboardS
 })
 
 /** A document with scenes and an artwork for them. */
-function write(scenes: StoryboardScene[], design: Partial<Artwork>, head?: Head): string {
+function write(scenes: StoryboardScene[], design: Partial<Artwork>, head?: Head): Promise<string> {
   const artwork: Artwork = { version: 1, concept: '', html: '', css: '', js: '', assetIds: [], ...design }
   const plan = {
     scenes,
@@ -98,10 +98,10 @@ test('the moments that are looked at, the room of a scene, and its parts', () =>
   )
 })
 
-test('what is said over the talk is set by the composition, beside any face', () => {
+test('what is said over the talk is set by the composition, beside any face', async () => {
   const scenes = [scene('talk', 2, 4, { presenter: 'full', heading: '先看这里' }), scene('round', 5, 9)]
   const room = scenesForArtwork({ scenes, duration: 10 })
-  assert.match(write(room, {}), /先看这里/)
+  assert.match(await write(room, {}), /先看这里/)
   assert.deepEqual(
     windowsOf(room).map(({ id }) => id),
     ['round'],
@@ -300,7 +300,7 @@ test('a scene that says too little is left to the storyboard, the others keep th
     windowsOf(plan!.scenes).map(({ id }) => id),
     ['a'],
   )
-  assert.match(compositionHTML({ plan: plan as CompositionPlan, width: 540, height: 960 }), /磨得/)
+  assert.match(await compositionHTML({ plan: plan as CompositionPlan, width: 540, height: 960 }), /磨得/)
 })
 
 test('the example in the question is what is wanted', async t => {
