@@ -259,7 +259,7 @@ test('a design is checked, repaired once, and otherwise the storyboard takes its
 })
 
 test('a scene is left to the storyboard where somebody would miss something for longer than a moment', () => {
-  const good = { largest: 170, said: 110, filled: 0.4, empty: 0.3, waits: [] }
+  const good = { largest: 170, said: 110, filled: 0.4, empty: 0.2, waits: [] }
   const changes: [Partial<ArtworkSample>, from: number, to: number, left: boolean][] = [
     [{ largest: 100, largestText: '一周二十家' }, 5, 6, true],
     [{ said: 85 }, 5, 6, true],
@@ -269,7 +269,7 @@ test('a scene is left to the storyboard where somebody would miss something for 
     [{ filled: 0.3 }, 4, 7, true],
     [{ empty: 0.6 }, 4, 5, true],
     [{ empty: 0.6 }, 5, 5.5, false], // one thing goes, the next one comes
-    [{ empty: 0.45 }, 4, 7, true],
+    [{ empty: 0.3 }, 4, 7, true], // a drawing that has yet to begin,
     [{ waits: ['40元'] }, 5, 5.5, true],
     [{ waits: ['40元'] }, 5, 5, false],
     [{ collisions: [{ kind: 'icon', text: '自动拆开', other: 'table' }] }, 5, 7, true],

@@ -41,7 +41,7 @@ export const SAID = 0.85
 export const FILLED = { full: 0.08, circle: 0.35, briefly: 0.2 }
 
 /** So much of a sheet's height may lie bare from edge to edge, and for a moment, in which a large heading stands alone. */
-export const BARE = { most: 0.4, briefly: 0.5 }
+export const BARE = { most: 0.28, briefly: 0.5 }
 
 /** Beside artwork a film has a low place: one that is so much higher than wide would lose what it shows. */
 export const isTall = ({ width = 0, height = 0 }: { width?: number; height?: number } = {}): boolean =>
