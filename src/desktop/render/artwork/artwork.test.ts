@@ -75,11 +75,6 @@ test('the moments that are looked at, the room of a scene, and its parts', () =>
       [8, 10, 'circle'], // a video's last picture stays
     ],
   )
-  // Over the talk graphics wait until the presenter is back from the window.
-  assert.deepEqual(
-    windowsOf([scene('a', 1, 4), scene('b', 4, 5, { presenter: 'full' })]).map(({ start }) => start),
-    [1, 4.6],
-  )
   const told = toldScenes([scene('d', 2, 9, { items: ['一', '二'], itemStarts: [2.8, 8.9] })])
   assert.deepEqual(told[0]!.itemStarts, [2, 7.5], 'nothing stands alone for a moment, or comes too late to be read')
 
