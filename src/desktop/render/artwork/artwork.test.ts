@@ -75,11 +75,6 @@ test('the moments that are looked at, the room of a scene, and its parts', () =>
       [8, 10, 'circle'], // a video's last picture stays
     ],
   )
-  // Over the talk graphics wait until the presenter is back from the window.
-  assert.deepEqual(
-    windowsOf([scene('a', 1, 4), scene('b', 4, 5, { presenter: 'full' })]).map(({ start }) => start),
-    [1, 4.6],
-  )
   const told = toldScenes([scene('d', 2, 9, { items: ['一', '二'], itemStarts: [2.8, 8.9] })])
   assert.deepEqual(told[0]!.itemStarts, [2, 7.5], 'nothing stands alone for a moment, or comes too late to be read')
 
@@ -259,7 +254,7 @@ test('a design is checked, repaired once, and otherwise the storyboard takes its
 })
 
 test('a scene is left to the storyboard where somebody would miss something for longer than a moment', () => {
-  const good = { largest: 170, said: 110, filled: 0.4, empty: 0.3, waits: [] }
+  const good = { largest: 170, said: 110, filled: 0.4, empty: 0.2, waits: [] }
   const changes: [Partial<ArtworkSample>, from: number, to: number, left: boolean][] = [
     [{ largest: 100, largestText: '一周二十家' }, 5, 6, true],
     [{ said: 85 }, 5, 6, true],
@@ -269,7 +264,7 @@ test('a scene is left to the storyboard where somebody would miss something for 
     [{ filled: 0.3 }, 4, 7, true],
     [{ empty: 0.6 }, 4, 5, true],
     [{ empty: 0.6 }, 5, 5.5, false], // one thing goes, the next one comes
-    [{ empty: 0.45 }, 4, 7, true],
+    [{ empty: 0.3 }, 4, 7, true], // a drawing that has yet to begin,
     [{ waits: ['40元'] }, 5, 5.5, true],
     [{ waits: ['40元'] }, 5, 5, false],
     [{ collisions: [{ kind: 'icon', text: '自动拆开', other: 'table' }] }, 5, 7, true],

@@ -10,6 +10,11 @@ export function awaitedTexts(
 ): Element[] {
   const fontOf = (element: Element) => Number.parseFloat(getComputedStyle(element).fontSize)
   const isInline = (element: Element) => getComputedStyle(element).display.startsWith('inline')
+  const isOn = (text: Element, { left, right, top, bottom }: DOMRect) => {
+    const box = text.getBoundingClientRect()
+    const [x, y] = [(box.left + box.right) / 2, (box.top + box.bottom) / 2]
+    return left < x && x < right && top < y && y < bottom
+  }
   const isPlaceOf = (element: HTMLElement, other: Element) => {
     const { offsetLeft, offsetTop } = other as HTMLElement
     return offsetLeft === element.offsetLeft && offsetTop === element.offsetTop
@@ -23,7 +28,7 @@ export function awaitedTexts(
     if (!block || block.box.left < -1 || block.box.right > width + 1) return false // it is on its way
     let text = element
     while (isInline(text)) text = text.parentElement!
-    const others = written.filter(other => block.element.contains(other))
+    const others = written.filter(other => isOn(other, block.box))
     const isTyped = text !== element && others.some(other => text.contains(other)) // letter by letter
     return isTyped || others.every(other => fontOf(other) < 0.7 * fontOf(text) && !isPlaceOf(text, other))
   })

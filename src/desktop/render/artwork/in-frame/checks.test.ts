@@ -15,7 +15,7 @@ test('a block that waits for its text is told from one whose texts come in turn,
       document.body.innerHTML = `<div style="width:400px;height:200px;background:#246;${style}">${texts}</div>`
       const shown = [...document.querySelectorAll('body *')].filter(one => getComputedStyle(one).opacity !== '0')
       const sheet = new DOMRect(0, 0, 720, 1280)
-      return window.checks.weighPicture(document.body, shown, sheet, { presenter: 'circle', heading: '' }).waits
+      return window.checks.weighPicture(document.body, shown, sheet, '').waits
     }
     const hidden = (text: string, style = '') => `<p style="opacity:0;${style}">${text}</p>`
     return {
