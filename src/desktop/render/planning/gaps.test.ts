@@ -206,19 +206,19 @@ test('the sentence that people remember is large, however short it is, and witho
 
 test('a video ends with whoever speaks, as soon as its last scene has said everything', () => {
   const ending = (last: string, change: object = {}) => {
-    const cues = [{ text: last, start: 9, end: 15, sentenceIndex: 0 }]
-    const list = { id: 'scene-0', heading: '价目', items: ['还是20元', '不办卡'], presenter: 'circle' }
-    const scenes = [{ ...list, start: 4, end: 15, itemStarts: [5, 9], ...change }]
-    const plan = { title: '剪头', duration: 15.5, scenes, cues, visualElements: createDefaultVisualElements() }
+    const cues = [{ text: last, start: 9, end: 14.25, sentenceIndex: 0 }]
+    const list = { id: 'scene-0', type: 'price', heading: '剪头', items: ['还是20元', '不办卡'], presenter: 'circle' }
+    const scenes = [{ ...list, start: 4, end: 14.25, itemStarts: [5, 9], ...change }]
+    const plan = { title: '三十八年', duration: 15, scenes, cues, visualElements: createDefaultVisualElements() }
     return withoutGaps(plan as unknown as RenderPlan)
       .slice(1)
-      .map(({ heading, presenter, start, end }) => `${heading} ${presenter} ${start}-${end}`)
+      .map(({ heading, items, start, end }) => `${heading} ${items.length} ${start}-${end}`)
   }
-  assert.deepEqual(ending('我不办卡，剪一次给一次钱，心里踏实。'), [
-    '价目 circle 4-10.6',
-    '剪一次给一次钱 full 10.6-13.4',
-    '心里踏实 full 13.4-15.5',
-  ])
-  assert.deepEqual(ending('剪一次给一次钱不办卡。'), ['价目 circle 4-15.5'], 'what its last item says is its own')
-  assert.deepEqual(ending('我不办卡，心里踏实。', { materialId: 'a' }), ['价目 circle 4-15'])
+  const pay = '我不办卡，剪一次给一次钱，心里踏实。'
+  const said = ['我不办卡\u2002剪一次给一次钱 1 9-12.85', '心里踏实 1 12.85-15']
+  assert.deepEqual(ending(pay), ['剪头 1 4-9', ...said], 'a short clause shares its moment with the next')
+  const steps = { type: 'process' }
+  assert.deepEqual(ending(pay, steps), ['剪头 2 4-12.85', said[1]], 'steps stay together')
+  assert.deepEqual(ending('剪一次给一次钱不办卡。', steps), ['剪头 2 4-15'], 'what an item says is its own')
+  assert.deepEqual(ending(pay, { materialId: 'a' }), ['剪头 2 4-14.25'])
 })

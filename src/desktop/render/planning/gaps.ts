@@ -174,19 +174,26 @@ function sentences(cues: Cue[], from: number, to: number, least: number): Storyb
   })
 }
 
+const isBrief = ({ text }: Clause): boolean => withoutTurns(text).length < 4
+
 const COUNTS = /^第/ // 第二，吃完酸的马上刷 is no advice
 
 /**
- * What a sentence says, clause by clause where each can be read, a question as a whole, and without what only fills it or
- * leads on to the next text.
+ * What a sentence says, in as many parts as can each be read, a question as a whole, and without what only fills it or leads
+ * on to the next text.
  */
 function readable(said: Clause[], end: number, isWhole: boolean): Clause[] {
-  const last = withoutTurns(said.at(-1)!.text)
-  const begins = !isWhole && (leadsOn(last) || (said.length > 1 && last.length < 4)) // 后来我才明白，脚凉，
+  const last = said.at(-1)!
+  const begins = !isWhole && (leadsOn(last.text) || (said.length > 1 && isBrief(last))) // 后来我才明白，脚凉，
   const clauses = begins ? said.slice(0, -1) : said
   if (!clauses.length) return []
-  const asks = clauses.at(-1)!.text.endsWith('？')
-  if (!asks && clauses.every(({ start }, k) => (clauses[k + 1]?.start ?? end) - start >= READ)) return clauses
   const telling = clauses.filter(({ text }, k) => !saysNothing(text) || (COUNTS.test(text) && k < clauses.length - 1))
-  return telling.length ? [{ ...telling[0]!, text: telling.map(({ text }) => text).join(PAUSE) }] : []
+  const asks = clauses.at(-1)!.text.endsWith('？')
+  return telling.reduce<Clause[]>((parts, clause) => {
+    const before = parts.at(-1)
+    const isRead = before && clause.start - before.start >= READ && end - clause.start >= READ
+    if (before && (asks || !isRead || isBrief(clause))) before.text += PAUSE + clause.text
+    else parts.push({ ...clause })
+    return parts
+  }, [])
 }
