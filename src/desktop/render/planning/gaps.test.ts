@@ -50,6 +50,8 @@ test('where the storyboard has nothing for long, the title or the sentence is la
   delete scenes[0].materialId
   Object.assign(scenes[0], { start: 4, end: 7 })
   assert.equal(shown(20)[0], 'scene-title 标题 0-4', 'the title stays until a sentence begins')
+  scenes[0].start = 5
+  assert.equal(shown(20)[0], 'scene-title 标题 0-5', 'or until the scene, when that sentence could not be read')
   const last = { id: 'subtitle-5', text: '你家是哪一种', start: 20, end: 22, x: 50, y: 88 }
   subtitleCues.push(last)
   assert.equal(shown(22.4).at(-1), 'scene-subtitle-5 你家是哪一种 20-22.4', 'and a video with its last one')
@@ -163,6 +165,17 @@ test('what makes people stay is large after a title that lacks it', () => {
   assert.equal(opening('跑单11小时流水420', [...hours], [...next])[0], '跑单11小时流水420 0-4.8', 'in figures, too')
   const tea = ['喝茶和喝咖啡，哪个更提神？', 0.1, 3.2] as const
   assert.equal(opening('喝茶还是喝咖啡', [...tea], [...next])[1], '哪个更提神？ 2-4.8')
+  const test = ['我教了十二年车，科目二挂得最多的，', 0.1, 3.3] as const
+  assert.equal(
+    opening('科目二挂得最多的是起步', [...test], [...next])[0],
+    '科目二挂得最多的是起步 0-4.8',
+    'never what is over',
+  )
+  const phone = ['一天刷视频刷了六个小时，我人都傻了。', 2.8, 6.4] as const
+  assert.deepEqual(opening('一天刷视频六个小时', ['上个月看了眼手机，', 0.1, 1.9], [...phone]), [
+    '一天刷视频六个小时 0-5.275',
+    '我人都傻了 5.275-8',
+  ])
 })
 
 test('a heading that says what was just said never stands alone', () => {

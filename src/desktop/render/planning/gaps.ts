@@ -35,8 +35,10 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const timed = withoutVisits(fitted, cues, fills)
   const scenes = fills ? withFace(timed, says ? cues : []) : timed
   const isTitle = ({ text }: Cue) => !!title && (saysTheSame(text, title) || saysTheSame(title, text))
-  const fresh = cues.filter(cue => !isTitle(cue)) // nobody reads the same twice
-  const until = Math.min(titleEnd(title, fresh, cues.find(isTitle)), scenes[0]?.start ?? duration)
+  const fresh = cues.flatMap(cue => (isTitle(cue) ? afterwards(title, [cue], clausesOf(cue)[0]!.end) : cue)) // nobody reads the same twice
+  const first = scenes[0]?.start ?? duration
+  const due = titleEnd(title, fresh, cues.find(isTitle))
+  const until = first - due < READ ? first : due // nothing else could be read meanwhile
   const hook = title && fills && says ? hookOf(cues, title, until) : []
   const opening = [...scene('scene-title', 'statement', clausesInTitle(title), 0, hook[0]?.start ?? until), ...hook]
   // Beside a presenter who never fills the frame, the composition writes what is said.
@@ -84,8 +86,9 @@ function hookOf(cues: Cue[], title: string, until: number): StoryboardScene[] {
       const clauses = clausesOf(cue)
       const from = clauses.findIndex(({ text }) => isCatchy(withoutTurns(text)))
       const start = Math.max(OPENS, clauses[from]?.start ?? cue.end)
-      const text = clauses.slice(from).map(clause => clause.text)
-      return cue.end - start < STILL_SAID ? [] : scene('scene-hook', 'presenter', text.join(PAUSE), start, until, HEARD)
+      const fresh = clauses.slice(from).filter(({ text }) => !tellsMostOf(title, text))
+      if (!fresh.length || fresh.at(-1)!.end - start < STILL_SAID) return []
+      return scene('scene-hook', 'presenter', fresh.map(({ text }) => text).join(PAUSE), start, until, HEARD)
     })
     .slice(0, 1)
 }
