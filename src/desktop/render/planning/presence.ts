@@ -57,20 +57,18 @@ export function withFace(scenes: StoryboardScene[], cues: Cue[]): StoryboardScen
 /** The first of two things that are listed, where the sentence that brings the second one up goes on for long enough. */
 function withoutLast(one: StoryboardScene, cues: Cue[], until: number): StoryboardScene | undefined {
   const { type, items, itemStarts } = one
-  const { drawn, numbered } = kindOf(type)
   const [first = 0, last = 0] = itemStarts
   const said = cues.findLast(({ start }) => start <= last)
-  const isPair = items.length === 2 && drawn === 'rows' && !numbered
+  const isPair = items.length === 2 && isShort(one) && !kindOf(type).numbered
   if (!isPair || !said || said.start - first < READ || until - said.start < VISIT) return undefined
   return { ...one, items: items.slice(0, 1), itemStarts: [first], end: said.start }
 }
 
-const LOOKED_AT = 1 // second: whoever hears it has read it
-
-/** A video ends with whoever speaks: the last scene beside the window leaves them what is said after its last item. */
+/** A video ends with whoever speaks: the last scene beside the window leaves them what is said last. */
 export function withLastWords(one: StoryboardScene, cues: Cue[], duration: number): StoryboardScene {
   if (one.presenter !== 'circle' || one.materialId || cues.some(({ start }) => start >= one.end)) return one
-  const told = Math.max(one.start, ...one.itemStarts) + LOOKED_AT
+  const told = Math.max(one.start, ...one.itemStarts) + READ
   const next = cues.flatMap(clausesOf).find(({ start }) => start >= told)
-  return next && duration - next.start >= READ ? { ...one, end: next.start } : one
+  const isLeft = next && duration - next.start >= READ
+  return withoutLast(one, cues, duration) ?? (isLeft ? { ...one, end: next.start } : one)
 }

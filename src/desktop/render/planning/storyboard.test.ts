@@ -68,6 +68,7 @@ test('no amount stands there before it is said, and of too many moments those co
   const bread = ['淀粉就开始重新变硬', '最快的温度是多少呢', '零到四度就是冷藏室']
   const cold = { items: ['0到4度|最快', '就是|冷藏室'], itemSegments: [0, 2], itemTriggers: ['重新变硬', '零到四度'] }
   assert.deepEqual(timesOf(bread, cold), [8, 9.778])
+  assert.equal(timesOf(bread, { ...cold, items: ['零到四度|最快', '就是|冷藏室'] })[0], 8, 'nor in words')
   const pills = ['大人一天最多两克吃多了伤肝', '而且一开始根本没感觉']
   const two = {
     items: ['吃多了伤肝', '一开始没感觉'],

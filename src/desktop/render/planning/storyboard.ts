@@ -1,5 +1,6 @@
 import type { Material } from '../../../shared/library/library.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
+import { namesAmount, wordsOf } from '../../../shared/video/dictionary.ts'
 import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
 import { saysNothing } from '../../../shared/video/large-texts.ts'
 import { PAUSE, withoutTurns } from '../../../shared/video/line-breaks.ts'
@@ -208,7 +209,7 @@ const NUMERAL = '[零一二两三四五六七八九十百千万点]'
 
 /** An amount that is said only after the segment which brings its item up: nobody reads the answer before it is given. */
 function amountIn(item: string, segments: StoryboardContext['segments'], first: number, triggered: number) {
-  const [figures = ''] = AMOUNT.exec(item) ?? []
+  const [figures = wordsOf(withoutTurns(item)).find(namesAmount) ?? ''] = AMOUNT.exec(item) ?? []
   const words = inWords(figures)
   if (words.length < 2) return undefined
   const short = words.replace(/(?<=[百千万].)[十百千]$/, '$&?') // 三千五
