@@ -272,7 +272,7 @@ function renewAddresses(tasks: TaskView[]): void {
       Object.assign(work, {
         url: task.url,
         outputId: task.outputId,
-        artifacts: task.artifacts ?? {},
+        artifacts: task.artifacts ?? work.artifacts ?? {},
       })
   }
 }
