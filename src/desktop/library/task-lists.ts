@@ -17,7 +17,7 @@ export function taskList(engine: Engine, since?: number): TaskList {
   const all = visible(engine)
   const isFirst = since === undefined
   atWork.set(engine, new Set(inflight.keys()))
-  if (isFirst) return { at, tasks: withoutParts(all).flatMap(task => inBrief(engine, task)) }
+  if (isFirst) return { at, tasks: withoutParts(all).map(task => inBrief(engine, task)) }
   return { at, tasks: all.filter(isNews).map(task => engine.listed(task)), gone: engine.goneAfter(since) }
 }
 
@@ -25,11 +25,10 @@ export function taskList(engine: Engine, since?: number): TaskList {
  * Of finished work a list says what the list of creations shows; the rest comes when its creation is opened. What stands alone
  * is whole: there is none.
  */
-function inBrief(engine: Engine, task: Task): TaskView | [] {
+function inBrief(engine: Engine, task: Task): TaskView {
   const { operation, status, payload } = task
   const isAlone = operation === 'speech' && payload.alone
   if (!kindOf(engine.kinds, task).told || status !== 'succeeded' || isAlone) return engine.listed(task)
-  if (operation === 'align') return []
   const { internal, url, artifactURLs } = engine.outcome(task)
   const shown = { internal, url, artifactURLs: pick(artifactURLs, ['cover']) }
   return { ...pick(task, LISTED), payload: pick(payload, askedOf(engine.kinds, task)), ...shown } as unknown as TaskView
