@@ -59,8 +59,11 @@ export interface Contract<Picked> {
   openData(): string
   openOfficialWebsite(): string
   activateRecovery(): true
-  /** Where the back end has no page state yet, the page brings the one that it would start with. */
-  resources(firstState?: string): HostResources
+  /**
+   * Where the back end has no page state yet, the page brings the one that it would start with. A page that is at work names
+   * its last list of tasks: it gets what is new, and not its own state.
+   */
+  resources(firstState?: string, tasksAt?: number): HostResources
   saveState(serialized: string): true
   deleteLocal(request: DeletionRequest & { frontendState: string }): DeletionResult
 

@@ -321,6 +321,7 @@ export interface HostResources {
   frontendState: StoredState | null
   tasks: TaskView[]
   tasksAt?: number // names that list
+  gone?: string[] // tasks that were deleted, when the list tells only what is new
   voices: Voice[]
   captions: Caption[]
   fonts: readonly SubtitleFont[]

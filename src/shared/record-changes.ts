@@ -21,7 +21,7 @@ export function fold(value: unknown, replaced: readonly string[] = [], into: unk
     into.push(RECORD)
     for (const key in value) {
       into.push(key)
-      if (replaced.length && replaced.includes(key)) into.push(frozen(standIn(value, key)))
+      if (replaced.length && replaced.includes(key)) into.push(frozen(value[key as keyof typeof value]))
       else fold(value[key as keyof typeof value], [], into)
     }
     into.push(END)
@@ -31,12 +31,6 @@ export function fold(value: unknown, replaced: readonly string[] = [], into: unk
 
 export const isAs = (value: unknown, folded: unknown[], replaced: readonly string[] = []): boolean =>
   after(value, folded, 0, replaced) === folded.length
-
-/** What stands for a member that is replaced and never changed. One that is read when it is asked for isn't asked here. */
-const standIn = (record: object, name: string): unknown => {
-  const { get, value } = Object.getOwnPropertyDescriptor(record, name)!
-  return get ?? value
-}
 
 const NONE: readonly string[] = []
 
@@ -54,8 +48,9 @@ function after(value: unknown, folded: unknown[], at: number, replaced = NONE): 
     if (folded[at] !== RECORD) return 0
     for (const key in value) {
       if (folded[next++] !== key) return 0
-      if (!replaced.length || !replaced.includes(key)) next = after(value[key as keyof typeof value], folded, next)
-      else next = standIn(value, key) === folded[next] ? next + 1 : 0
+      const member = value[key as keyof typeof value]
+      if (!replaced.length || !replaced.includes(key)) next = after(member, folded, next)
+      else next = member === folded[next] ? next + 1 : 0
       if (!next) return 0
     }
   }

@@ -7,6 +7,7 @@ import {
   ftruncateSync,
   linkSync,
   openSync,
+  readSync,
   renameSync as renameAtOnceSync,
   rmSync as rmAtOnceSync,
   statSync,
@@ -119,6 +120,23 @@ function flushSync(path: string, flags: string): void {
 export function isThere(file: string | null | undefined, bytes?: number): boolean {
   const found = file ? statSync(file, { throwIfNoEntry: false }) : undefined
   return !!found?.isFile() && found.size > 0 && (bytes ?? found.size) === found.size
+}
+
+/** A part of a file, in bytes. */
+export type Part = [from: number, length: number]
+
+/** Opens the file for all of them. */
+export function* readParts(file: string, parts: Part[]): Generator<Buffer> {
+  const handle = openSync(file, 'r')
+  try {
+    for (const [from, length] of parts) {
+      const bytes = Buffer.allocUnsafe(length)
+      if (readSync(handle, bytes, 0, length, from) < length) throw new Error(`${file} ends too early`)
+      yield bytes
+    }
+  } finally {
+    closeSync(handle)
+  }
 }
 
 // Records are flushed before they take the old one's place: after a power cut either the old or the new text is there.

@@ -29,10 +29,10 @@ export const applicationOperations = ({ engine, dialogs, version, product, ...se
       },
     },
     resources: {
-      async run(firstState) {
+      async run(firstState, tasksAt) {
         await services.libraryReady(firstState)
-        const resources = await libraryResources(engine)
-        const frontendState = await readPageState(engine)
+        const resources = await libraryResources(engine, tasksAt)
+        const frontendState = tasksAt === undefined ? await readPageState(engine) : null
         const routing = engine.localManager.routingSnapshot()
         return { ...resources, executionMode: routing.executionMode, routing, frontendState }
       },

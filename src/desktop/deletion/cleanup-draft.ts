@@ -1,6 +1,7 @@
 import type { DeletionRequest } from '../../shared/contract.ts'
 import type { LibrarySettings } from '../../shared/library/preferences.ts'
 import type { StoredState } from '../../shared/page-state.ts'
+import type { Engine } from '../tasks/engine.ts'
 import type { EngineState } from '../tasks/state.ts'
 
 /** What decides beside the two states. */
@@ -10,6 +11,8 @@ export interface Surroundings {
   isRunning(key: string): boolean
   builtInVoices: string[]
   preferences?: LibrarySettings
+  /** Finds tasks at rest by words in them (`Engine.naming`). */
+  naming: Engine['naming']
   /** Nobody asked for this deletion: it finishes an earlier one. */
   background?: boolean
 }

@@ -3,9 +3,10 @@ import { dirname, join, resolve } from 'node:path'
 import type { StoredState } from '../../shared/page-state.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import type { EngineState } from '../tasks/state.ts'
+import type { Surroundings } from './cleanup-draft.ts'
 import type { CleanupPlan } from './cleanup-plan.ts'
 import { filesUnder, isRemovable, pathsOf } from './media-folders.ts'
-import { references } from './media-references.ts'
+import { references, referencesOfTasks } from './media-references.ts'
 
 // Decides file by file what nothing uses any more. Several media ids may name one file, so files are told by their path.
 
@@ -27,16 +28,16 @@ export function selectFiles(
   library: string,
   { state, page, garbage, dropped, affected, removed }: CleanupPlan,
   usedBefore: Set<string>,
+  { naming }: Pick<Surroundings, 'naming'>,
 ): { files: FileRecord[]; directories: string[] } {
-  const used = stillUsed(state, page)
+  const used = usedBesideTasks(state, page)
   for (const id of dropped) used.delete(id)
-  const pictures = Object.entries(state.avatarReferences ?? {}).filter(([id]) => used.has(id))
-  state.avatarReferences = Object.fromEntries(pictures)
-
   const outputs = removed.flatMap(({ outputId }) => (outputId ? `/media/${encodeURIComponent(outputId)}` : []))
-  const unused = Object.entries(state.files).filter(([id, file]) => !used.has(id) && isRemovable(library, file))
-  const isStale = ([id, file]: [string, string]) =>
+  const isStale = (id: string, file: string) =>
     usedBefore.has(id) || (id.startsWith('style-preview-') && mentions(file, outputs))
+  const stale = Object.entries(state.files).filter(
+    ([id, file]) => !used.has(id) && isStale(id, file) && isRemovable(library, file),
+  )
 
   const ids = (tasks: Task[]) => new Set(tasks.map(({ id }) => id))
   const places = [
@@ -44,12 +45,20 @@ export function selectFiles(
     ...pathsOf(library, ids(removed)),
     ...pathsOf(library, ids(affected), ['outputs']), // of a task that stays, only what it refers to
   ]
-  const found = [
+  const found = new Set([
     ...places.flatMap(path => filesUnder(library, path)),
-    ...unused.filter(isStale).map(([, file]) => resolve(file)),
-  ]
+    ...stale.map(([, file]) => resolve(file)),
+  ])
+  // Only what would go now is looked for in the tasks.
+  const references = state.avatarReferences ?? {}
+  const going = Object.entries(state.files).filter(
+    ([id, file]) => !dropped.includes(id) && (id in references || found.has(resolve(file))),
+  )
+  referencesOfTasks(state.tasks, Object.fromEntries(going), naming, used)
+  state.avatarReferences = Object.fromEntries(Object.entries(references).filter(([id]) => used.has(id)))
+
   const kept = new Set([...used].map(id => resolve(state.files[id]!)))
-  const candidates = [...new Set(found)].filter(path => !kept.has(path))
+  const candidates = [...found].filter(path => !kept.has(path))
   const files = candidates.flatMap(path => {
     const now = lstatSync(path, { throwIfNoEntry: false })
     return now && isRemovable(library, path) ? recordOf(path, now) : []
@@ -68,11 +77,11 @@ export const recordOf = (path: string, { dev, ino, size, mtimeMs }: Omit<FileRec
 })
 
 /** Of the page's works only the videos count: the rest tells how they were made. So does the list of what ships. */
-function stillUsed(state: EngineState, page: StoredState): Set<string> {
+function usedBesideTasks(state: EngineState, page: StoredState): Set<string> {
   const { works, removedAppearances, exampleSampleCharacterIds, exampleSampleNames, ...rest } = page
   const videos = works.map(({ outputId, artifacts, url }) => [outputId, artifacts, url])
   const own = { ...rest, voices: undefined }
-  return references([own, videos, state.tasks, state.characters, state.materials, state.userVoices], state.files)
+  return references([own, videos, state.characters, state.materials, state.userVoices], state.files)
 }
 
 /** The script of a preview names the videos that it plays. */

@@ -9,7 +9,7 @@ import type { EngineState } from '../tasks/state.ts'
 import { type Draft, mark, type Surroundings } from './cleanup-draft.ts'
 import { targets } from './cleanup-targets.ts'
 import { planTasks } from './cleanup-tasks.ts'
-import { references } from './media-references.ts'
+import { references, referencesOfTasks } from './media-references.ts'
 
 // Works out what the engine and the page hold after a deletion, and which files may be of no more use.
 
@@ -63,7 +63,7 @@ export function planCleanup(
 }
 
 function unshared(task: Task): Task {
-  if (!task.detachedShared) return task // a copy would read its plan from the disk
+  if (!task.detached || !task.detachedShared) return task
   const { detachedShared, ...rest } = task
   return rest
 }
@@ -88,9 +88,8 @@ function dropVoices({ state, page, around, garbage }: Draft, removed: Task[]): s
   const ids = Object.fromEntries([...voices].flatMap(({ id }) => [[id], [`voice-${id}`]]))
   // What the next creation would begin with needs nothing.
   const { voices: _, removedAppearances, creation, ...rest } = page
-  const used = voices.size
-    ? references([rest, state.tasks, state.characters, state.materials, around.preferences], ids)
-    : new Set()
+  const used = references([rest, state.characters, state.materials, around.preferences], ids)
+  referencesOfTasks(state.tasks, ids, around.naming, used)
   const dropped = [...voices].filter(({ id }) => !used.has(id) && !used.has(`voice-${id}`))
   state.userVoices = state.userVoices
     .filter(voice => !dropped.includes(voice))

@@ -28,12 +28,13 @@ export function clean(
 
     const { state } = engine
     const used = mediaInUse(state, reconcile<StoredState>(page, state))
-    const plan = planCleanup(state, page, request, surroundings(engine, background))
+    const around = surroundings(engine, background)
+    const plan = planCleanup(state, page, request, around)
     // What tasks use that stay as they are is still in use: only the others can have been the last to need something.
     const stay = new Set(plan.state.tasks)
     const changed = state.tasks.filter(task => !stay.has(task))
     references(changed, state.files, used)
-    const selected = selectFiles(engine.root, plan, used)
+    const selected = selectFiles(engine.root, plan, used, around)
     return commit(engine, { change: difference(state, plan.state), frontendState: page, ...selected })
   })
 }
@@ -43,5 +44,6 @@ const surroundings = (engine: Engine, background?: boolean): Surroundings => ({
   isRunning: key => engine.inflight.has(key),
   builtInVoices: catalog().voices.map(({ id }) => id),
   preferences: engine.libraryPreferences?.get().library,
+  naming: (tasks, words) => engine.naming(tasks, words),
   background,
 })

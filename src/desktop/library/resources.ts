@@ -11,10 +11,10 @@ import { voices } from './voices/own-voices.ts'
 // All that the page's library shows: what ships with the application, then what the user has. Shipped files get their
 // media ids anew at every call, so nothing of this has to be saved.
 
-export async function libraryResources(engine: Engine) {
+export async function libraryResources(engine: Engine, since?: number) {
   const own = materials(engine)
   const { library } = engine.libraryPreferences!.get()
-  const { tasks, at: tasksAt } = taskList(engine)
+  const { tasks, at: tasksAt, gone } = taskList(engine, since)
   return {
     soundEffects: await shippedSounds(engine),
     materials: own,
@@ -26,6 +26,7 @@ export async function libraryResources(engine: Engine) {
     fonts,
     tasks,
     tasksAt,
+    gone,
   }
 }
 

@@ -1,37 +1,10 @@
 import { creationOf, wholeOf } from '../../shared/tasks/links.ts'
-import type { Operation, Task, TaskList, TaskView } from '../../shared/tasks/task.ts'
+import type { Task, TaskList, TaskView } from '../../shared/tasks/task.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { kindOf } from '../tasks/kinds.ts'
+import { askedOf, awake, LISTED } from '../tasks/resting.ts'
 
 // The tasks as the page reads them: all once, then what has changed, and a creation whole when it is opened.
-
-/** What a list that tells of everything says of finished work on a creation. What stands alone is whole: no creation is opened for it. */
-const TOLD = [
-  'id',
-  'operation',
-  'status',
-  'createdAt',
-  'updatedAt',
-  'eventSequence',
-  'progressAttempt',
-  'outputId',
-  'media',
-  'url',
-  'artifacts',
-  'artifactURLs',
-  'retryTaskId',
-  'detached',
-  'aside',
-  'internal',
-]
-const LINKS = ['projectId', 'creationId', 'segmentOf', 'localSegmentOf', 'alignmentParent']
-/** And of what it was asked for. */
-const ASKED: { [O in Operation]?: string[] } = {
-  speech: [...LINKS, 'text', 'voiceId'],
-  talk: [...LINKS, 'characterId', 'speechId', 'quality', 'resolution', 'aspectRatio', 'outputFrame'],
-  align: [...LINKS, 'speechId'],
-  render: [...LINKS, 'mainId', 'previewSeconds', 'planningRetryOf', 'outputFrame'],
-}
 
 /** Which tasks were at work in the last list: their records don't tell that they no longer are. */
 const atWork = new WeakMap<Engine, Set<string>>()
@@ -43,15 +16,22 @@ export function taskList(engine: Engine, since?: number): TaskList {
   const isNews = (task: Task) => engine.changedAfter(since!, task) || inflight.has(task.id) || !!before?.has(task.id)
   const all = visible(engine)
   const isFirst = since === undefined
-  const tasks = (isFirst ? withoutParts(all) : all.filter(isNews)).map(task => engine.listed(task))
   atWork.set(engine, new Set(inflight.keys()))
-  return isFirst ? { at, tasks: tasks.map(inBrief) } : { at, tasks, gone: engine.goneAfter(since) }
+  if (isFirst) return { at, tasks: withoutParts(all).map(task => inBrief(engine, task)) }
+  return { at, tasks: all.filter(isNews).map(task => engine.listed(task)), gone: engine.goneAfter(since) }
 }
 
-function inBrief(task: TaskView): TaskView {
-  const asked = ASKED[task.operation]
-  if (!asked || task.status !== 'succeeded' || 'alone' in task.payload) return task
-  return { ...pick(task, TOLD), payload: pick(task.payload, asked) } as unknown as TaskView
+/**
+ * Of finished work a list says what the list of creations shows; the rest comes when its creation is opened. What stands alone
+ * is whole: there is none.
+ */
+function inBrief(engine: Engine, task: Task): TaskView {
+  const { operation, status, payload } = task
+  const isAlone = operation === 'speech' && payload.alone
+  if (!kindOf(engine.kinds, task).told || status !== 'succeeded' || isAlone) return engine.listed(task)
+  const { internal, url, artifactURLs } = engine.outcome(task)
+  const shown = { internal, url, artifactURLs: pick(artifactURLs, ['cover']) }
+  return { ...pick(task, LISTED), payload: pick(payload, askedOf(engine.kinds, task)), ...shown } as unknown as TaskView
 }
 
 const pick = (record: object, names: string[]): object =>
@@ -63,12 +43,12 @@ export const creationTasks = (engine: Engine, id: string): TaskView[] =>
     .filter(({ payload }) => creationOf(payload) === id)
     .map(task => engine.taskView(task))
 
-/** The creations whose video shows a material. Only plans that were given it are read. */
+/** The creations whose video shows a material. Only plans that insert it are read. */
 export function creationsShowing(engine: Engine, materialId: string): string[] {
-  const renders = visible(engine).filter((task): task is Task<'render'> => task.operation === 'render')
-  const showing = renders.filter(
-    ({ payload, plan }) =>
-      payload.materials?.includes(materialId) && plan?.inserts.some(insert => insert.materialId === materialId),
+  const renders = visible(engine).filter(task => task.operation === 'render')
+  const inserted = new Set([`"materialId": "${materialId}"`]) // as the document is written
+  const showing = [...awake(renders), ...engine.naming(renders, inserted)].filter(task =>
+    (task as Task<'render'>).plan?.inserts.some(insert => insert.materialId === materialId),
   )
   return [...new Set(showing.map(({ payload }) => creationOf(payload)))]
 }

@@ -71,7 +71,9 @@ export function progressSnapshot(task: Talk, answer: ProgressAnswer, state: Know
   }
 }
 
-/** How long a talk may take, after the finished ones of the same resolution and orientation. */
+const RECENT = 20 // tell how quick a service is now
+
+/** How long a talk may take, after the last finished ones of the same resolution and orientation. */
 export function estimateRange(task: Talk, state: Known): TimeEstimate | null {
   if (task.operation !== 'talk') return null
   const duration = state.tasks.find(({ id }) => id === task.payload.speechId)?.media?.duration ?? 0
@@ -86,6 +88,7 @@ export function estimateRange(task: Talk, state: Known): TimeEstimate | null {
         kind(other) === kind(task) &&
         isLandscape(other, state) === isLandscape(task, state),
     )
+    .slice(0, RECENT)
     .map(({ serverResult }) => (serverResult?.generation_seconds ?? 0) / (serverResult?.audio_seconds ?? 0))
     .filter(rate => Number.isFinite(rate) && rate > 0)
   if (!rates.length) return null

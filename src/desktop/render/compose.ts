@@ -64,13 +64,13 @@ function activeRender(engine: Engine, config: RenderConfig): Task<'render'> | un
     .all('render')
     .find(
       task =>
-        task.renderIntent === 'render' &&
         task.payload.projectId === config.projectId &&
         creationOf(task.payload) === creationOf(config) &&
         task.payload.mainId === config.mainId &&
         !task.payload.previewSeconds &&
         !task.aside &&
         taskRule(task).open &&
+        task.renderIntent === 'render' &&
         !(wasUseless(task) && !task.plan) &&
         !isReplanned(task, engine.state.tasks),
     )

@@ -11,6 +11,7 @@ const PLANNED = ['modelRequest', 'modelResponse', 'storyboardChunks', 'localStor
 
 export const renderKind: TaskKind<'render'> = {
   large: ['plan', 'quality', 'artworkAttempt', 'localArtworkScenes', ...PLANNED],
+  told: ['previewSeconds', 'planningRetryOf', 'outputFrame'],
   capability: ({ generatedMotion }) => (generatedMotion ? 'MOTION' : 'STORYBOARD'),
   resume: (engine, task, options) =>
     cameToNothing(task) && !task.plan ? retryPlanning(engine, task.id) : renderDerived(engine, task, options),

@@ -122,6 +122,11 @@ export class Engine {
     return this.#records.gone.flatMap(({ id, round }) => (round > saves ? id : []))
   }
 
+  /** Those at rest that have one of these words in them, without waking the others; `words` may shrink meanwhile. */
+  naming(tasks: Task[], words: Set<string>): Iterable<Task> {
+    return this.#records.naming(tasks, words)
+  }
+
   async #flushMade(): Promise<void> {
     const files = [...this.#made]
     this.#made.clear()
@@ -271,24 +276,31 @@ export class Engine {
     return { ...Object.fromEntries(members), ...this.#shown(task) } as unknown as TaskView
   }
 
+  /** What the page needs to show what a task has made. Nobody has to wait for one that rests. */
+  outcome(task: TaskBase & { payload: TaskLinks }) {
+    const { outputId, artifacts = {} } = task
+    return {
+      internal: !!(task.artifactOnly || wholeOf(task) || (task.aside && task.status !== 'succeeded')),
+      url: outputId && this.url(outputId),
+      artifacts,
+      artifactURLs: Object.fromEntries(Object.entries(artifacts).map(([name, id]) => [name, this.url(id)])),
+    }
+  }
+
   #shown<O extends Operation>(task: Task<O>) {
     const { payload } = task
     const kind = kindOf(this.kinds, task)
     const executing = this.inflight.has(task.id)
     const creationId = creationOf(payload) || undefined
-    const artifacts = task.artifacts ?? {}
     return {
       executing,
       attentionRequired:
         !executing && (!!task.recoveryPaused || task.status === 'unknown' || task.status === 'interrupted'),
       renderStalled: executing && !!kind.isStalled?.(task),
-      internal: !!(task.artifactOnly || wholeOf(task) || (task.aside && task.status !== 'succeeded')),
       recoverable: kind.holdsEnough?.(task) ?? (!!task.remoteId || !task.submitted),
       creationId,
       payload: { ...payload, creationId },
-      url: task.outputId && this.url(task.outputId),
-      artifacts,
-      artifactURLs: Object.fromEntries(Object.entries(artifacts).map(([name, id]) => [name, this.url(id)])),
+      ...this.outcome(task),
     }
   }
 

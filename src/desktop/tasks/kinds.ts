@@ -19,6 +19,8 @@ export interface ResumeOptions {
 export interface TaskKind<O extends Operation = Operation> {
   /** Members that only work on this very task needs, and changes while it isn't done. */
   large?: (keyof Task<O> & string)[]
+  /** What is asked of the payload of all that is done. Whoever wants more of such a task has to wait for the disk. */
+  told?: (keyof Task<O>['payload'] & string)[]
   /** What the operation is charged as; nothing when it is not charged by itself. */
   capability?(payload: Task<O>['payload']): BillingCapability | undefined
   /** It only drives other tasks, and so runs wherever they can. */
@@ -92,7 +94,9 @@ export const chargedKindOf = (kinds: TaskKinds, { operation }: { operation: keyo
 export const kindOf = <O extends Operation>(kinds: TaskKinds, { operation }: { operation: O }): TaskKind<O> =>
   (kinds[operation] ?? {}) as TaskKind<O>
 
+export const isDone = ({ status }: { status: TaskStatus }): boolean => status === 'succeeded' || status === 'planned'
+
 /** The large members of a task that is done. Lists come without them, and nothing is changed in them: new ones take their place. */
 export const largeOf = (kinds: TaskKinds, task: Task): readonly string[] =>
-  ((task.status === 'succeeded' || task.status === 'planned') && kindOf(kinds, task).large) || NONE
+  (isDone(task) && kindOf(kinds, task).large) || NONE
 const NONE: readonly string[] = []

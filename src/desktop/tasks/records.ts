@@ -1,21 +1,22 @@
 import { setImmediate } from 'node:timers/promises'
 import { fold, isAs } from '../../shared/record-changes.ts'
 import type { Task } from '../../shared/tasks/task.ts'
+import { type Part, readParts } from '../base/files.ts'
 import { JournaledFile } from '../base/journaled-file.ts'
 import { type Entry, replay, WHOLE } from '../base/record-journal.ts'
+import { type Listed, readContents, writeContents } from './contents.ts'
 import { largeOf, type TaskKinds } from './kinds.ts'
-import { Shelf } from './shelf.ts'
-import { readShort, writeShort } from './short-document.ts'
+import { layoutOf, recordOf, restingTasks, restOf } from './resting.ts'
 import type { EngineState } from './state.ts'
-import { parseState, type ShortText, StateText } from './state-text.ts'
+import { parseState, StateText } from './state-text.ts'
 
 // The library's document: a save finds the records that differ, and adds them to its journal.
 
 const SLICE = 8 // milliseconds of looking for changes before other work has its turn
 
 interface Row {
-  /** What it was when it was last read or saved. */
-  held: unknown[]
+  /** What it was when it was last read or saved; nothing while it rests. */
+  held?: unknown[]
   /** The last save that found it in the document, and the one that changed it. */
   round: number
   written: number
@@ -36,7 +37,6 @@ const parts = { [TASKS]: { id: (task: Task) => task.id, isNewestFirst: true } } 
 
 export class RecordStore {
   readonly #file: JournaledFile
-  readonly #shelf: Shelf
   readonly #kinds: TaskKinds
   /** By part and id. */
   readonly #rows = new Map<string, Map<string, Row>>()
@@ -48,23 +48,30 @@ export class RecordStore {
 
   constructor(file: string, kinds: TaskKinds = {}) {
     this.#file = new JournaledFile(file)
-    this.#shelf = new Shelf(file)
     this.#kinds = kinds
   }
 
   /** The document as it was last saved. Changes nothing on the disk. */
   read(): EngineState {
-    const { state, changes } = this.#readShort() ?? this.#readWhole()
+    const { state, changes } = this.#readContents() ?? this.#readWhole()
     if (!Array.isArray(Object(state).tasks)) throw new Error('no document')
     replay(changes, state as EngineState & Members, parts)
-    for (const [part, id, value] of recordsOf(state))
-      this.#part(part).set(id, { held: fold(value, this.#replaced(part, value)), round: 0, written: 0 })
+    for (const [part, id, value] of recordsOf(state)) {
+      const held = value === undefined ? undefined : fold(value, this.#replaced(part, value))
+      this.#part(part).set(id, { held, round: 0, written: 0 })
+    }
     return state
   }
 
-  #readShort() {
-    const short = readShort(this.#file.file, this.#shelf)
-    return short && { state: short.state, changes: this.#file.readChanges(short) }
+  #readContents() {
+    const contents = readContents(this.#file.file, layoutOf(this.#kinds))
+    if (!contents) return undefined
+    const { state, tasks, ...document } = contents
+    const resting = restingTasks(this.#kinds, this.#wake)
+    state.tasks = tasks.map(([from, length, ...known]) =>
+      known.length ? resting([from, length], known) : this.#readTask([from, length]),
+    )
+    return { state, changes: this.#file.readChanges(document) }
   }
 
   #readWhole() {
@@ -72,9 +79,44 @@ export class RecordStore {
     return { state: parseState(document), changes }
   }
 
+  #readTask(place: Part): Task {
+    const [text] = readParts(this.#file.file, [place])
+    return JSON.parse(text!.toString())
+  }
+
+  #wake = (place: Part): Task => {
+    const task = this.#readTask(place)
+    const row = this.#part(TASKS).get(task.id)
+    if (row) row.held = fold(task, this.#replaced(TASKS, task))
+    return task
+  }
+
   changedAfter(saves: number, id: string): boolean {
     const row = this.#part(TASKS).get(id)
     return !row || row.written > saves
+  }
+
+  /**
+   * Finds those at rest that have one of these words in them, without waking the others. Whoever has seen enough of a word
+   * takes it out.
+   */
+  *naming(tasks: Task[], words: Set<string>): Generator<Task> {
+    const resting = tasks.flatMap(task => {
+      const rest = restOf(task)
+      return rest ? { task, place: rest.place } : []
+    })
+    const texts = words.size
+      ? readParts(
+          this.#file.file,
+          resting.map(({ place }) => place),
+        )
+      : []
+    let at = 0
+    for (const text of texts) {
+      const { task } = resting[at++]!
+      if ([...words].some(word => text.includes(word))) yield task
+      if (!words.size) return
+    }
   }
 
   #part(name: string): Map<string, Row> {
@@ -87,7 +129,7 @@ export class RecordStore {
 
   /** Resolves when all that has changed is on the disk, and before that the files that it names: `flushNamed` sees to it. */
   async write(state: EngineState, flushNamed: () => Promise<void>, isLast: boolean): Promise<void> {
-    const text = isLast || this.#file.isLong ? new StateText(this.#shelf) : undefined
+    const text = isLast || this.#file.isLong ? new StateText(this.#kinds, this.#file.file) : undefined
     const changes = await this.#changes(state, text)
     await flushNamed()
     if (changes.length) await this.#file.add(changes.map(({ entry }) => entry))
@@ -108,14 +150,16 @@ export class RecordStore {
     const add = (row: Row | undefined, ...entry: Entry) =>
       changes.push({ part: entry[0], id: entry[1], row, entry: JSON.stringify(entry) })
     let started = performance.now()
-    for (const [part, id, value] of recordsOf(state)) {
+    for (const [part, id, value, task] of recordsOf(state)) {
       const row = this.#part(part).get(id)
       if (row) row.round = round
-      const replaced = this.#replaced(part, value)
-      if (!row || !isAs(value, row.held, replaced))
-        add({ held: fold(value, replaced), round, written: round }, part, id, value)
-      if (part !== TASKS) continue
-      text?.add(value as Task, replaced)
+      if (value !== undefined) {
+        const replaced = this.#replaced(part, value)
+        if (!row?.held || !isAs(value, row.held, replaced))
+          add({ held: fold(value, replaced), round, written: round }, part, id, value)
+      }
+      if (!task) continue
+      text?.add(task)
       if (performance.now() - started < SLICE) continue
       await setImmediate()
       started = performance.now()
@@ -127,11 +171,12 @@ export class RecordStore {
   }
 
   async #renew(text: StateText): Promise<void> {
-    let short: ShortText | undefined
+    let tasks: Listed = []
     const document = await this.#file.renew(text, () => {
-      short = text.settle()
+      tasks = text.settle()
     })
-    if (document) await writeShort(this.#file.file, document, short!)
+    const { state } = text
+    if (document) await writeContents(this.#file.file, document, { layout: layoutOf(this.#kinds), tasks, state })
   }
 }
 
@@ -139,13 +184,14 @@ const isMap = (value: unknown): value is Members => !!value && typeof value === 
 
 /**
  * The document as records: a task is one, and so are an entry of a map and any other member. The oldest task comes first: one
- * that another names is always there too. The rest follows in one moment.
+ * that another names is always there too. Nobody has changed one that rests, so it comes without its value. The rest follows
+ * in one moment.
  */
-function* recordsOf(state: EngineState): Generator<[part: string, id: string, value: unknown]> {
+function* recordsOf(state: EngineState): Generator<[part: string, id: string, value: unknown, task?: Task]> {
   const { tasks } = state
   for (let done = 1; done <= tasks.length; done++) {
     const task = tasks[tasks.length - done]! // new tasks come in at the front meanwhile
-    yield [TASKS, task.id, task]
+    yield [TASKS, task.id, recordOf(task), task]
   }
   for (const [name, value] of Object.entries({ ...state, tasks: undefined })) {
     const isParted = isMap(value)

@@ -5,13 +5,14 @@ import type { ChargedRecord } from '../models/scope.ts'
 import type { AnalysisRecord } from './analysis.ts'
 import type { Engine } from './engine.ts'
 import { chargedKindOf, kindOf } from './kinds.ts'
+import { awake } from './resting.ts'
 import type { EngineState } from './state.ts'
 
 // What background recovery may touch, and what has to wait for what.
 
-/** Everything that is charged: tasks, analyses of works, batches of materials. */
+/** Everything whose charge may be open: tasks, analyses of works, batches of materials. */
 export const chargedRecords = (state: EngineState): (Task | AnalysisRecord)[] => [
-  ...state.tasks,
+  ...awake(state.tasks),
   ...Object.values(state.workAnalyses ?? {}),
   ...Object.values(state.materialBillings ?? {}),
 ]

@@ -1,114 +1,101 @@
 import { constants } from 'node:buffer'
-import { randomUUID } from 'node:crypto'
 import type { Task } from '../../shared/tasks/task.ts'
-import type { Place, Shelf } from './shelf.ts'
+import { type Part, readParts } from '../base/files.ts'
+import type { Listed } from './contents.ts'
+import type { TaskKinds } from './kinds.ts'
+import { type Known, knownOf, recordOf, restOf } from './resting.ts'
 import type { EngineState } from './state.ts'
 
-/** A text, or where it lies in the document that there is. */
-type Text = Buffer | Place
-
-interface Member {
-  task: Task
-  name: string
-  text: Text
-}
-
 interface Piece {
-  text: Text
-  /** The number of the large member that it is. */
-  member?: number
-}
-
-/** The same document without its large members: texts that begin with the mark tell the number of one. */
-export interface ShortText {
-  mark: string
-  places: Place[]
-  state: string
+  task: Task
+  /** Its text, or where that lies in the document that there is. */
+  text: Buffer | Part
+  known?: Known
 }
 
 const AT_ONCE = 1 << 20 // bytes that are written in one go
+const BETWEEN = Buffer.from(',\n')
+const [START, TASK, END] = ['\n  "tasks": [\n', '\n    }', '\n  ]']
 
 /**
- * The document as JSON, in pieces, since it grows to hundreds of megabytes. Large members that nobody has asked for are
- * copied from the document that there is.
+ * The document as JSON, in pieces, since it grows to hundreds of megabytes. Tasks at rest are copied from the document that
+ * there is.
  */
 export class StateText {
-  readonly #shelf: Shelf
-  readonly #mark = randomUUID()
-  readonly #members: Member[] = []
-  /** Large members, and what stands around them; the last comes first until the end. */
-  #pieces: Piece[] = []
-  #short: string[] = []
+  readonly #kinds: TaskKinds
+  readonly #file: string
+  /** The oldest comes first. */
+  readonly #tasks: Piece[] = []
+  #around = ''
 
-  constructor(shelf: Shelf) {
-    this.#shelf = shelf
+  constructor(kinds: TaskKinds, file: string) {
+    this.#kinds = kinds
+    this.#file = file
   }
 
   /** The oldest task comes first. */
-  add(task: Task, large: readonly string[]): void {
-    const short = Object.fromEntries(
-      Object.keys(task).map(name => [name, large.includes(name) ? this.#apart(task, name) : task[name as keyof Task]]),
-    )
-    // One element of the list, indented as it stands there.
-    const text = JSON.stringify({ tasks: [short] }, null, 2).slice('{\n  "tasks": [\n'.length, -'\n  ]\n}'.length)
-    const pieces = (this.#pieces.length ? `${text},\n` : text)
-      .split(new RegExp(`"${this.#mark}(\\d+)"`))
-      .map((piece, at): Piece => {
-        const member = at % 2 ? Number(piece) : undefined
-        return member === undefined ? { text: Buffer.from(piece) } : { text: this.#members[member]!.text, member }
-      })
-    this.#pieces.push(...pieces.reverse())
-    this.#short.push(JSON.stringify(short))
+  add(task: Task): void {
+    const record = recordOf(task)
+    if (record) this.#tasks.push({ task, text: Buffer.from(indented(record)), known: knownOf(this.#kinds, record) })
+    else {
+      const { place, known } = restOf(task)!
+      this.#tasks.push({ task, text: place, known })
+    }
   }
 
-  #apart(task: Task, name: string): unknown {
-    const place = this.#shelf.placeOf(task, name)
-    const value = place ?? task[name as keyof Task]
-    if (typeof value !== 'object' || value === null) return value
-    return this.#mark + (this.#members.push({ task, name, text: place ?? indented(value) }) - 1)
-  }
-
+  /** The rest comes last. */
   end(state: EngineState): void {
-    const rest = JSON.stringify({ ...state, tasks: undefined }, null, 2).slice(0, -'\n}'.length)
-    const [start, end] = [`${rest},\n  "tasks": [\n`, '\n  ]\n}'].map(text => ({ text: Buffer.from(text) }))
-    this.#pieces = [start!, ...this.#pieces.reverse(), end!]
-    this.#short = [rest, ',"tasks":[', this.#short.reverse().join(), ']}']
+    this.#around = JSON.stringify({ ...state, tasks: undefined }, null, 2).slice(0, -'\n}'.length)
+  }
+
+  /** All but the tasks. */
+  get state(): string {
+    return `${this.#around}}`
   }
 
   *[Symbol.iterator](): Generator<Buffer> {
-    let pieces: Buffer[] = []
+    let pieces: Buffer[] = [Buffer.from(`${this.#around},${START}`)]
     let bytes = 0
-    for (const { text } of this.#pieces) {
-      const piece = Array.isArray(text) ? this.#shelf.bytes(text) : text
-      pieces.push(piece)
-      bytes += piece.length
+    for (const [at, text] of this.#runs().entries()) {
+      const [piece] = Array.isArray(text) ? readParts(this.#file, [text]) : [text]
+      pieces.push(...(at ? [BETWEEN] : []), piece!)
+      bytes += piece!.length
       if (bytes < AT_ONCE) continue
       yield Buffer.concat(pieces)
       pieces = []
       bytes = 0
     }
-    yield Buffer.concat(pieces)
+    yield Buffer.concat([...pieces, Buffer.from(`${END}\n}`)])
+  }
+
+  /** The texts of the tasks as they are written; what stands side by side in the old document is read in one go. */
+  #runs(): Piece['text'][] {
+    const runs: Piece['text'][] = []
+    for (const { text } of this.#tasks.toReversed()) {
+      const last = runs.at(-1)
+      const goesOn = Array.isArray(text) && Array.isArray(last) && text[0] === last[0] + last[1] + BETWEEN.length
+      if (goesOn && last[1] < AT_ONCE) runs[runs.length - 1] = [last[0], text[0] + text[1] - last[0]]
+      else runs.push(text)
+    }
+    return runs
   }
 
   /** To be called when this has taken the place of the document: what lay there lies elsewhere. */
-  settle(): ShortText {
-    const places: Place[] = []
-    let at = 0
-    for (const { text, member } of this.#pieces) {
-      const length = Array.isArray(text) ? text[1] : text.length
-      if (member !== undefined) places[member] = [at, length]
-      at += length
-    }
-    for (const [member, { task, name }] of this.#members.entries()) this.#shelf.move(task, name, places[member]!)
-    return { mark: this.#mark, places, state: this.#short.join('') }
+  settle(): Listed {
+    let at = Buffer.byteLength(this.#around) + ','.length + START.length
+    return this.#tasks.toReversed().map(({ task, text, known = [] }) => {
+      const place: Part = [at, Array.isArray(text) ? text[1] : text.length]
+      at += place[1] + BETWEEN.length
+      const rest = restOf(task)
+      if (rest) rest.place = place
+      return [...place, ...known]
+    })
   }
 }
 
-/** The text of a member of a task, as it stands in the document. */
-const indented = (value: object) =>
-  Buffer.from(JSON.stringify([[[value]]], null, 2).slice('[\n  [\n    [\n      '.length, -'\n    ]\n  ]\n]'.length))
-
-const [START, TASK, END] = ['\n  "tasks": [\n', '\n    }', '\n  ]']
+/** A task as it stands in the document. */
+const indented = (task: Task): string =>
+  JSON.stringify({ tasks: [task] }, null, 2).slice('{'.length + START.length, -`${END}\n}`.length)
 
 /** Reads a document, task by task when it is longer than a text can be. */
 export function parseState(document: Buffer, longest = constants.MAX_STRING_LENGTH): EngineState {
@@ -116,7 +103,7 @@ export function parseState(document: Buffer, longest = constants.MAX_STRING_LENG
   const tasks: Task[] = []
   const start = document.indexOf(START)
   const end = document.indexOf(END, start)
-  for (let at = start + START.length, next = 0; at < end; at = next + ',\n'.length) {
+  for (let at = start + START.length, next = 0; at < end; at = next + BETWEEN.length) {
     next = document.indexOf(TASK, at) + TASK.length
     tasks.push(JSON.parse(document.toString('utf8', at, next)))
   }

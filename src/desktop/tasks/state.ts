@@ -4,6 +4,7 @@ import type { Operation, Task } from '../../shared/tasks/task.ts'
 import { hash, stable } from '../base/digest.ts'
 import type { AnalysisRecord } from './analysis.ts'
 import { kindOf, type TaskKinds } from './kinds.ts'
+import { restOf } from './resting.ts'
 
 // The library's one document: tasks, presenters, materials, voices and the files behind every media id.
 
@@ -87,6 +88,7 @@ export function repair(state: EngineState, kinds: TaskKinds): EngineState {
   state.userVoices ??= []
   for (const material of state.materials) if (material.analysisStatus === 'running') material.analysisStatus = 'pending'
   for (const task of state.tasks) {
+    if (restOf(task)) continue // it was in shape when it was written
     if (!task.id || !task.operation || !task.payload) throw new Error('a record is no task')
     if (!isStatus(task.status)) task.status = 'unknown'
     task.fingerprint = hash(stable({ operation: task.operation, ...task.payload }))

@@ -6,6 +6,7 @@ import { finishedCreation, type RemoveCreation, reconcile } from './detached-rec
 import type { Engine } from './engine.ts'
 import { once, restoreDownload, resume } from './execution.ts'
 import { canRecover, canRecoverLocalBilling, chargedRecords, dependsOn, isDriven } from './recovery-rules.ts'
+import { awake } from './resting.ts'
 
 const SLOTS = 2 // for work of every kind together
 const AGAIN = 60_000
@@ -55,7 +56,7 @@ export class TaskRecovery {
   /** One round: starts what there is room for and answers it. None of it rejects. */
   tick(): Promise<void>[] {
     const { engine } = this
-    const { tasks } = engine.state
+    const tasks = awake(engine.state.tasks)
     const cleaning = this.#clean()
     if (cleaning || this.pending.has(CLEANING)) return cleaning ? [cleaning] : []
     const started: (Promise<void> | undefined)[] = []

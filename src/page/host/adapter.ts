@@ -123,6 +123,7 @@ export const kesto = {
   /** The back end knows its server; the first argument is for callers that still name one. */
   async accountLogin(_server: string, username: string, password: string, confirm?: boolean) {
     const account = keepAccount(await host.accountLogin({ username, password, confirm }))
+    delete vocaretLive.resources.tasksAt // some tasks are shown to their owner alone
     await vocaretLive.reloadLibrary().catch(() => {}) // this user's own voices; the next reload has them too
     return account
   },

@@ -1,6 +1,6 @@
 import type { LibraryImport, ProgressEvent } from '../../shared/contract.ts'
 import { creationOf } from '../../shared/tasks/links.ts'
-import type { TaskInputs, TaskView } from '../../shared/tasks/task.ts'
+import type { TaskInputs, TaskList, TaskView } from '../../shared/tasks/task.ts'
 import { shell } from '../state/shell-state.ts'
 import { serialize, vocaretLocal } from '../state/store.ts'
 import { vocaretTaskState } from '../state/task-state.ts'
@@ -90,12 +90,9 @@ export const vocaretLive = {
 
   async refreshTasks(): Promise<TaskView[]> {
     const known = taskIds()
-    const { tasks: rows, at, gone } = await host.taskSnapshot(vocaretLive.resources.tasksAt)
-    const { resources } = vocaretLive
-    const tasks = gone
-      ? vocaretTaskState.news(resources.tasks, rows, gone)
-      : vocaretTaskState.snapshot(resources.tasks, rows, known)
-    Object.assign(resources, { tasks, tasksAt: at })
+    const answer = await host.taskSnapshot(vocaretLive.resources.tasksAt)
+    const tasks = joined(answer, known)
+    Object.assign(vocaretLive.resources, { tasks, tasksAt: answer.at })
     mirrorQueue(state.jobs, tasks)
     vocaretLive.syncMusic()
     return tasks
@@ -172,16 +169,21 @@ export const vocaretLive = {
   },
 }
 
+/** The tasks as they are by an answer that was asked for while `known` were there. */
+const joined = ({ tasks, gone }: Pick<TaskList, 'tasks' | 'gone'>, known: ReadonlySet<string>): TaskView[] =>
+  gone
+    ? vocaretTaskState.news(vocaretLive.resources.tasks, tasks, gone)
+    : vocaretTaskState.snapshot(vocaretLive.resources.tasks, tasks, known)
+
 const taskIds = () => new Set(vocaretLive.resources.tasks.map(({ id }) => id))
 
 /** Reads the resources again, keeping what events told meanwhile; false when another user is signed in by then. */
 export async function reread(): Promise<boolean> {
   const stillSame = sameUser()
   const known = taskIds()
-  const answer = await host.resources()
+  const answer = await host.resources(undefined, vocaretLive.resources.tasksAt)
   if (!stillSame()) return false
-  const tasks = vocaretTaskState.snapshot(vocaretLive.resources.tasks, answer.tasks, known)
-  vocaretLive.resources = { ...answer, tasks, frontendState: null }
+  vocaretLive.resources = { ...answer, tasks: joined(answer, known), frontendState: null }
   takeLibrary(vocaretLive.resources)
   return true
 }
@@ -272,7 +274,7 @@ function renewAddresses(tasks: TaskView[]): void {
       Object.assign(work, {
         url: task.url,
         outputId: task.outputId,
-        artifacts: task.artifacts ?? {},
+        artifacts: task.artifacts ?? work.artifacts ?? {},
       })
   }
 }

@@ -68,6 +68,7 @@ export const alignKind: TaskKind<'align'> = {
   recoverable: ({ alignmentSegments, status }, active) =>
     alignmentSegments ? active || status === 'interrupted' : undefined,
   large: ['alignment'],
+  told: [],
   holdsEnough: ({ alignmentSegments }) => (alignmentSegments ? true : undefined),
   answer: ({ alignment }) => alignment,
   complete: (_engine, { status, alignment }) => status === 'succeeded' && !!alignment,

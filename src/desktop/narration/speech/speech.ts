@@ -78,6 +78,7 @@ export const speechKind: TaskKind<'speech'> = {
       restart: () => speech(engine, { ...task.payload, name: task.name, retryAnalysis: options.retryUnsubmitted }),
     }),
   large: ['highQualityPlanCache'],
+  told: ['text', 'voiceId', 'durationFactor', 'alone'],
   holdsEnough: ({ payload, segments, planningAttempt }) =>
     payload.segmentation ? !!segments || !planningAttempt : undefined,
   recoverable({ payload, status, segments, remoteId }, active) {

@@ -65,6 +65,7 @@ function assertSettled({ localBilling }: Task<'speech'>): void {
 }
 
 export const talkKind: TaskKind<'talk'> = {
+  told: ['quality', 'resolution', 'aspectRatio', 'outputFrame'],
   capability: ({ resolution = '720p', quality }) => (quality === 'high' ? 'AVATAR_VIDEO' : talkCapability(resolution)),
   resume(engine, task, options) {
     if (task.payload.quality === 'high') return talk(engine, task.payload)
