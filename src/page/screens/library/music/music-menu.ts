@@ -35,8 +35,8 @@ function openMusicMenu(id: string, anchor: HTMLElement) {
   const use = html`<button type="button" data-action="bgm-use" data-id=${id}>${icon('sparkles')}用于创作</button>`
   const own = html`${field(
     '音乐名称',
-    html`<input id="music-rename-${id}" maxlength="80" .value=${name} @keydown=${keys}>`,
-  )}${actionButton('music-rename', '重命名', { id })}${use}<button type="button" class="danger" data-action="bgm-remove"
+    html`<input maxlength="80" .value=${name} @keydown=${keys}>`,
+  )}${actionButton('music-rename', '重命名')}${use}<button type="button" class="danger" data-action="bgm-remove"
     data-id=${id}>${icon('trash-2')}移除音乐</button>`
   draw(isBuiltIn(asset) ? use : own, menu)
   const leave = takenByLeaving('.music-menu', () => rename(id, menu.querySelector('input')?.value.trim()))
@@ -51,7 +51,8 @@ function openMusicMenu(id: string, anchor: HTMLElement) {
 const close = () => openedPopup()?.close(true)
 
 function rename(id: string, name?: string): void {
-  if (!name || name === titleOf(vocaretLocal.asset(id)!)) return
+  const asset = vocaretLocal.asset(id)
+  if (!asset || !name || name === titleOf(asset)) return
   beside(async () => {
     await kesto.saveAsset(id, { name, title: name })
     render()
