@@ -159,7 +159,7 @@ export function piecesOf(marked: string, torn = TORN): Piece[] {
     at += word.length
     const [last = '', next = ''] = [bare[n], bare[n + 1]]
     const isNew = NEW_THOUGHT.test(next) && !(next === '再' && MOMENT.test(last))
-    denies = (denies || DENIAL.test(last)) && !MARKS.test(last) && !isNew
+    denies = (denies || DENIAL.test(last)) && !MARKS.test(last) && !word.endsWith(PAUSE) && !isNew
     const isFree = !next || word.endsWith(PAUSE)
     const cost = isFree
       ? FREE

@@ -79,9 +79,15 @@ test('two clauses of a title are parted also where both share a line', () => {
     '家里跳闸|先别急着|往上推',
     '一个人在成都|一个月花|4600块',
     '新手健身_一周三次|就够了',
+    '没人用水_水表还在转_马桶在漏',
   ]
   for (const title of titles)
     assert.equal(clausesInTitle(title.replace(/[_|]/g, TURN)), title.replaceAll('_', PAUSE).replaceAll('|', TURN))
+})
+
+test('what comes after a pause is not denied before it, and as large as it can be', () => {
+  const lines = poster(`真不是倒车入库${PAUSE}是起步`, 820, 420, 300).map(({ text }) => text)
+  assert.deepEqual(lines, ['真不是倒车入库', '是起步'])
 })
 
 test('a short text has three lines where two would leave a narrow place empty', () => {

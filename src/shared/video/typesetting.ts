@@ -152,7 +152,8 @@ export function clausesInTitle(title: string): string {
   })
   return parts.reduce((before, part, i) => {
     const goesOn = LEADS.test(before) || GOES_ON.test(part)
-    return before + (tells[i - 1] && tells[i] && !goesOn ? PAUSE : TURN) + part
+    const isParted = (tells[i - 1] && tells[i] && !goesOn) || before.at(-1) === part[0] // 没人用水，水表还在转
+    return before + (isParted ? PAUSE : TURN) + part
   })
 }
 

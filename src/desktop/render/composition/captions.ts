@@ -1,7 +1,6 @@
 import { drawnSubtitles, shownSubtitles } from '../../../shared/video/large-texts.ts'
 import { captionOf, layout } from '../../../shared/video/subtitle-track.ts'
 import type { SubtitleCue, SubtitlePreset } from '../../../shared/video/subtitle-types.ts'
-
 import { widthOf } from '../../../shared/video/typesetting.ts'
 import type { CompositionPlan } from './composition-plan.ts'
 import type { Block } from './document.ts'

@@ -215,6 +215,11 @@ test('the sentence that people remember is large, however short it is, and witho
   }
   assert.equal(shown(['你就开始抖。', 3, 7.8], ['抖就对了。', 8, 8.6], ['每天三组。', 9.06, 11]), '抖就对了 8-9.2')
   assert.equal(shown(['更要紧的是，我们家不吵架了。', 3, 7]), '我们家不吵架了 4.667-7')
+  assert.equal(
+    shown(['你别急着叫我，先往水箱里滴酱油。', 7.6, 11.35]),
+    '你别急着叫我 7.6-9.3',
+    'the rest is in the scene',
+  )
 })
 
 test('a video ends with whoever speaks, as soon as its last scene has said everything', () => {

@@ -162,8 +162,9 @@ function scene(id: string, type: string, text: string, start: number, end: numbe
 const EARLIER = 1.9 // seconds: what begins right before a scene leads on to it
 
 /** The sentences of that time, each until the next one. What only leads to the next scene isn't worth large type. */
-function sentences(cues: Cue[], from: number, to: number, least: number): StoryboardScene[] {
+function sentences(all: Cue[], from: number, to: number, least: number): StoryboardScene[] {
   if (to - from < least) return []
+  const cues = all.map(cue => saidBefore(cue, to))
   const isSaid = ({ start, end }: Cue) => start >= from && start + MOST_SAID * (end - start) <= to
   const last = cues.findLastIndex(cue => isSaid(cue) && (cue.ends || to - cue.start >= EARLIER))
   return cues.slice(0, last + 1).flatMap((cue, i) => {
@@ -175,6 +176,13 @@ function sentences(cues: Cue[], from: number, to: number, least: number): Storyb
       scene(`scene-${cue.id}${k ? `-${k}` : ''}`, 'presenter', text, start, all[k + 1]?.start ?? end, HEARD),
     )
   })
+}
+
+/** Of a sentence that goes on below the next scene, the clauses that are over by then. */
+function saidBefore(cue: Cue, to: number): Cue {
+  const over = clausesOf(cue).filter(({ end }) => end <= to)
+  if (!over.length || cue.end <= to || to - cue.start < READ) return cue
+  return { ...cue, text: over.map(({ text }) => text).join(PAUSE), end: over.at(-1)!.end, ends: true }
 }
 
 const isBrief = ({ text }: Clause): boolean => withoutTurns(text).length < 4
