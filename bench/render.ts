@@ -64,7 +64,7 @@ function withArtwork(plan: Plan): Plan {
   }
 }
 
-function writeFolder(folder: string, plan: Plan): void {
+async function writeFolder(folder: string, plan: Plan): Promise<void> {
   mkdirSync(folder)
   const { duration } = plan
   const run = (...args: string[]) => execFileSync(ffmpeg, ['-v', 'error', ...args])
@@ -76,7 +76,7 @@ function writeFolder(folder: string, plan: Plan): void {
   run(...looped(shipped('bgm', 'morning-light.mp3')), '-c', 'copy', join(folder, 'music.mp3'))
   run('-f', 'lavfi', '-i', `sine=duration=${duration}`, join(folder, 'voice.wav'))
   for (const { file, name } of [animationLibrary, posterFont]) copyFileSync(file, join(folder, name))
-  const html = compositionHTML({ plan, width: 1080, height: 1920, preset: presets[0], musicVolume: 0.2 })
+  const html = await compositionHTML({ plan, width: 1080, height: 1920, preset: presets[0], musicVolume: 0.2 })
   const picture = (_: string, index: string) => ` src="${MATERIALS[SHOWN[Number(index) % SHOWN.length]!]}"`
   writeFileSync(join(folder, 'index.html'), html.replace(/ src="insert-(\d+)\.png"/g, picture))
 }
@@ -112,7 +112,7 @@ export default async function render(): Promise<string> {
     for (const [index, { name, plan, aim, against }] of cases.entries()) {
       const folder = join(base, String(index))
       const [video, again] = ['video.mp4', 'again.mp4'].map(file => join(folder, file)) as [string, string]
-      writeFolder(folder, plan)
+      await writeFolder(folder, plan)
       const renderer = ['build/desktop/render.js', '--dir', folder, '--output', video]
       const ours = await measure(process.execPath, renderer)
       times.push(ours.seconds)

@@ -25,7 +25,7 @@ const desktop: Record<string, string> = {
   deletion: 'node library tasks base',
   library: 'node narration tasks models window base',
   local: 'node sherpa-onnx-node yauzl narration tasks models account base',
-  render: 'node acorn narration tasks models browser base',
+  render: 'node acorn subset-font narration tasks models browser base',
   narration: 'node tasks models account base',
   tasks: 'node models account base',
   models: 'node account',

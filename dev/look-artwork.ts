@@ -9,7 +9,7 @@ import type { ChatQuestion } from './stand-ins/models/language/chat.ts'
 
 /** A plan with the graphics that the demonstration's language model designs for it. */
 export function withArtwork(plan: CompositionPlan, size: Size, materials: Material[] = []): CompositionPlan {
-  const scenes = scenesForArtwork(plan, undefined, size)
+  const scenes = scenesForArtwork(plan)
   const asked = { ...size, duration: plan.duration, theme: plan.visualTheme, scenes, materials }
   const design = artworkQuestion.answer({ asked } as unknown as ChatQuestion) as string
   const inserts = insertsOf(scenes)

@@ -22,7 +22,8 @@ export async function openLook(page: Page, folder: string, look: Look): Promise<
   const { name, plan, width, height, preset, head, materials = [] } = look
   mkdirSync(folder, { recursive: true })
   for (const { file, name } of [animationLibrary, posterFont]) copyFileSync(file, join(folder, name))
-  const html = compositionHTML({ plan, width, height, preset: presets.find(({ id }) => id === preset), head })
+  const composed = await compositionHTML({ plan, width, height, preset: presets.find(({ id }) => id === preset), head })
+  const html = composed
     .replace(/ src="main\.mp4"/, ` poster="${talkPicture(folder, look)}"`)
     .replace(/ src="insert-(\d+)\.(png|mp4)"/g, (_, i: string, kind: string) => {
       const picture = MATERIALS[materials[Number(i)] ?? 'screen']

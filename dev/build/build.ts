@@ -42,9 +42,9 @@ export async function buildDesktop({ entryPoints = programs, outdir = 'build/des
     target: 'node20',
     format: 'esm',
     external: ['@photostructure/sqlite', 'sherpa-onnx-node'], // find their binaries beside themselves
-    // Packages of the older module form ask for this.
+    // Packages of the older module form ask for these.
     banner: {
-      js: "import { createRequire as requireFrom } from 'node:module'; globalThis.require ??= requireFrom(import.meta.url);",
+      js: "import { createRequire as requireFrom } from 'node:module'; globalThis.require ??= requireFrom(import.meta.url); globalThis.__dirname ??= import.meta.dirname;",
     },
     plugins: [ownPlace],
     legalComments: 'none',

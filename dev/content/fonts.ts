@@ -2,13 +2,12 @@ import { execFileSync } from 'node:child_process'
 import { copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
+import subset from 'subset-font'
 import { emptyFolder, inResources } from './files.ts'
 
 // The heaviest weight of a free Chinese typeface, with the characters that videos need.
 
 const FONT = '@expo-google-fonts/noto-sans-sc'
-const TOOL = 'subset-font'
 
 /** The national set of 6,763 characters, in the order of its code. */
 export function commonCharacters(): string {
@@ -33,13 +32,11 @@ const MARKS = [
 export async function makeFonts(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'lanyin-fonts-'))
   try {
-    execFileSync('npm', ['install', '--no-save', '--prefix', folder, FONT, TOOL], { stdio: 'inherit' })
-    const modules = join(folder, 'node_modules')
-    const { default: subset } = await import(pathToFileURL(join(modules, TOOL, 'index.js')).href)
+    execFileSync('npm', ['install', '--no-save', '--prefix', folder, FONT], { stdio: 'inherit' })
     const marks = MARKS.flatMap(([from, to]) => Array.from({ length: to - from + 1 }, (_, i) => from + i))
     const characters = commonCharacters() + MORE + String.fromCodePoint(...marks)
-    const whole = readFileSync(join(modules, FONT, '900Black', 'NotoSansSC_900Black.ttf'))
-    const font = await subset(whole, characters, { targetFormat: 'sfnt' })
+    const whole = readFileSync(join(folder, 'node_modules', FONT, '900Black', 'NotoSansSC_900Black.ttf'))
+    const font = await subset(whole, characters)
     emptyFolder('fonts')
     writeFileSync(inResources('fonts', 'poster.ttf'), font)
     copyFileSync(new URL('font-licence.txt', import.meta.url), inResources('fonts', 'LICENSE.txt'))

@@ -158,7 +158,7 @@ export async function makeStyleExamples(): Promise<void> {
     await mkdir(made)
     for (const { key, options } of visualElementGroups.filter(({ key }) => key !== 'theme'))
       for (const [option] of options) {
-        const html = compositionHTML({ plan: planOf(key, option, speech), ...FRAME, preset })
+        const html = await compositionHTML({ plan: planOf(key, option, speech), ...FRAME, preset })
         await writeFile(join(folder, 'index.html'), html)
         await render({ projectDir: folder, output: video, ffmpeg, ffprobe })
         const out = (kind: string) => join(made, `${key}-${option}.${kind}`)

@@ -1,4 +1,14 @@
-import { chmodSync, cpSync, existsSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import catalogue from '../../resources/local-bundle.json' with { type: 'json' }
@@ -32,7 +42,7 @@ export async function makeFolder(folder: string, system: System, programs: Progr
   for (const name of ['ffmpeg', 'ffprobe'] as const)
     copyProgram(programs[name], join(app, system.platform === 'win32' ? `${name}.exe` : name))
   if (system.platform !== 'win32') copyProgram(programs.node, join(app, 'node')) // there it is what the user clicks
-  for (const [name, licence] of Object.entries(programs.licences))
+  for (const [name, licence] of Object.entries({ ...programs.licences, ...packageLicences() }))
     cpSync(licence, join(app, 'licences', name), { recursive: true })
   await bundle('boot.ts', join(app, 'boot.cjs'))
   writeFileSync(join(app, 'files.json'), JSON.stringify(sizesIn(app)))
@@ -40,6 +50,20 @@ export async function makeFolder(folder: string, system: System, programs: Progr
   mkdirSync(scratch)
   await shells[system.platform]({ app, scratch, ...programs })
   rmSync(scratch, { recursive: true })
+}
+
+/** The texts under which the packages inside the bundles may be passed on. */
+function packageLicences(): Record<string, string> {
+  const { packages } = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8')) as {
+    packages: Record<string, { dev?: boolean; optional?: boolean }>
+  }
+  const shipped = Object.keys(packages).filter(place => place && !packages[place]!.dev && !packages[place]!.optional)
+  return Object.fromEntries(
+    shipped.flatMap(place => {
+      const text = readdirSync(join(root, place)).find(name => /^licen[cs]e/i.test(name))
+      return text ? [[`${place.replace('node_modules/', '')}.txt`, join(root, place, text)]] : []
+    }),
+  )
 }
 
 /** What has to be there when the application starts: many a file goes missing on its way to a user. */
@@ -63,7 +87,8 @@ function copyApplication(app: string, { platform, arch, engines = [] }: System):
     'node_modules/gsap/package.json',
     'node_modules/gsap/dist/gsap.min.js',
     'node_modules/node-gyp-build',
-    ...['package.json', 'LICENSE', 'dist', `prebuilds/${platform}-${arch}`].map(name => `${sqlite}/${name}`),
+    ...['package.json', 'dist/harfbuzz-subset.wasm'].map(name => `node_modules/harfbuzzjs/${name}`),
+    ...['package.json', 'dist', `prebuilds/${platform}-${arch}`].map(name => `${sqlite}/${name}`),
   ]
   const left = /\.(map|test\.ts|d\.[cm]?ts)$|resources\/style-demos|\.musl\.node$/ // the page has the demos
   for (const part of parts)

@@ -23,7 +23,7 @@ test('a creation, its work, its project and its presenter go one by one, and not
     ...frontendState!,
     projects: ['p', 'q'].map(id => ({ id, name: id, created_at: 1 })),
     creations: [{ id: own.creationId, projectId: 'p', createdAt: 1, updatedAt: 1 }],
-    works: [{ ...work, sourceKind: 'talk' }],
+    works: [{ ...work, sourceKind: 'talk', artifacts: { cover: 'lost' } }],
     people: [{ id: person, appearances: [{ id: person }] }],
     projectPeople: { p: [person], q: [person] },
   } as unknown as StoredState
@@ -40,6 +40,8 @@ test('a creation, its work, its project and its presenter go one by one, and not
   }
 
   assert.deepEqual(await works(), [mainId])
+  const [{ poster = '' } = {}] = (await host.publishingSnapshot('p')).works
+  assert.match(poster, /output-thumbnail/, 'a work that has lost its cover shows itself')
   await remove({ kind: 'creation', id: own.creationId })
   await toBin()
   assert.deepEqual(await works(), [])

@@ -112,7 +112,7 @@ test('artwork is painted for every frame of the video, and stays in its zones', 
   const picture = readFileSync(new URL('../../resources/style-demos/information-title.png', import.meta.url)).toString(
     'base64',
   )
-  const layer = artworkLayer({
+  const layer = await artworkLayer({
     artwork: {
       version: 1,
       concept: '',

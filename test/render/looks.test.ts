@@ -22,7 +22,7 @@ test('every kind of look is rendered the quick way', async t => {
   })
   for (const { name, plan, width, height, preset, materials = [] } of looks) {
     if (!KINDS.test(name)) continue
-    const html = compositionHTML({ plan, width, height, preset: presets.find(({ id }) => id === preset) })
+    const html = await compositionHTML({ plan, width, height, preset: presets.find(({ id }) => id === preset) })
     const picture = (_: string, index: string) => ` src="${MATERIALS[materials[Number(index)] ?? 'screen']}"`
     writeFileSync(join(dir, 'index.html'), html.replace(/ src="insert-(\d+)\.png"/g, picture))
     await t.test(name, async () => {

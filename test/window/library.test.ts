@@ -103,6 +103,9 @@ test('music is brought in and made, gets another name, and goes under a video or
   assert.equal(await playing(), 1, 'one is heard at a time')
 
   await row('店里常放的那首').getByLabel('更多操作').click()
+  await page.fill('.music-menu input', '下雨的时候')
+  await page.click('h1:text-is("素材库")')
+  await row('下雨的时候').getByLabel('更多操作').click()
   await page.fill('.music-menu input', '雨天')
   await page.keyboard.press('Enter')
   await row('雨天').waitFor()

@@ -1,13 +1,15 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, symlinkSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { pathToFileURL } from 'node:url'
 import { makeFolder } from '../../dev/package/folder.ts'
 import { systems } from '../../dev/package/systems.ts'
 import { findBrowser } from '../../src/desktop/browser/find-browser.ts'
+import { posterFont } from '../../src/desktop/render/composition/document.ts'
 import { builtPage } from '../built-page.ts'
 import { removeFolder } from '../remove-folder.ts'
 import { drivenPage } from './drive.ts'
@@ -45,4 +47,10 @@ test('the folder that users get starts on a machine that has nothing but a brows
   await page.waitForSelector('#account-username') // presenters were taken over with the FFmpeg inside
   await page.close()
   assert.deepEqual(await ended, [0, null])
+
+  // What is only read for the first drawing finds its engine there.
+  const scripts = join(folder, systems['linux-x64']!.app, 'build/desktop')
+  const cutter = readdirSync(scripts).find(name => name.startsWith('subset-font'))!
+  const { default: subset } = await import(pathToFileURL(join(scripts, cutter)).href)
+  assert.ok((await subset(readFileSync(posterFont.file), '字')).length < 10_000)
 })

@@ -36,11 +36,16 @@ test('what a user makes is there after a restart, and a window with unsaved work
   letThrough()
   await unsaved.getByRole('button', { name: '重新保存' }).click()
   await unsaved.waitFor({ state: 'detached' })
+  await page.click('#project-manager-toggle')
+  await page.locator('[data-engineering-rename]').first().click()
+  await page.fill('[data-engineering-name]', '春天的花') // and nothing that would end it
   await page.close({ runBeforeUnload: true })
   await first.ended
 
   const again = (await startApplication({ folder, server }))!
   await opened(again.page, '夏末的花')
+  const names = await again.page.evaluate(() => window.vocaretLocal.state.projects.map(({ name }) => name))
+  assert.deepEqual(names, ['春天的花', '夏末的花'])
   await again.quit()
   await again.ended
 })

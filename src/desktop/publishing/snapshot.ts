@@ -128,7 +128,7 @@ async function worksOf({ engine, store }: SnapshotSources, owner: string, key: s
       ...(media?.duration && { media: { ...media, duration: media.duration } }),
       ...(sourceKind === 'talk' && { sourceKind }),
       url: kestoMedia('output-preview', id),
-      poster: cover ? engine.url(cover) : kestoMedia('output-thumbnail', id),
+      poster: cover && engine.has(cover) ? engine.url(cover) : kestoMedia('output-thumbnail', id),
     }
   })
 }

@@ -18,7 +18,6 @@ import { inspect, lastsAsLong } from './checks/quality.ts'
 import { cuesFromAlignment } from './composition/narration-cues.ts'
 import { usable } from './materials.ts'
 import { planRender, refreshSubtitles } from './planning/planning.ts'
-import { presenterHead } from './presenter-head.ts'
 import { candidate, commit } from './render-receipt.ts'
 import { ArtworkFailure, type RenderProgress, render } from './run-renderer.ts'
 import { findSpeech, MISSING_MATERIALS, presentPlan } from './sources.ts'
@@ -65,8 +64,7 @@ async function steps(engine: Engine, task: Task<'render'>, { talk, planOnly, ...
       Object.assign(task.plan!, { subtitleCues: structuredClone(corrected), subtitleEdited: true })
   }
   const { width, height } = payload.outputFrame
-  const head = await presenterHead(engine, talk)
-  await ensureArtwork(engine, task, { script, width, height, materials }, { ...options, head })
+  await ensureArtwork(engine, task, { script, width, height, materials }, options)
   refreshSubtitles(task.plan!, script)
   if (planOnly) {
     await engine.notify(task, 'planned', { stage: 'planned' })

@@ -43,7 +43,7 @@ export async function stageRender(
   const generatedAssets = await assets(engine, assetIds, materials, place('artwork-assets')).catch(cause => {
     throw new ArtworkFailure((cause as Error).message, { cause })
   })
-  const html = compositionHTML({
+  const html = await compositionHTML({
     plan: { ...plan, generatedAssets, omitSubtitles: payload.subtitleMode === 'overlay' },
     width: payload.outputFrame.width,
     height: payload.outputFrame.height,

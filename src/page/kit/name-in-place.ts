@@ -11,7 +11,13 @@ export const endedByKey = (end: (keep: boolean) => void) => (event: KeyboardEven
 /** `own` finds the field and its buttons. Another window in front ends nothing. */
 export function takenByLeaving(own: string, take: () => void) {
   const isAtIt = (element: EventTarget | null) => element instanceof Element && !!element.closest(own)
-  return ({ target, relatedTarget }: FocusEvent) => {
-    if (document.hasFocus() && isAtIt(target) && !isAtIt(relatedTarget)) take()
+  return ({ target, relatedTarget, isTrusted }: FocusEvent) => {
+    if ((document.hasFocus() || !isTrusted) && isAtIt(target) && !isAtIt(relatedTarget)) take()
   }
+}
+
+/** Who closes the window leaves the field too, before anything is saved for the last time. */
+export function startNames() {
+  const leave = () => document.activeElement?.dispatchEvent(new FocusEvent('focusout', { bubbles: true }))
+  addEventListener('beforeunload', leave, true)
 }

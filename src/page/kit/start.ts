@@ -1,6 +1,7 @@
 import { keepFilesOut } from './file-zone.ts'
 import { startFocus } from './focus.ts'
 import { startMotion } from './motion.ts'
+import { startNames } from './name-in-place.ts'
 import { startOneSound } from './one-sound.ts'
 import { startPasting } from './paste.ts'
 import { startTooltip } from './tooltip.ts'
@@ -10,6 +11,7 @@ import { startVoicePlayers } from './voice-player.ts'
 /** Everything of the kit that listens to the whole page. */
 export function startKit() {
   startControls()
+  startNames()
   startFocus()
   startTooltip()
   startPasting()

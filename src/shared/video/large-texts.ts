@@ -136,7 +136,7 @@ function untilLarge(cue: SubtitleCue, large: LargeText[]): SubtitleCue {
 
 /** What only counts or fills: nobody needs to read it. */
 export const saysNothing = (part: string): boolean =>
-  /^(?:第.|[\d一二三四五六七八九十啊哦嗯哎唉诶喂嘿嗨]|对了|哦对了|记住|注意|最后|说实话|说白了|真的|你看|还有啊?|其实|怎么说呢|你知道吗|好[了吧]|没错|是的|[更最]?(?:要紧|重要|关键)的是)$/u.test(
+  /^(?:第.[条步件点招批样关处句个]?|[\d一二三四五六七八九十啊哦嗯哎唉诶喂嘿嗨]|对了|哦对了|记住|注意|最后|说实话|说白了|真的|你看|还有啊?|其实|怎么说呢|你知道吗|好[了吧]|没错|是的|[更最]?(?:要紧|重要|关键)的是)$/u.test(
     withoutTurns(part),
   )
 

@@ -44,14 +44,18 @@ test('accounts belong to whoever added them, and passwords are never shown', t =
   assert.throws(() => accounts.save({ platform: 'douyin' }), /请先登录/)
 })
 
-test('a password under a key that has been set aside is asked for anew', t => {
+test('a password that nobody can open any more is asked for anew', t => {
   const before = open(t)
   const { id } = before.accounts.save({ platform: 'douyin', password: '秘密' })
   const { accounts: later, storage } = open(t, readFileSync(before.file, 'utf8'))
   storage.encryptString('a session') // under a key of its own
-  assert.throws(() => later.credentials(id), { message: /请重新输入此平台账号密码/ })
-  const { hasPassword } = later.view(later.row(id))
-  assert.equal(hasPassword, false)
+  const refusal = { message: /请重新输入此平台账号密码/, code: 'LEGACY_CREDENTIAL' }
+  assert.throws(() => later.credentials(id), refusal, 'its key has been set aside')
+
+  const old = { ...later.row(id), password_cipher: Buffer.from('v10 of the keychain').toString('base64') }
+  const { accounts } = open(t, [old])
+  assert.throws(() => accounts.credentials(id), refusal)
+  assert.equal(accounts.view(accounts.row(id)).hasPassword, false)
 })
 
 test('a damaged list is put aside, never written over', t => {

@@ -9,7 +9,7 @@ import type {
 import { checkedAccountPublishDefaults } from '../../../shared/publishing/platform-settings.ts'
 import { isPlatform, type PlatformId, platformMetadata } from '../../../shared/publishing/platforms.ts'
 import type { Account } from '../../account/account.ts'
-import type { CredentialStorage } from '../../account/credential-store.ts'
+import { type CredentialStorage, isLegacyCipher } from '../../account/credential-store.ts'
 import { JsonFile } from '../../base/json-file.ts'
 import { platforms } from '../platforms.ts'
 import { ownerOf } from './owner.ts'
@@ -57,6 +57,8 @@ export type SessionValues = Partial<
 >
 
 const MOST = 100
+/** Nobody can open it any more: the store of an earlier version wrote it, or its key has been set aside. */
+const LOST = ['LEGACY_CREDENTIAL', 'CREDENTIAL_DECRYPT_FAILED']
 const CLOSED = '该平台已停止接入，请选择抖音、快手、视频号、小红书或 B站'
 
 /** The user's accounts on the platforms. Each belongs to who was signed in when it was added; others don't see it. */
@@ -133,24 +135,9 @@ export class PlatformAccounts {
   view(row: StoredAccount): PlatformAccount {
     const { password_cipher: cipher, avatarSource: _, owner: __, ...seen } = row
     const { avatarUrl, avatar_url, avatarPath, avatar_path, ...view } = seen as Record<string, unknown>
-    const isLost = this.#isLost(cipher)
-    const password = { hasPassword: !!cipher && !isLost, passwordNeedsReentry: isLost }
+    const isOld = !!cipher && isLegacyCipher(Buffer.from(cipher, 'base64'))
+    const password = { hasPassword: !!cipher && !isOld, passwordNeedsReentry: isOld }
     return { ...view, ...password } as unknown as PlatformAccount
-  }
-
-  /** Nobody can open it any more: the store of an earlier version wrote it, or its key has been set aside. */
-  #isLost(cipher: string): boolean {
-    if (!cipher) return false
-    try {
-      this.#decrypt(cipher)
-      return false
-    } catch (error) {
-      return ['LEGACY_CREDENTIAL', 'CREDENTIAL_DECRYPT_FAILED'].includes((error as { code?: string }).code!)
-    }
-  }
-
-  #decrypt(cipher: string): string {
-    return this.#storage.decryptString(Buffer.from(cipher, 'base64'))
   }
 
   save(input: AccountInput): StoredAccount {
@@ -247,11 +234,13 @@ export class PlatformAccounts {
   /** The saved login, in clear text, for the platform's own page. */
   credentials(id: string): { username: string; password: string } {
     const { username, password_cipher: cipher } = this.row(id)
-    if (this.#isLost(cipher)) {
+    try {
+      return { username, password: cipher && this.#storage.decryptString(Buffer.from(cipher, 'base64')) }
+    } catch (cause) {
+      if (!LOST.includes((cause as { code?: string }).code!)) throw cause
       const message = '密码保存方式已更新，请重新输入此平台账号密码；浏览器登录状态保留'
-      throw Object.assign(new Error(message), { code: 'LEGACY_CREDENTIAL' })
+      throw Object.assign(new Error(message, { cause }), { code: 'LEGACY_CREDENTIAL' })
     }
-    return { username, password: cipher && this.#decrypt(cipher) }
   }
 
   remove(id: string): void {

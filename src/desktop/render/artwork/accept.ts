@@ -10,7 +10,7 @@ import { parseContent, validate } from './candidate.ts'
 import { assets } from './images.ts'
 import { preflight, type Span } from './preflight.ts'
 import type { Narration } from './prompts/design.ts'
-import { seenOf } from './zones.ts'
+import { drawnOf } from './zones.ts'
 
 export interface Trial extends Omit<Narration, 'script'> {
   plan: RenderPlan
@@ -34,8 +34,8 @@ export async function acceptCandidate(
   const tried = { ...plan, generatedArtwork: artwork, generatedAssets, omitSubtitles: true }
   const file = join(folder, 'index.html')
   for (const { file, name } of [animationLibrary, posterFont]) await stageFile(file, join(folder, name))
-  await writeFile(file, compositionHTML({ plan: tried, width, height }))
+  await writeFile(file, await compositionHTML({ plan: tried, width, height }))
   const { duration, scenes } = plan
-  const report = await preflight({ file, width, height, duration, windows: seenOf(scenes), range, isLast })
+  const report = await preflight({ file, width, height, duration, windows: drawnOf(scenes), range, isLast })
   return { artwork: { ...artwork, validated: true }, report }
 }

@@ -40,7 +40,7 @@ const scene = (id: string, start: number, end: number, more: Partial<StoryboardS
 })
 
 /** A document with scenes and an artwork for them. */
-function write(scenes: StoryboardScene[], design: Partial<Artwork>, head?: Head): string {
+function write(scenes: StoryboardScene[], design: Partial<Artwork>, head?: Head): Promise<string> {
   const artwork: Artwork = { version: 1, concept: '', html: '', css: '', js: '', assetIds: [], ...design }
   const plan = {
     scenes,
@@ -75,11 +75,6 @@ test('the moments that are looked at, the room of a scene, and its parts', () =>
       [8, 10, 'circle'], // a video's last picture stays
     ],
   )
-  // Over the talk graphics wait until the presenter is back from the window.
-  assert.deepEqual(
-    windowsOf(room).map(({ start }) => start),
-    [1, 4.6, 8],
-  )
   const told = toldScenes([scene('d', 2, 9, { items: ['一', '二'], itemStarts: [2.8, 8.9] })])
   assert.deepEqual(told[0]!.itemStarts, [2, 7.5], 'nothing stands alone for a moment, or comes too late to be read')
 
@@ -98,18 +93,13 @@ test('the moments that are looked at, the room of a scene, and its parts', () =>
   )
 })
 
-test('over a low or large face the strips that keep clear of it stand, and no artwork', () => {
+test('what is said over the talk is set by the composition, beside any face', async () => {
   const scenes = [scene('talk', 2, 4, { presenter: 'full', heading: '先看这里' }), scene('round', 5, 9)]
-  const compose = (head: Head) => {
-    const room = scenesForArtwork({ scenes, duration: 10 }, head)
-    return [/先看这里/.test(write(room, {}, head)), windowsOf(room).map(({ id }) => id)]
-  }
-  assert.deepEqual(compose({ x: 0.5, y: 0.41, width: 0.36, height: 0.3 }), [false, ['talk', 'round']])
-  assert.deepEqual(compose({ x: 0.5, y: 0.5, width: 0.5, height: 0.36 }), [true, ['round']])
-  const wide = scenesForArtwork({ scenes, duration: 10 }, undefined, { width: 1920, height: 1080 })
+  const room = scenesForArtwork({ scenes, duration: 10 })
+  assert.match(await write(room, {}), /先看这里/)
   assert.deepEqual(
-    windowsOf(wide).map(({ id }) => id),
-    ['round'], // the face comes near and to the side
+    windowsOf(room).map(({ id }) => id),
+    ['round'],
   )
 })
 
@@ -121,14 +111,6 @@ test('a tall film is shown by the components, which give it the frame: its place
   }
   assert.deepEqual(drawn(1920, 1080), ['film', 'next'])
   assert.deepEqual(drawn(1080, 1920), ['next'])
-})
-
-test('the first title is never artwork', () => {
-  const scenes = [scene('title', 0.4, 4, { presenter: 'full' }), scene('next', 4, 9)]
-  assert.deepEqual(
-    windowsOf(scenesForArtwork({ scenes, duration: 10 })).map(({ id }) => id),
-    ['next'],
-  )
 })
 
 test('texts that can not be read are found, and small ones are raised', async t => {
@@ -239,8 +221,7 @@ test('a design is checked, repaired once, and otherwise the storyboard takes its
     for (const scenes of [undefined, [scene('a', 1, 4, { presenter: 'full' })]]) {
       const { engine, task, asked } = await openRender(t, [])
       task.plan!.scenes = scenes
-      const head = { x: 0.5, y: 0.7, width: 0.6, height: 0.7 }
-      await ensureArtwork(engine, task, { script: '', width: 540, height: 960, materials: [] }, { head })
+      await ensureArtwork(engine, task, { script: '', width: 540, height: 960, materials: [] })
       const { generatedArtworkFallback, generatedArtwork } = task.plan!
       assert.deepEqual([asked.length, generatedArtwork, generatedArtworkFallback?.needless], [0, undefined, true])
       assert.equal(mayRemakeArtwork(task), false)
@@ -273,7 +254,7 @@ test('a design is checked, repaired once, and otherwise the storyboard takes its
 })
 
 test('a scene is left to the storyboard where somebody would miss something for longer than a moment', () => {
-  const good = { largest: 170, said: 110, filled: 0.4, empty: 0.3, waits: [] }
+  const good = { largest: 170, said: 110, filled: 0.4, empty: 0.2, waits: [] }
   const changes: [Partial<ArtworkSample>, from: number, to: number, left: boolean][] = [
     [{ largest: 100, largestText: '一周二十家' }, 5, 6, true],
     [{ said: 85 }, 5, 6, true],
@@ -283,7 +264,7 @@ test('a scene is left to the storyboard where somebody would miss something for 
     [{ filled: 0.3 }, 4, 7, true],
     [{ empty: 0.6 }, 4, 5, true],
     [{ empty: 0.6 }, 5, 5.5, false], // one thing goes, the next one comes
-    [{ empty: 0.45 }, 4, 7, true],
+    [{ empty: 0.3 }, 4, 7, true], // a drawing that has yet to begin,
     [{ waits: ['40元'] }, 5, 5.5, true],
     [{ waits: ['40元'] }, 5, 5, false],
     [{ collisions: [{ kind: 'icon', text: '自动拆开', other: 'table' }] }, 5, 7, true],
@@ -314,35 +295,29 @@ test('a scene that says too little is left to the storyboard, the others keep th
     windowsOf(plan!.scenes).map(({ id }) => id),
     ['a'],
   )
-  assert.match(compositionHTML({ plan: plan as CompositionPlan, width: 540, height: 960 }), /磨得/)
+  assert.match(await compositionHTML({ plan: plan as CompositionPlan, width: 540, height: 960 }), /磨得/)
 })
 
 test('the example in the question is what is wanted', async t => {
-  const heading = '先看这两处'
   const scenes = [
-    scene('a', 4.2, 9.5, { heading, items: ['螺丝松了', '垫圈老化'], itemStarts: [5.8, 7.9] }),
-    scene('b', 9.5, 13, { presenter: 'full', heading, items: ['螺丝松了'], itemStarts: [11.6] }),
+    scene('scene-0', 4.2, 10.1, {
+      heading: '开一晚多少钱',
+      items: ['空调一晚6元', '风扇一晚5毛'],
+      itemStarts: [5.8, 7.9],
+    }),
+    scene('scene-1', 10.1, 14, { heading: '睡着以后', items: ['关空调', '风扇开着'], itemStarts: [10.1, 12.4] }),
   ]
   for (const canvas of [
     { width: 720, height: 1280 },
+    { width: 720, height: 960 },
     { width: 1280, height: 720 },
   ]) {
     const { task, asked, run } = await openRender(t, ['', ''], canvas)
     Object.assign(task.plan!, { scenes, duration: 14 })
     await run()
-    const words = {
-      甲: 'a',
-      乙: 'b',
-      '乙，人物全屏': 'b',
-      五字标题: heading,
-      四字一项: '螺丝松了',
-      四字二项: '垫圈老化',
-    }
     const [example] = /{"html".*/.exec(String(asked[0]!.messages[0]!.content))!
-    const edges = example!.matchAll(/(?:heading|say p){position:absolute;left:(\w+)/g)
-    assert.equal(new Set([...edges].map(([, left]) => left)).size, 1, 'a heading and what is said below it begin alike')
-    const answer = Object.entries(words).reduce((text, [name, word]) => text.replaceAll(`〈${name}〉`, word), example)
-    const filled = answer.replace(/〈(?:background|text)〉/g, '#123').replace(/〈\w+〉/g, '#fc3')
+    const theme: Record<string, string> = { background: '#123', text: '#fff', accent: '#fc3' }
+    const filled = example!.replace(/〈(\w+)〉/g, (_, name) => theme[name]!)
     const again = await openRender(t, [filled], canvas)
     Object.assign(again.task.plan!, { scenes, duration: 14 })
     await again.run()

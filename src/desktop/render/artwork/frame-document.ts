@@ -22,7 +22,11 @@ const PROGRESS = ['progress', '[role=progressbar]', '.reading-progress', '.story
  * the other no script comes from elsewhere, whatever it is given. Its texts are of one face with the application's own large
  * ones, whatever its style says. Scenes that are `left` to the storyboard never show.
  */
-export function childHTML({ html, css, js }: Artwork, settings: FrameSettings, left: string[] = []): string {
+export async function childHTML(
+  { html, css, js }: Artwork,
+  settings: FrameSettings,
+  left: string[] = [],
+): Promise<string> {
   const { width, height } = settings
   const nonce = randomBytes(16).toString('hex')
   const policy = `default-src 'none';script-src 'nonce-${nonce}';style-src 'unsafe-inline';img-src data:;font-src data:;${nothing('media-src connect-src frame-src object-src base-uri form-action')}`
@@ -33,7 +37,7 @@ export function childHTML({ html, css, js }: Artwork, settings: FrameSettings, l
 })()})}`
   return `<!doctype html><html><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${policy}">
 <meta http-equiv="Content-Security-Policy" content="script-src 'unsafe-inline'"><style>
-@font-face{font-family:Poster;font-weight:900;src:url(${posterFor(html + css + js)})}
+@font-face{font-family:Poster;font-weight:900;src:url(${await posterFor(html + css + js)})}
 *{box-sizing:border-box}html,body{margin:0;${size};background:transparent}
 #stage{position:relative;${size};word-break:keep-all;overflow-wrap:break-word;text-wrap:balance}
 svg{overflow:visible}

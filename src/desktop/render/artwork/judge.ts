@@ -71,7 +71,6 @@ function problemsOf(scenes: Seen[], { width }: Size): string[] {
 const [MOMENT, LONG] = [1.1, 3.2] // seconds
 
 interface Lack {
-  only?: SceneWindow['presenter'] // over the talk little has room below the heading
   limits: [lasts: number, limit: number][] // for how many seconds nobody misses how much
   find(sample: ArtworkSample, limit: number, size: Size): string | false
 }
@@ -92,21 +91,17 @@ const LACKS: Lack[] = [
     find: ({ largest, largestText }, part, size) => tooSmall(largestText, largest, part, size),
   },
   {
-    only: 'circle',
     limits: [[MOMENT, SAID]],
     find: ({ said, saidText }, part, size) => tooSmall(saidText, said, part, size),
   },
-  { only: 'full', limits: [[MOMENT, FILLED.full]], find: tooLittle },
   {
-    only: 'circle',
     limits: [
-      [LONG, FILLED.circle],
+      [LONG, FILLED.least],
       [MOMENT, FILLED.briefly],
     ],
     find: tooLittle,
   },
   {
-    only: 'circle',
     limits: [
       [LONG, BARE.most],
       [MOMENT, BARE.briefly],
@@ -120,9 +115,8 @@ const LACKS: Lack[] = [
 ]
 
 /** What a scene lacks, and from when on. A look stands for the time until halfway to the next one. */
-const lacksIn = ({ window: { start, end, presenter }, samples }: Seen, size: Size): string[] =>
-  LACKS.flatMap(({ limits, only = presenter, find }) => {
-    if (only !== presenter) return []
+const lacksIn = ({ window: { start, end }, samples }: Seen, size: Size): string[] =>
+  LACKS.flatMap(({ limits, find }) => {
     for (const [lasts, limit] of limits) {
       let since = start
       for (const [i, sample] of samples.entries()) {

@@ -66,11 +66,11 @@ const stepsOf = (id: string, windows: SceneWindow[]): Step[] =>
 const STYLE = 'position:absolute;inset:0;width:100%;height:100%;border:0;pointer-events:none;visibility:hidden'
 
 /** The frames that artworks play in, out of reach of the composition, and what keeps them on its time. */
-export function artworkLayer(request: ArtworkRequest): Layer & { steps: Step[] } {
+export async function artworkLayer(request: ArtworkRequest): Promise<Layer & { steps: Step[] }> {
   const { frame, images, duration, scenes } = request
   const cast = castOf(request)
   const left = scenes.flatMap(({ id, plain }) => (plain ? [id] : []))
-  const frames = cast.map(({ id, art, windows }): ArtworkFrame => {
+  const frameOf = async ({ id, art, windows }: (typeof cast)[number]): Promise<ArtworkFrame> => {
     const token = randomBytes(16).toString('hex')
     const own = Object.fromEntries(art.assetIds.map(asset => [asset, images[asset]!]))
     const settings = {
@@ -83,8 +83,8 @@ export function artworkLayer(request: ArtworkRequest): Layer & { steps: Step[] }
       images: own,
       lines: linesOf(art, scenes),
     }
-    return { id, token, windows, source: childHTML(art, settings, left) }
-  })
+    return { id, token, windows, source: await childHTML(art, settings, left) }
+  }
   return {
     elements: cast.map(({ id }) =>
       element('iframe', {
@@ -97,6 +97,6 @@ export function artworkLayer(request: ArtworkRequest): Layer & { steps: Step[] }
       }),
     ),
     steps: cast.flatMap(({ id, windows }) => stepsOf(id, windows)),
-    script: `{const __name=named=>named;(${playArtwork})(${literal(frames)})}`,
+    script: `{const __name=named=>named;(${playArtwork})(${literal(await Promise.all(cast.map(frameOf)))})}`,
   }
 }

@@ -5,14 +5,14 @@ import { createCanvas, GlobalFonts } from '@napi-rs/canvas'
 import { posterFont } from '../composition/document.ts'
 import { RenderHost } from '../render-host.ts'
 import { childHTML } from './frame-document.ts'
-import { lettersOf } from './letters.ts'
+import { posterFor } from './letters.ts'
 
 const WORDS = '到手337元 Ctrl+E，é'
 
-test('a face with the letters of a text draws them like the whole one', () => {
+test('a face with the letters of a text draws them like the whole one', async () => {
   const whole = readFileSync(posterFont.file)
-  const own = lettersOf(whole, WORDS)
-  assert.ok(own.length < 10_000, `${own.length}`)
+  const own = Buffer.from((await posterFor(WORDS)).split(',')[1]!, 'base64')
+  assert.ok(own.length < 20_000, `${own.length}`)
   for (const [name, font] of Object.entries({ whole, own })) GlobalFonts.register(font, name)
   const drawn = (letter: string, name: string) => {
     const pen = createCanvas(80, 80).getContext('2d')
@@ -42,7 +42,7 @@ test("graphics are written in the application's own large type, whatever their s
       await document.fonts.load('900 1px Poster')
       return [...document.querySelectorAll('span')].map(text => Math.round(text.getBoundingClientRect().width))
     },
-    childHTML({ ...artwork, assetIds: [] }, settings),
+    await childHTML({ ...artwork, assetIds: [] }, settings),
   )
   const pen = createCanvas(1, 1).getContext('2d')
   GlobalFonts.registerFromPath(posterFont.file, 'Poster')

@@ -1,4 +1,3 @@
-import type { Head } from '../../../shared/face/head.ts'
 import type { ModelAnswer } from '../../../shared/model-answer.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import type { ArtworkAttempt } from '../../../shared/video/generated-artwork.ts'
@@ -34,14 +33,14 @@ export async function ensureArtwork(
   engine: Engine,
   task: Render,
   narration: Narration,
-  { retryUnsubmitted, head }: ResumeOptions & { head?: Head } = {}, // where the talk has the presenter's
+  { retryUnsubmitted }: ResumeOptions = {},
 ): Promise<void> {
   const { payload, artworkAttempt: attempt } = task
   const plan = task.plan!
   if (!payload.generatedMotion || plan.generatedArtwork?.validated || plan.generatedArtworkFallback) return
   if (!attempt) {
     if (plan.scenes?.length) {
-      plan.scenes = scenesForArtwork(plan, head, narration)
+      plan.scenes = scenesForArtwork(plan)
       plan.inserts = insertsOf(plan.scenes)
     }
     if (!drawnOf(plan.scenes).length) {

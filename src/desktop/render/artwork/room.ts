@@ -1,36 +1,24 @@
-import type { Head } from '../../../shared/face/head.ts'
 import { OPENING } from '../../../shared/video/message.ts'
 import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
-import type { Size } from '../composition/geometry.ts'
-import { HAIR } from '../composition/grid.ts'
 import { lastsUntil } from '../composition/scene-plot.ts'
-import { FACE, isTall } from './zones.ts'
-
-const CLOSE = 0.035 // of the frame's height: a chin may come so near
-
-/** Is the face, without its hair, where artwork never shows? */
-const isFree = ({ y, height }: Head): boolean =>
-  y - height / 2 + HAIR * height >= FACE.top - CLOSE && y + height / 2 <= FACE.bottom + CLOSE
+import { isTall } from './zones.ts'
 
 /**
  * The scenes as artwork is designed for them. While the presenter waits in the window for the next scene, the last one
  * stays, as that of the whole video does until the end; and a video needs the middle of the frame, where a presenter who
- * fills it has the face. A tall one has the frame for itself. The first title is whole in covers and large beside any face,
- * as the composition sets it; in a wide frame, where the face comes near and to the side, so is all that is said over the
- * talk.
+ * fills it has the face. A tall one has the frame for itself. Over the talk there is room for words alone, which the
+ * composition sets large beside any face.
  */
-export function scenesForArtwork(
-  { scenes = [], duration, visualAssets = {} }: Pick<RenderPlan, 'scenes' | 'duration' | 'visualAssets'>,
-  head?: Head,
-  frame?: Size,
-): StoryboardScene[] {
-  const isWide = !!frame && frame.width > 1.2 * frame.height
+export function scenesForArtwork({
+  scenes = [],
+  duration,
+  visualAssets = {},
+}: Pick<RenderPlan, 'scenes' | 'duration' | 'visualAssets'>): StoryboardScene[] {
   return scenes.map((scene, i) => {
     const isFilm = scene.kind === 'video'
     const presenter = isFilm ? 'circle' : scene.presenter
     const opens = !i && presenter === 'full' && scene.start < OPENING
-    const isOver = presenter === 'full' && (isWide || (head && !isFree(head)))
-    const isPlain = isFilm ? isTall(visualAssets[scene.materialId!]) : opens || isOver
+    const isPlain = isFilm ? isTall(visualAssets[scene.materialId!]) : presenter === 'full'
     const stays = presenter === 'circle' || i === scenes.length - 1
     return {
       ...scene,

@@ -1,5 +1,3 @@
-import { inMilliseconds } from '../../../shared/seconds.ts'
-
 // Where artwork may show, from the top left of a frame in fractions, and when.
 
 /** Over a presenter who fills the frame it shows above and below this part of it. */
@@ -37,11 +35,11 @@ export const leadingText = ({ width, height }: { width: number; height: number }
 /** What is listed below a heading may be so much smaller. */
 export const SAID = 0.85
 
-/** So much of the picture above the subtitles is used at least: over the talk, on a sheet, and on that for a moment. */
-export const FILLED = { full: 0.08, circle: 0.35, briefly: 0.2 }
+/** So much of the picture above the subtitles is used at least, and for a moment. */
+export const FILLED = { least: 0.35, briefly: 0.2 }
 
 /** So much of a sheet's height may lie bare from edge to edge, and for a moment, in which a large heading stands alone. */
-export const BARE = { most: 0.4, briefly: 0.5 }
+export const BARE = { most: 0.28, briefly: 0.5 }
 
 /** Beside artwork a film has a low place: one that is so much higher than wide would lose what it shows. */
 export const isTall = ({ width = 0, height = 0 }: { width?: number; height?: number } = {}): boolean =>
@@ -60,18 +58,8 @@ export interface SceneWindow {
 /** The scenes that artwork is made for. */
 export const drawnOf = <S extends { plain?: true }>(scenes: S[] = []): S[] => scenes.filter(({ plain }) => !plain)
 
-const RETURNS = 0.6 // seconds
-
-/** The same from when on they are seen: over the talk once whoever speaks has come back from the window. */
-export const seenOf = <S extends SceneWindow & { plain?: true }>(scenes: S[] = []): S[] =>
-  drawnOf(scenes).map(scene => {
-    const last = scenes[scenes.indexOf(scene) - 1]
-    const waits = scene.presenter === 'full' && last?.presenter === 'circle' && last.end === scene.start
-    return waits ? { ...scene, start: inMilliseconds(scene.start + RETURNS) } : scene
-  })
-
 export const windowsOf = (scenes?: (SceneWindow & { plain?: true })[]): SceneWindow[] =>
-  seenOf(scenes).map(({ id, start, end, presenter }) => ({ id, start, end, presenter }))
+  drawnOf(scenes).map(({ id, start, end, presenter }) => ({ id, start, end, presenter }))
 
 export const windowAt = <W extends SceneWindow>(windows: W[], time: number): W | undefined =>
   windows.find(({ start, end }) => start <= time && time < end)

@@ -2,8 +2,10 @@ import { drawnSubtitles, shownSubtitles } from '../../../shared/video/large-text
 import { captionOf, layout } from '../../../shared/video/subtitle-track.ts'
 import type { SubtitleCue, SubtitlePreset } from '../../../shared/video/subtitle-types.ts'
 
+import { widthOf } from '../../../shared/video/typesetting.ts'
 import type { CompositionPlan } from './composition-plan.ts'
 import type { Block } from './document.ts'
+import type { Foot } from './grid.ts'
 import { type Content, element } from './markup.ts'
 
 /** The subtitles that are burned in: none where the page draws them. */
@@ -11,14 +13,20 @@ export const displayCues = (plan: CompositionPlan): SubtitleCue[] => (plan.omitS
 
 const LOW = 65 // percent: what stands higher is where the user wants it, whatever else is there
 
-/** The upper edge of all subtitles at the foot of the picture. */
-export function subtitleEdge(plan: CompositionPlan, { width, height, preset }: Frame): number {
+/** How far all subtitles at the foot of the picture reach up and to the right. */
+export function subtitlesAtFoot(plan: CompositionPlan, { width, height, preset }: Frame): Foot {
   const cues = drawnSubtitles(plan).filter(({ y }) => y >= LOW)
-  const edges = cues.map(cue => {
-    const { y, fontSize, lines } = layout(cue, width, height, preset)
-    return (y / 100) * height - (0.7 * lines.length + 0.12) * fontSize
+  const ends = cues.map(cue => {
+    const { x, y, fontSize, lines } = layout(cue, width, height, preset)
+    return {
+      top: (y / 100) * height - (0.7 * lines.length + 0.12) * fontSize,
+      right: (x / 100) * width + (0.5 * Math.max(...lines.map(widthOf)) + 0.5) * fontSize,
+    }
   })
-  return Math.min(0.86 * height, ...edges)
+  return {
+    top: Math.min(0.86 * height, ...ends.map(({ top }) => top)),
+    right: Math.max(0, ...ends.map(({ right }) => right)),
+  }
 }
 
 interface Frame {

@@ -17,8 +17,8 @@ const plan = {
 const write = (change: Partial<CompositionRequest> = {}) =>
   compositionHTML({ plan, width: 1080, height: 1920, preset: presets[0], ...change })
 
-test('the renderer, previews and checks find what they rely on', () => {
-  const html = write({ musicVolume: 0.3 })
+test('the renderer, previews and checks find what they rely on', async () => {
+  const html = await write({ musicVolume: 0.3 })
   assert.match(
     html,
     /<div id="root" data-composition-id="main" data-start="0" data-duration="12.346" data-width="1080" data-height="1920" data-fps="25">/,
@@ -35,20 +35,20 @@ test('the renderer, previews and checks find what they rely on', () => {
   )
   assert.match(html, /src="insert-0.mp4"[^>]*data-has-audio="false"[^>]*data-media-start="1.5"/)
   assert.match(html, /data-volume="0.3" data-fade-in="0.4" data-fade-out="0.5"/)
-  assert.ok(!write().includes('music.mp3'))
+  assert.ok(!(await write()).includes('music.mp3'))
 })
 
-test('no text can become part of the page', () => {
-  const html = write()
+test('no text can become part of the page', async () => {
+  const html = await write()
   assert.equal(html.match(/<\/script>/g)!.length, 2)
   assert.equal(html.match(/<\/style>/g)!.length, 1)
   assert.ok(!html.includes('<b '))
   const font = { ...presets[0]!, font: `system:${Buffer.from('a</style><b>').toString('base64url')}` }
-  assert.equal(write({ preset: font }).match(/<\/style>/g)!.length, 1)
+  assert.equal((await write({ preset: font })).match(/<\/style>/g)!.length, 1)
 })
 
-test('captions are written only where they are wanted', () => {
-  assert.match(write(), /id="caption-0"/)
+test('captions are written only where they are wanted', async () => {
+  assert.match(await write(), /id="caption-0"/)
   for (const change of [{ preset: undefined }, { plan: { ...plan, omitSubtitles: true } }])
-    assert.ok(!write(change).includes('id="caption-0"'))
+    assert.ok(!(await write(change)).includes('id="caption-0"'))
 })

@@ -86,7 +86,13 @@ test('strips keep clear of the face wherever it is, of the subtitles and of each
   ]
   for (const [width, height] of FRAMES)
     for (const face of faces) {
-      const { heading, words, face: whole, floor, window } = gridOf({ width, height }, 0.85 * height, face)
+      const {
+        heading,
+        words,
+        face: whole,
+        floor,
+        window,
+      } = gridOf({ width, height }, { top: 0.85 * height, right: 0.9 * width }, face)
       const head = { ...whole, top: whole.top + 0.2 * whole.height, height: 0.8 * whole.height } // without the hair
       const where = JSON.stringify({ width, height, face })
       assert.ok(heading && !overlap(heading, words) && !overlap(heading, head) && !overlap(words, head), where)
@@ -104,11 +110,29 @@ test('a mouth that is low in the picture stays above the subtitles, and a large 
       { x: 0.5, y: 0.6, width: 0.4, height: 0.7 },
       { x: 0.3, y: 0.66, width: 0.3, height: 0.6 },
     ]) {
-      const { face: seen, fills, heading } = gridOf({ width, height }, 0.845 * height, face)
+      const {
+        face: seen,
+        fills,
+        heading,
+      } = gridOf({ width, height }, { top: 0.845 * height, right: 0.9 * width }, face)
       assert.ok(bottomOf(seen) - 0.135 * seen.height < 0.845 * height)
       assert.ok(fills.scale > 1 && fills.y + fills.scale * height >= height - 1, 'it fills the frame')
       assert.ok(!heading || heading.height >= 0.06 * Math.min(width, height))
     }
+})
+
+test('a face in the window is seen on a phone, whatever the frame, and subtitles never lie on it', () => {
+  for (const [width, height, right, least] of [
+    [1080, 1920, 1000, 0.2],
+    [1080, 1440, 1000, 0.18],
+    [1920, 1080, 1480, 0.14],
+    [1920, 1080, 1700, 0.08], // long ones leave no room beside them
+  ] as const) {
+    const top = 0.84 * height
+    const { window } = gridOf({ width, height }, { top, right })
+    assert.ok(window.width >= least * width && bottomOf(window) <= 0.95 * height, `${width}:${height} ${right}`)
+    assert.ok(!overlap(window, { left: 0, top, width: right, height: height - top }))
+  }
 })
 
 test('the presenter waits in the window through a short pause, and the scene stays with it', () => {

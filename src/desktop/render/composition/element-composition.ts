@@ -5,7 +5,7 @@ import type { Motion } from '../../../shared/video/visual-elements.ts'
 import { contrast } from '../../../shared/video/visual-theme.ts'
 import * as arrivals from './arrivals.ts'
 
-import { CAPTION_CSS, captionBlock, displayCues, subtitleEdge } from './captions.ts'
+import { CAPTION_CSS, captionBlock, displayCues, subtitlesAtFoot } from './captions.ts'
 import * as cells from './cells.ts'
 import type { CompositionRequest } from './composition-plan.ts'
 import { type Composition, type Drawn, join, posterFont, type Step } from './document.ts'
@@ -44,7 +44,7 @@ export function elementComposition({
     theme,
     frame,
     unit,
-    grid: gridOf(frame, subtitleEdge(plan, { ...frame, preset }), head, mayLeave(selection)),
+    grid: gridOf(frame, subtitlesAtFoot(plan, { ...frame, preset }), head, mayLeave(selection)),
     pace: PACE[selection.pace],
     preset,
     captions: preset && selection.information.includes('subtitles') ? displayCues(plan) : [],

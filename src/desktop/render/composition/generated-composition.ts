@@ -10,7 +10,7 @@ import { elementComposition } from './element-composition.ts'
 
 const PLACE = { position: 'absolute', left: '6%', top: '18%', width: '88%', height: '40%' }
 
-export function generatedComposition(request: CompositionRequest): Composition {
+export async function generatedComposition(request: CompositionRequest): Promise<Composition> {
   const { width, height, plan } = request
   const { generatedArtwork: artwork, generatedAssets: images = {}, duration, scenes = [], ...rest } = plan
   const drawn = drawnIn(artwork!, scenes)
@@ -28,7 +28,7 @@ export function generatedComposition(request: CompositionRequest): Composition {
       inserts: drawn ? plan.inserts : [],
     },
   })
-  const layer = artworkLayer({ artwork: artwork!, frame: { width, height }, images, duration, scenes })
+  const layer = await artworkLayer({ artwork: artwork!, frame: { width, height }, images, duration, scenes })
   return {
     ...composition,
     blocks: [...composition.blocks, ...videos(plan, drawn)],

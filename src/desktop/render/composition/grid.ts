@@ -53,9 +53,16 @@ export const HAIR = 0.12
 const shapeOf = ({ width, height }: Size): Shape =>
   height > 1.2 * width ? 'upright' : width > 1.2 * height ? 'wide' : 'square'
 
-/** `subtitles` is the upper edge of those at the usual place; a presenter who may leave needn't fill the frame. */
-export function gridOf(frame: Size, subtitles: number, face?: Head, mayLeave = false): Grid {
+/** What the subtitles at the usual place leave free: all above `top`, and all beyond `right`. */
+export interface Foot {
+  top: number
+  right: number
+}
+
+/** A presenter who may leave needn't fill the frame. */
+export function gridOf(frame: Size, foot: Foot, face?: Head, mayLeave = false): Grid {
   const { width, height } = frame
+  const subtitles = foot.top
   const unit = unitOf(frame)
   const shape = shapeOf(frame)
   const side = 6 * unit
@@ -82,7 +89,7 @@ export function gridOf(frame: Size, subtitles: number, face?: Head, mayLeave = f
     lead: places.words,
     ...places,
     ...(isTooNear ? inWindow(frame, unit, subtitles) : firstTitle(cover, head, frame, unit, subtitles)),
-    window: roundWindow(frame, subtitles),
+    window: roundWindow(frame, foot),
     ...(wide && { beside: windowBeside(frame, from, floor) }),
     title: { left: side, top: (wide ? 0.06 : 0.05) * height, width: width - 2 * side, height: 0.14 * height },
     body: { left: 0, top: from, width, height: floor - from },
@@ -294,13 +301,20 @@ export function toFoot(place: Place, { frame, shape, side, unit, face, around }:
   return { edge: 'left', left: 0, width: frame.width - side, top, height }
 }
 
-/** The presenter's round window stands above the subtitles, not so high that artwork wouldn't leave room for it. */
-function roundWindow({ width, height }: Size, subtitles: number): Box {
-  const usual = Math.min(0.22 * width, 0.16 * height)
+const WINDOW_TOP = 0.67 // of the height: artwork leaves it room from there on
+const WINDOW_WIDTH = 0.22 // phones show all films equally wide
+
+/** The presenter's round window stands above the subtitles, or in the corner beside them where it is larger there. */
+function roundWindow({ width, height }: Size, { top: subtitles, right }: Foot): Box {
+  const usual = Math.min(WINDOW_WIDTH * width, 0.16 * height)
   const room = subtitles - 0.675 * height
-  const size = room < 0.7 * usual ? usual : Math.min(usual, room)
-  const top = Math.max(0.04 * height, Math.min(0.67 * height, subtitles - 0.025 * height - size))
-  return { left: 0.94 * width - size, top, width: size, height: size }
+  const above = room < 0.7 * usual ? usual : Math.min(usual, room)
+  const edge = 0.94 * width
+  const beside = Math.min(WINDOW_WIDTH * width, (0.94 - WINDOW_TOP) * height, edge - right - 0.03 * height)
+  const size = Math.max(above, beside)
+  const highest = WINDOW_TOP * height
+  const top = beside > above ? highest : Math.max(0.04 * height, Math.min(highest, subtitles - 0.025 * height - size))
+  return { left: edge - size, top, width: size, height: size }
 }
 
 /** In a wide picture the usual window would be lost: who speaks stands as large as the rows beside them are high. */

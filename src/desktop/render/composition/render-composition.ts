@@ -5,8 +5,8 @@ import { elementComposition } from './element-composition.ts'
 import { generatedComposition } from './generated-composition.ts'
 
 /** The page that the renderer captures for a plan. */
-export function compositionHTML(request: CompositionRequest): string {
+export async function compositionHTML(request: CompositionRequest): Promise<string> {
   const { generatedArtwork, visualElements } = request.plan
   const compose = generatedArtwork ? generatedComposition : visualElements ? elementComposition : classicComposition
-  return writeDocument(compose(request))
+  return writeDocument(await compose(request))
 }

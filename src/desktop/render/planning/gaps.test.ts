@@ -50,6 +50,8 @@ test('where the storyboard has nothing for long, the title or the sentence is la
   delete scenes[0].materialId
   Object.assign(scenes[0], { start: 4, end: 7 })
   assert.equal(shown(20)[0], 'scene-title 标题 0-4', 'the title stays until a sentence begins')
+  scenes[0].start = 5
+  assert.equal(shown(20)[0], 'scene-title 标题 0-5', 'or until the scene, when that sentence could not be read')
   const last = { id: 'subtitle-5', text: '你家是哪一种', start: 20, end: 22, x: 50, y: 88 }
   subtitleCues.push(last)
   assert.equal(shown(22.4).at(-1), 'scene-subtitle-5 你家是哪一种 20-22.4', 'and a video with its last one')
@@ -87,6 +89,39 @@ test('after a while beside texts the presenter fills the frame again, with a sce
   const plan = { title: '标题', duration: 39, scenes, cues: [], visualElements }
   const shown = withoutGaps(plan as unknown as RenderPlan).map(({ presenter }) => presenter)
   assert.deepEqual(shown, ['full', 'circle', 'circle', 'circle', 'full', 'circle', 'circle'])
+})
+
+test('before that the talk takes over with the last of two things, and the first one keeps its drawing', () => {
+  const said = [['花一开，把花粉揪掉。', 12, 15.8] as const, ['能多开三四天。', 16, 19.4] as const]
+  const cues = said.map(([text, start, end], sentenceIndex) => ({ text, start, end, sentenceIndex }))
+  const shown = (type: string) => {
+    const scenes = [
+      { id: 'scene-0', heading: '先做三步', items: ['斜剪', '摘叶', '放水'], start: 3, end: 12, itemStarts: [3, 6, 9] },
+      {
+        id: 'scene-1',
+        type,
+        heading: '花一开',
+        items: ['揪花粉', '多开几天'],
+        start: 12,
+        end: 19.5,
+        itemStarts: [13, 16],
+      },
+      {
+        id: 'scene-2',
+        heading: '平时',
+        items: ['换水', '再剪', '避光'],
+        start: 19.5,
+        end: 26,
+        itemStarts: [20, 22, 24],
+      },
+    ].map(one => ({ type: 'process', ...one, presenter: 'circle' }))
+    const plan = { title: '养百合', duration: 26, scenes, cues, visualElements: createDefaultVisualElements() }
+    return withoutGaps(plan as unknown as RenderPlan)
+      .slice(2, -1)
+      .map(({ presenter, heading, items, start }) => [start, presenter, heading, items.length].join(' '))
+  }
+  assert.deepEqual(shown('features'), ['12 circle 花一开 1', '16 full 能多开三四天 1'])
+  assert.deepEqual(shown('process'), ['12 full 花一开 2'], 'steps stay together')
 })
 
 test('what makes people stay is large after a title that lacks it', () => {
@@ -130,6 +165,17 @@ test('what makes people stay is large after a title that lacks it', () => {
   assert.equal(opening('跑单11小时流水420', [...hours], [...next])[0], '跑单11小时流水420 0-4.8', 'in figures, too')
   const tea = ['喝茶和喝咖啡，哪个更提神？', 0.1, 3.2] as const
   assert.equal(opening('喝茶还是喝咖啡', [...tea], [...next])[1], '哪个更提神？ 2-4.8')
+  const test = ['我教了十二年车，科目二挂得最多的，', 0.1, 3.3] as const
+  assert.equal(
+    opening('科目二挂得最多的是起步', [...test], [...next])[0],
+    '科目二挂得最多的是起步 0-4.8',
+    'never what is over',
+  )
+  const phone = ['一天刷视频刷了六个小时，我人都傻了。', 2.8, 6.4] as const
+  assert.deepEqual(opening('一天刷视频六个小时', ['上个月看了眼手机，', 0.1, 1.9], [...phone]), [
+    '一天刷视频六个小时 0-5.275',
+    '我人都傻了 5.275-8',
+  ])
 })
 
 test('a heading that says what was just said never stands alone', () => {
@@ -169,4 +215,23 @@ test('the sentence that people remember is large, however short it is, and witho
   }
   assert.equal(shown(['你就开始抖。', 3, 7.8], ['抖就对了。', 8, 8.6], ['每天三组。', 9.06, 11]), '抖就对了 8-9.2')
   assert.equal(shown(['更要紧的是，我们家不吵架了。', 3, 7]), '我们家不吵架了 4.667-7')
+})
+
+test('a video ends with whoever speaks, as soon as its last scene has said everything', () => {
+  const ending = (last: string, change: object = {}) => {
+    const cues = [{ text: last, start: 9, end: 14.25, sentenceIndex: 0 }]
+    const list = { id: 'scene-0', type: 'price', heading: '剪头', items: ['还是20元', '不办卡'], presenter: 'circle' }
+    const scenes = [{ ...list, start: 4, end: 14.25, itemStarts: [5, 9], ...change }]
+    const plan = { title: '三十八年', duration: 15, scenes, cues, visualElements: createDefaultVisualElements() }
+    return withoutGaps(plan as unknown as RenderPlan)
+      .slice(1)
+      .map(({ heading, items, start, end }) => `${heading} ${items.length} ${start}-${end}`)
+  }
+  const pay = '我不办卡，剪一次给一次钱，心里踏实。'
+  const said = ['我不办卡\u2002剪一次给一次钱 1 9-12.85', '心里踏实 1 12.85-15']
+  assert.deepEqual(ending(pay), ['剪头 1 4-9', ...said], 'a short clause shares its moment with the next')
+  const steps = { type: 'process' }
+  assert.deepEqual(ending(pay, steps), ['剪头 2 4-12.85', said[1]], 'steps stay together')
+  assert.deepEqual(ending('剪一次给一次钱不办卡。', steps), ['剪头 2 4-15'], 'what an item says is its own')
+  assert.deepEqual(ending(pay, { materialId: 'a' }), ['剪头 2 4-14.25'])
 })

@@ -8,7 +8,7 @@ import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-p
 import { clausesInTitle, inWords, saysTheSame, tellsMostOf } from '../../../shared/video/typesetting.ts'
 import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
 import { CLOSING, PAUSE as GAP, isSentence, lastsUntil } from '../composition/scene-plot.ts'
-import { withFace, withoutVisits } from './presence.ts'
+import { withFace, withLastWords, withoutVisits } from './presence.ts'
 import { type Cue, withEnds } from './sentence-marks.ts'
 
 // What is large in the picture where the storyboard has no scene: the title, then the sentence that is said. No artwork
@@ -27,11 +27,18 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
   const cues = withEnds(plan)
   const says = visualElements!.information.includes('subtitles')
   const shown = afterTitle(plan, cues)
-  const fitted = says ? shown.map((one, i) => untilSaid(fromSaid(one, i ? '' : title, cues), cues)) : shown
-  const scenes = withoutVisits(fitted, cues, fills)
+  const fitted = shown.map((one, i) => {
+    if (!says) return one
+    const timed = untilSaid(fromSaid(one, i ? '' : title, cues), cues)
+    return fills && i === shown.length - 1 ? withLastWords(timed, cues, duration) : timed
+  })
+  const timed = withoutVisits(fitted, cues, fills)
+  const scenes = fills ? withFace(timed, says ? cues : []) : timed
   const isTitle = ({ text }: Cue) => !!title && (saysTheSame(text, title) || saysTheSame(title, text))
-  const fresh = cues.filter(cue => !isTitle(cue)) // nobody reads the same twice
-  const until = Math.min(titleEnd(title, fresh, cues.find(isTitle)), scenes[0]?.start ?? duration)
+  const fresh = cues.flatMap(cue => (isTitle(cue) ? afterwards(title, [cue], clausesOf(cue)[0]!.end) : cue)) // nobody reads the same twice
+  const first = scenes[0]?.start ?? duration
+  const due = titleEnd(title, fresh, cues.find(isTitle))
+  const until = first - due < READ ? first : due // nothing else could be read meanwhile
   const hook = title && fills && says ? hookOf(cues, title, until) : []
   const opening = [...scene('scene-title', 'statement', clausesInTitle(title), 0, hook[0]?.start ?? until), ...hook]
   // Beside a presenter who never fills the frame, the composition writes what is said.
@@ -40,14 +47,14 @@ export function withoutGaps(plan: RenderPlan): StoryboardScene[] {
     const next = all[i + 1]?.start
     // A shorter one isn't worth the way back to the window.
     const least = next && one.presenter === 'circle' && all[i + 1]!.presenter === 'circle' ? GAP : READ
-    const left = i && one !== hook[0] ? cues : afterwards(title, fresh, one.end)
+    const left = i && one !== hook[0] ? afterwards('', cues, one.end) : afterwards(title, fresh, one.end)
     return says ? [one, ...sentences(left, one.end, next ?? duration, least)] : [one]
   })
   // Nobody ends a video alone: where nothing is said at its end, what it is about stands there once more.
   const { end } = told.at(-1)!
   const ending = duration - end < CLOSING ? duration : inMilliseconds(Math.max(end + 0.5, duration - CLOSING))
   const all = [...told, ...scene('scene-ending', 'statement', clausesInTitle(title), ending, duration)]
-  return withFace(all).map((one, i, all) => {
+  return all.map((one, i, all) => {
     const next = all[i + 1]?.start
     // The opening ends with its title, a picture when it has been seen, a sentence with the next one, unless that only leads on.
     const isNear = next && isSentence(all[i + 1]!) && next - one.end < READ
@@ -79,8 +86,9 @@ function hookOf(cues: Cue[], title: string, until: number): StoryboardScene[] {
       const clauses = clausesOf(cue)
       const from = clauses.findIndex(({ text }) => isCatchy(withoutTurns(text)))
       const start = Math.max(OPENS, clauses[from]?.start ?? cue.end)
-      const text = clauses.slice(from).map(clause => clause.text)
-      return cue.end - start < STILL_SAID ? [] : scene('scene-hook', 'presenter', text.join(PAUSE), start, until, HEARD)
+      const fresh = clauses.slice(from).filter(({ text }) => !tellsMostOf(title, text))
+      if (!fresh.length || fresh.at(-1)!.end - start < STILL_SAID) return []
+      return scene('scene-hook', 'presenter', fresh.map(({ text }) => text).join(PAUSE), start, until, HEARD)
     })
     .slice(0, 1)
 }
@@ -169,19 +177,26 @@ function sentences(cues: Cue[], from: number, to: number, least: number): Storyb
   })
 }
 
+const isBrief = ({ text }: Clause): boolean => withoutTurns(text).length < 4
+
 const COUNTS = /^第/ // 第二，吃完酸的马上刷 is no advice
 
 /**
- * What a sentence says, clause by clause where each can be read, a question as a whole, and without what only fills it or
- * leads on to the next text.
+ * What a sentence says, in as many parts as can each be read, a question as a whole, and without what only fills it or leads
+ * on to the next text.
  */
 function readable(said: Clause[], end: number, isWhole: boolean): Clause[] {
-  const last = withoutTurns(said.at(-1)!.text)
-  const begins = !isWhole && (leadsOn(last) || (said.length > 1 && last.length < 4)) // 后来我才明白，脚凉，
+  const last = said.at(-1)!
+  const begins = !isWhole && (leadsOn(last.text) || (said.length > 1 && isBrief(last))) // 后来我才明白，脚凉，
   const clauses = begins ? said.slice(0, -1) : said
   if (!clauses.length) return []
-  const asks = clauses.at(-1)!.text.endsWith('？')
-  if (!asks && clauses.every(({ start }, k) => (clauses[k + 1]?.start ?? end) - start >= READ)) return clauses
   const telling = clauses.filter(({ text }, k) => !saysNothing(text) || (COUNTS.test(text) && k < clauses.length - 1))
-  return telling.length ? [{ ...telling[0]!, text: telling.map(({ text }) => text).join(PAUSE) }] : []
+  const asks = clauses.at(-1)!.text.endsWith('？')
+  return telling.reduce<Clause[]>((parts, clause) => {
+    const before = parts.at(-1)
+    const isRead = before && clause.start - before.start >= READ && end - clause.start >= READ
+    if (before && (asks || !isRead || isBrief(clause))) before.text += PAUSE + clause.text
+    else parts.push({ ...clause })
+    return parts
+  }, [])
 }

@@ -55,6 +55,8 @@ test('an item comes with the clause that says it, however late its phrase is quo
   assert.deepEqual(timesOf(rice, ['大火煮开', '倒米饭关火'], ['煮开', '马上关火']), [0.4, 0.8], 'its first words count')
   const both = '先笑一下再把话题扔回去'
   assert.deepEqual(timesOf(both, ['先笑一下', '扔回话题'], ['笑一下', '扔回去']), [0.2, 1.2], 'one after the other')
+  const rent = '押金概不退还\u2002第二句\u2002房屋维修由租客承担'
+  assert.deepEqual(timesOf(rent, ['押金不退', '租客维修'], ['押金', '维修']), [0.25, 1.2], 'with what counts it')
 })
 
 test('no amount stands there before it is said, and of too many moments those count whose words an item has', () => {
@@ -66,6 +68,7 @@ test('no amount stands there before it is said, and of too many moments those co
   const bread = ['淀粉就开始重新变硬', '最快的温度是多少呢', '零到四度就是冷藏室']
   const cold = { items: ['0到4度|最快', '就是|冷藏室'], itemSegments: [0, 2], itemTriggers: ['重新变硬', '零到四度'] }
   assert.deepEqual(timesOf(bread, cold), [8, 9.778])
+  assert.equal(timesOf(bread, { ...cold, items: ['零到四度|最快', '就是|冷藏室'] })[0], 8, 'nor in words')
   const pills = ['大人一天最多两克吃多了伤肝', '而且一开始根本没感觉']
   const two = {
     items: ['吃多了伤肝', '一开始没感觉'],

@@ -1,6 +1,8 @@
 import type { Material } from '../../../shared/library/library.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
+import { namesAmount, wordsOf } from '../../../shared/video/dictionary.ts'
 import { motionIsGenerated } from '../../../shared/video/generated-motion.ts'
+import { saysNothing } from '../../../shared/video/large-texts.ts'
 import { PAUSE, withoutTurns } from '../../../shared/video/line-breaks.ts'
 import { withPauses } from '../../../shared/video/pauses.ts'
 import type { MaterialInsert, RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
@@ -171,9 +173,10 @@ function momentOf(
   const at = quoted < told && own >= 0 ? own : quoted
   let first = Math.min(told, at)
   while (first < at && !item.includes(whole.slice(first, first + 2))) first++
-  let [clause, next] = [0, 0]
+  let [clause, next, leads] = [0, 0, false]
   for (const part of text.split(PAUSE)) {
-    if (next <= first) clause = next
+    if (next <= first && !leads) clause = next
+    leads = saysNothing(part) // 第二句，房屋维修由租客承担
     next += spoken(part).length
   }
   const latest = (FIGURE.test(phrase) ? at : first) - EARLIEST / letter
@@ -206,7 +209,7 @@ const NUMERAL = '[零一二两三四五六七八九十百千万点]'
 
 /** An amount that is said only after the segment which brings its item up: nobody reads the answer before it is given. */
 function amountIn(item: string, segments: StoryboardContext['segments'], first: number, triggered: number) {
-  const [figures = ''] = AMOUNT.exec(item) ?? []
+  const [figures = wordsOf(withoutTurns(item)).find(namesAmount) ?? ''] = AMOUNT.exec(item) ?? []
   const words = inWords(figures)
   if (words.length < 2) return undefined
   const short = words.replace(/(?<=[百千万].)[十百千]$/, '$&?') // 三千五

@@ -8,7 +8,7 @@ import { externalizePreviewScripts, previewHTML } from './style-preview.ts'
 
 const cue = (start: number, end: number, text: string) => ({ start, end, text, sentenceIndex: 0 })
 
-test('a preview is the beginning of the video, with addresses for files', () => {
+test('a preview is the beginning of the video, with addresses for files', async () => {
   const insert = (materialId: string, start: number): MaterialInsert => {
     return { materialId, start, end: start + 3, kind: 'image', sourceStart: 0, layout: 'cover' }
   }
@@ -29,7 +29,7 @@ test('a preview is the beginning of the video, with addresses for files', () => 
     'insert-1.png': 'second',
     'insert-2.png': 'first',
   }
-  const html = previewHTML({ plan, width: 432, height: 768, musicVolume: 0, sources })
+  const html = await previewHTML({ plan, width: 432, height: 768, musicVolume: 0, sources })
   const element = (id: string) => html.match(new RegExp(`<\\w+ id="${id}"[^>]*>`))?.[0] ?? ''
   assert.match(element('main-video'), /src="\/media\/talk\?a=1&amp;b=&quot;".*data-duration="8"/)
   assert.match(element('insert-0'), /src="second".*data-duration="2"/)

@@ -66,7 +66,7 @@ export async function previewStyle(engine: Engine, config: RenderConfig): Promis
   const width = 432
   const height = Math.round((width * payload.outputFrame.height) / payload.outputFrame.width)
   const preset = captionPresets(engine).find(({ id }) => id === payload.subtitlePreset)
-  const html = previewHTML({ plan, width, height, preset, musicVolume: musicFactor(payload), sources, head })
+  const html = await previewHTML({ plan, width, height, preset, musicVolume: musicFactor(payload), sources, head })
   const duration = Math.min(PREVIEW_SECONDS, plan.duration)
   return { id: task.id, html: await externalized(engine, task, html), plan, duration, width, height }
 }
@@ -131,7 +131,7 @@ export async function previewOption(engine: Engine, request: OptionPreviewReques
   const [first] = plan.inserts
   if (first) sources[`insert-0.${first.kind === 'image' ? 'png' : 'mp4'}`] = engine.url(first.materialId)
   const { width: w, height: h } = talk.media!
-  const html = previewHTML({
+  const html = await previewHTML({
     plan,
     width: 360,
     height: Math.round((360 * h) / w),

@@ -43,7 +43,7 @@ export function beginning(plan: RenderPlan, limit: number): RenderPlan {
   }
 }
 
-export function previewHTML(options: PreviewOptions): string {
+export async function previewHTML(options: PreviewOptions): Promise<string> {
   const { plan, width, height, preset, musicVolume, head, autoplay = false, muted = false, loop = false } = options
   const duration = Math.min(PREVIEW_SECONDS, plan.duration)
   const shown = beginning(plan, duration)
@@ -51,7 +51,7 @@ export function previewHTML(options: PreviewOptions): string {
     ?.filter(({ start }) => start < duration)
     .map(effect => ({ ...effect, duration: Math.min(effect.duration, duration - effect.start) }))
   const sources = { ...options.sources, ...insertSources(plan, shown, options.sources) }
-  const html = compositionHTML({ plan: shown, width, height, preset, musicVolume, head })
+  const html = await compositionHTML({ plan: shown, width, height, preset, musicVolume, head })
   const theme = plan.visualTheme ?? colorThemes.sage!
   const player = playerHTML({ width, height, duration, theme, autoplay, muted, loop })
   return withSources(startAt(html, plan.sourceOffset), sources).replace(

@@ -21,7 +21,6 @@ import { vocaretCreations } from './making/records.ts'
 import { session } from './session.ts'
 import { creator, isShown, liveTasks, recordOf, redrawBackground } from './state.ts'
 import { stylePage } from './style/style-page.ts'
-import { takeName } from './title.ts'
 import { finishSaves } from './works.ts'
 
 // The screen "AI 创作": the list of creations, or one of them on its way from a script to a finished video.
@@ -75,7 +74,6 @@ export function startCreator(): void {
     stopAudition()
     Object.assign(creator, { creationId: '', showList: true, sessions: new Map() })
   })
-  addEventListener('beforeunload', () => isShown() && takeName()) // before the last save
   addEventListener('pagehide', () => {
     stopAudition()
     if (vocaretLocal.backing && isShown()) save()

@@ -43,7 +43,7 @@ function startRenaming() {
 }
 
 /** What has been typed is the name, also of the works that went by the old one. */
-export function takeName(): void {
+function takeName(): void {
   const own = session()
   if (!own.renaming) return
   const typed = own.renameValue.trim().slice(0, 60) || UNNAMED

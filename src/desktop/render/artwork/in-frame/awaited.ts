@@ -9,6 +9,12 @@ export function awaitedTexts(
   written: Element[],
 ): Element[] {
   const fontOf = (element: Element) => Number.parseFloat(getComputedStyle(element).fontSize)
+  const isInline = (element: Element) => getComputedStyle(element).display.startsWith('inline')
+  const isOn = (text: Element, { left, right, top, bottom }: DOMRect) => {
+    const box = text.getBoundingClientRect()
+    const [x, y] = [(box.left + box.right) / 2, (box.top + box.bottom) / 2]
+    return left < x && x < right && top < y && y < bottom
+  }
   const isPlaceOf = (element: HTMLElement, other: Element) => {
     const { offsetLeft, offsetTop } = other as HTMLElement
     return offsetLeft === element.offsetLeft && offsetTop === element.offsetTop
@@ -20,8 +26,10 @@ export function awaitedTexts(
     while (ground && ground !== stage && !window.checks.isPainted(ground)) ground = ground.parentElement
     const block = blocks.find(one => one.element === ground)
     if (!block || block.box.left < -1 || block.box.right > width + 1) return false // it is on its way
-    const isPart = getComputedStyle(element).display.startsWith('inline') // of a line that is typed letter by letter
-    const others = written.filter(other => block.element.contains(other))
-    return isPart || others.every(other => fontOf(other) < 0.7 * fontOf(element) && !isPlaceOf(element, other))
+    let text = element
+    while (isInline(text)) text = text.parentElement!
+    const others = written.filter(other => isOn(other, block.box))
+    const isTyped = text !== element && others.some(other => text.contains(other)) // letter by letter
+    return isTyped || others.every(other => fontOf(other) < 0.7 * fontOf(text) && !isPlaceOf(text, other))
   })
 }

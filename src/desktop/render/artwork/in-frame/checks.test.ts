@@ -15,13 +15,14 @@ test('a block that waits for its text is told from one whose texts come in turn,
       document.body.innerHTML = `<div style="width:400px;height:200px;background:#246;${style}">${texts}</div>`
       const shown = [...document.querySelectorAll('body *')].filter(one => getComputedStyle(one).opacity !== '0')
       const sheet = new DOMRect(0, 0, 720, 1280)
-      return window.checks.weighPicture(document.body, shown, sheet, { presenter: 'circle', heading: '' }).waits
+      return window.checks.weighPicture(document.body, shown, sheet, '').waits
     }
     const hidden = (text: string, style = '') => `<p style="opacity:0;${style}">${text}</p>`
     return {
       empty: waits(hidden('40元')),
       labelled: waits(`<p style="font-size:30px">一箱</p>${hidden('40元', 'top:80px')}`),
       inTurn: waits(`<p style="font-size:30px">练胸和肩膀</p>${hidden('练腿')}`),
+      largeNumber: waits(`<p style="font-size:60px">一箱</p>${hidden('一斤<span style="font-size:90px">40元</span>')}`),
       typed: waits('<p>96<span style="opacity:0">110</span></p>'),
       onItsOwn: waits(hidden('40元', 'background:#fc3')),
       onItsWay: waits(hidden('40元'), 'left:-200px'),
@@ -31,6 +32,7 @@ test('a block that waits for its text is told from one whose texts come in turn,
     empty: ['40元'],
     labelled: ['40元'],
     inTurn: [],
+    largeNumber: [],
     typed: ['110'],
     onItsOwn: [],
     onItsWay: [],
@@ -46,9 +48,9 @@ test('texts become smaller until they are clear of the window and of the subtitl
     window.eval(source)
     document.head.innerHTML =
       '<style>*{margin:0}main{position:relative;width:720px;height:1280px;word-break:keep-all}p{position:absolute;left:0;line-height:1}</style>'
-    const fitted = (texts: [text: string, top: number, more?: string][]) => {
+    const fitted = (texts: [text: string, top: number, more?: string][], around = '') => {
       const written = texts.map(([text, top, more]) => `<p style="top:${top}px;font-size:100px;${more}">${text}</p>`)
-      document.body.innerHTML = `<main><section>${written.join('')}</section></main>`
+      document.body.innerHTML = `<main><section style="${around}">${written.join('')}</section></main>`
       const [stage, scene] = [document.querySelector('main')!, document.querySelector('section')]
       window.checks.fitTexts(stage, 720, { floor: 1075, round: new DOMRect(518, 832, 174, 218), scenes: [scene] })
       return [...stage.querySelectorAll('p')].map(text => Number.parseFloat(text.style.fontSize))
@@ -66,6 +68,7 @@ test('texts become smaller until they are clear of the window and of the subtitl
       ]),
       subtitles: fitted([['练腿', 1000]]),
       edge: fitted([['周五练胸和肩膀', 100]]),
+      row: fitted([['练腿', 0]], 'position:absolute;top:100px;width:400px;height:60px;overflow:hidden'),
       strip: fitted([['练腿', 970, 'padding:10px;background:#246']]), // its letters alone would be clear
     }
   }, CHECKS)
@@ -73,6 +76,7 @@ test('texts become smaller until they are clear of the window and of the subtitl
   assert.ok(small! > 60 && small! * 7 <= 518, `${small}`)
   assert.deepEqual([sizes.clear, sizes.list, sizes.inTurn], [[100], [small, small], [small, Math.floor(1.2 * small!)]])
   assert.ok(7 * sizes.edge[0]! * 1.04 <= 720, `${sizes.edge}, which grows by a little`)
+  assert.ok(sizes.row[0]! <= 75, `${sizes.row}, which its row would cut off`)
   assert.ok(sizes.subtitles[0]! < 90, `${sizes.subtitles}`)
   assert.ok(sizes.strip[0]! < 90, `${sizes.strip}`)
 })

@@ -18,8 +18,10 @@ export function fitTexts(
     const isPainted = backgroundImage !== 'none' || !/, 0\)$/.test(backgroundColor) || borderTopWidth !== '0px'
     return isPainted && across * down < 0.85 * sheet.width * sheet.height
   }
+  const clips = (element: Element) => getComputedStyle(element).overflow === 'hidden'
   const blockOf = (element: Element) => {
-    for (let up: Element | null = element; up && up !== stage; up = up.parentElement) if (isBlock(up)) return up
+    for (let up: Element | null = element; up && up !== stage; up = up.parentElement)
+      if (isBlock(up) || clips(up)) return up
     return stage
   }
   const sizeOf = (element: Element) => Number.parseFloat(getComputedStyle(element).fontSize)
@@ -38,8 +40,9 @@ export function fitTexts(
     words.selectNodeContents(element)
     const { left, right } = words.getBoundingClientRect()
     const { top, bottom } = element.getBoundingClientRect()
-    const air = 0.2 * sizeOf(element) // above and below the letters of a line
-    const side = block === element || block === stage ? -2 : 0.5 * air
+    const size = sizeOf(element)
+    const air = (clips(block) ? 0.1 : 0.2) * size // above and below the letters of a line
+    const side = block !== element && isBlock(block) ? 0.1 * size : -2
     const isWhole = element.scrollWidth <= element.clientWidth + 2 || !element.clientWidth
     const isAcross = isWhole && left >= bounds.left + side && right <= Math.min(bounds.right - side, sheet.right - edge)
     return isAcross && top + air > bounds.top && bottom - air < bounds.bottom && isClear(element)
@@ -68,7 +71,8 @@ export function fitTexts(
     while (size > least && !texts.every(fits)) resize((size = Math.floor(0.95 * size)))
     if (size <= least && wanted > least) resize(wanted)
   }
-  for (const texts of lists.values()) {
+  // A part of a text has its own size first.
+  for (const texts of [...lists.values()].reverse()) {
     const comesInTurn = new Set(texts.map(placeOf)).size === 1
     for (const group of comesInTurn ? texts.map(text => [text]) : [texts]) fit(group)
     const most = Math.floor(ALIKE * Math.min(...texts.map(sizeOf)))

@@ -67,6 +67,6 @@ export function measureArtwork(
     }),
     smallText: window.checks.artworkTypography(stage, width).small,
     collisions: window.checks.inspectLayout(stage, width),
-    ...window.checks.weighPicture(stage, shown, new DOMRect(0, 0, width, end * height), scene),
+    ...window.checks.weighPicture(stage, shown, new DOMRect(0, 0, width, end * height), scene.heading),
   }
 }

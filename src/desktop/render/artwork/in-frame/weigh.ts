@@ -2,14 +2,13 @@ import type { ArtworkSample } from '../../../../shared/video/generated-artwork.t
 
 /**
  * What a picture is worth to somebody who looks at a phone: how large its words are, how much of the sheet is used, and
- * which blocks still wait for their words. Over a talk only words count that stand on something. Sent to the frame as text,
- * like its neighbours.
+ * which blocks still wait for their words. Sent to the frame as text, like its neighbours.
  */
 export function weighPicture(
   stage: Element,
   shown: Element[],
   sheet: DOMRect,
-  { presenter, heading }: { presenter: string; heading: string },
+  heading: string,
 ): Pick<ArtworkSample, 'largest' | 'largestText' | 'said' | 'saidText' | 'filled' | 'empty' | 'waits'> {
   const CELLS = 24 // each way
   const wordsOf = (element: Element) =>
@@ -24,20 +23,15 @@ export function weighPicture(
     const [across, down] = [Math.min(right, sheet.right) - Math.max(left, 0), Math.min(bottom, sheet.bottom) - top]
     return across * down > 0.85 * sheet.width * sheet.height
   }
-  const painted = shown
+  const blocks = shown
     .filter(window.checks.isPainted)
     .map(element => ({ element, box: element.getBoundingClientRect() }))
-  const blocks = painted.filter(({ box }) => !isGround(box))
+    .filter(({ box }) => !isGround(box))
   const written = shown.flatMap(element => {
     const lines = element.closest('[data-role="icon"]') ? [] : linesOf(wordsOf(element))
     return lines.length ? [{ element, lines }] : []
   })
 
-  const isLegible = ({ lines: [line] }: (typeof written)[number]) => {
-    if (presenter === 'circle') return true
-    const [x, y] = [(line!.left + line!.right) / 2, (line!.top + line!.bottom) / 2]
-    return painted.some(({ box: { left, right, top, bottom } }) => left < x && x < right && top < y && y < bottom)
-  }
   const fontOf = (element: Element) => Number.parseFloat(getComputedStyle(element).fontSize)
   const sizeOf = (element: Element) => {
     const drawn = element instanceof SVGGraphicsElement && element.getScreenCTM()
@@ -61,11 +55,10 @@ export function weighPicture(
       .map(({ element }) => ({ text: nameOf(element), size: Math.round(sizeOf(element)) }))
       .reduce((most, one) => (one.size > most.size ? one : most), { text: '', size: 0 })
   const lettersOf = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, '')
-  const legible = written.filter(isLegible)
   const items = written.filter(({ element }) => !lettersOf(heading).includes(lettersOf(element.textContent!)))
 
   const texts = written.map(({ element }) => element)
-  const [largest, said] = [largestOf(legible), largestOf(items.filter(isLegible))]
+  const [largest, said] = [largestOf(written), largestOf(items)]
   return {
     largest: largest.size,
     largestText: largest.text,

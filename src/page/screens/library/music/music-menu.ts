@@ -1,10 +1,12 @@
 import { render as draw, html } from 'lit-html'
 import { render } from '../../../frame/render.ts'
+import { beside } from '../../../frame/run.ts'
 import { kesto } from '../../../host/adapter.ts'
 import { actionButton } from '../../../kit/component-runtime.ts'
 import { kestoConfirm } from '../../../kit/confirm.ts'
 import { $ } from '../../../kit/html.ts'
 import { icon } from '../../../kit/icon-runtime.ts'
+import { endedByKey, takenByLeaving } from '../../../kit/name-in-place.ts'
 import { status } from '../../../kit/notice.ts'
 import { openedPopup, openPopup, placeBeside } from '../../../kit/popup.ts'
 import { field } from '../../../kit/ui-components.ts'
@@ -25,30 +27,35 @@ function openMusicMenu(id: string, anchor: HTMLElement) {
   menu.className = 'menu music-menu'
   menu.role = 'dialog'
   menu.ariaLabel = '音乐操作'
-  const byEnter = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.isComposing) return
-    event.preventDefault()
-    $<HTMLButtonElement>('.music-menu [data-action=music-rename]')!.click()
-  }
+  const name = titleOf(asset)
+  const keys = endedByKey(keep => {
+    if (!keep) menu.querySelector('input')!.value = name
+    close()
+  })
   const use = html`<button type="button" data-action="bgm-use" data-id=${id}>${icon('sparkles')}用于创作</button>`
   const own = html`${field(
     '音乐名称',
-    html`<input id="music-rename-${id}" maxlength="80" .value=${titleOf(asset)} @keydown=${byEnter}>`,
+    html`<input id="music-rename-${id}" maxlength="80" .value=${name} @keydown=${keys}>`,
   )}${actionButton('music-rename', '重命名', { id })}${use}<button type="button" class="danger" data-action="bgm-remove"
     data-id=${id}>${icon('trash-2')}移除音乐</button>`
   draw(isBuiltIn(asset) ? use : own, menu)
+  const leave = takenByLeaving('.music-menu', () => rename(id, menu.querySelector('input')?.value.trim()))
+  menu.addEventListener('focusout', leave)
   openPopup(anchor, menu, {
     place: (box, size, window) => placeBeside(box, size, window, { align: 'right', gap: 8, edge: 12, room: 20 }),
   })
   menu.querySelector<HTMLElement>('input, button')!.focus({ preventScroll: true })
 }
 
-async function rename(id: string): Promise<void> {
-  const name = $<HTMLInputElement>(`#${CSS.escape(`music-rename-${id}`)}`)?.value.trim()
-  if (!name) return
-  openedPopup()?.close()
-  await kesto.saveAsset(id, { name, title: name })
-  render()
+/** Whoever closes the menu leaves its field. */
+const close = () => openedPopup()?.close(true)
+
+function rename(id: string, name?: string): void {
+  if (!name || name === titleOf(vocaretLocal.asset(id)!)) return
+  beside(async () => {
+    await kesto.saveAsset(id, { name, title: name })
+    render()
+  })
 }
 
 async function remove(id: string): Promise<void> {
@@ -83,7 +90,7 @@ async function use(id: string): Promise<void> {
 
 export const musicMenuActions = {
   'music-menu': openMusicMenu,
-  'music-rename': rename,
+  'music-rename': close,
   'bgm-use': use,
   'bgm-remove': remove,
 }
