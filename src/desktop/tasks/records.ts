@@ -158,9 +158,8 @@ export class RecordStore {
         if (!row?.held || !isAs(value, row.held, replaced))
           add({ held: fold(value, replaced), round, written: round }, part, id, value)
       }
-      if (!task) continue
-      text?.add(task)
-      if (performance.now() - started < SLICE) continue
+      if (task) text?.add(task)
+      if (!task || !value || performance.now() - started < SLICE) continue
       await setImmediate()
       started = performance.now()
     }
