@@ -69,7 +69,7 @@ export function openFrame(
     }
   }
 
-  const sceneOf = ({ id }: SceneWindow) => stage.querySelector(`#${CSS.escape(id)}`)
+  const sceneOf = ({ id }: SceneWindow) => stage.querySelector<HTMLElement>(`#${CSS.escape(id)}`)
 
   function fitTexts(): void {
     const [x, y] = [round.left * width, round.top * height]
@@ -89,6 +89,7 @@ export function openFrame(
     for (const shown of windows) {
       const scene = sceneOf(shown)
       if (!scene) continue
+      scene.style.visibility = 'hidden' // until its time has come, whatever its own script does
       timeline.set(scene, { display: 'block', visibility: 'visible' }, shown.start)
       timeline.set(scene, { display: 'none', visibility: 'hidden' }, shown.end)
     }

@@ -9,7 +9,7 @@ import type { Canvas } from './design.ts'
 const rules = ({ width, height }: Canvas): string[] => [
   '你是单个场景的动态图形程序员。只返回完整 JSON，键为 concept、html、css、js；只做这一个场景，代码简洁，总计最好少于6000字符，不要解释。',
   `舞台为 ${width}×${height} px（W×H），stage 是根节点，tl 是已暂停的 GSAP 主时间轴；所有时间都是视频的绝对秒数，场景只存在于 scene.start 到 scene.end。`,
-  '最外层 div 的 id 为 scene.id，初始 opacity 为 0；入场和退场用 tl.set、tl.to、tl.fromTo。不要播放、新建时间轴、CSS 动画、计时器、事件、随机数或无界循环；绝不设置 display 和 visibility。',
+  '最外层 div 的 id 为 scene.id，由宿主在场景开始和结束时显示、隐藏；里面的入场和退场用 tl.set、tl.to、tl.fromTo。不要播放、新建时间轴、CSS 动画、计时器、事件、随机数或无界循环；绝不设置 display 和 visibility。',
   '只表现给出的 heading 和 items 中的事实，每条文字单独看也完整、正确；每一项不得早于它的 itemStarts 出现。',
   '图不靠画得像：按数画长短不同的条、写着名字的色块，勾、叉和箭头；不要长而复杂的路径；配色严格取自 theme；没有装饰性进度条和倒计时；人物属于宿主，绝不旋转或倾斜。',
   '只用 div、span、p、img 和 SVG；图片只用 data-asset 加给出的 id，不写来源；css 不引用外部资源；js 只使用 stage、W、H、tl、gsap 和当前 DOM：没有网络、文件、父窗口、模块导入或动态代码。',
