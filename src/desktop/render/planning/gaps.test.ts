@@ -165,6 +165,8 @@ test('what makes people stay is large after a title that lacks it', () => {
   assert.equal(opening('跑单11小时流水420', [...hours], [...next])[0], '跑单11小时流水420 0-4.8', 'in figures, too')
   const tea = ['喝茶和喝咖啡，哪个更提神？', 0.1, 3.2] as const
   assert.equal(opening('喝茶还是喝咖啡', [...tea], [...next])[1], '哪个更提神？ 2-4.8')
+  const desk = ['我在银行坐柜台，坐了九年。', 0.1, 3.2] as const
+  assert.equal(opening('十万块怎么存', [...desk], [...next])[1], '我在银行坐柜台\u2002坐了九年 2-4.8', 'not in prison')
   const test = ['我教了十二年车，科目二挂得最多的，', 0.1, 3.3] as const
   assert.equal(
     opening('科目二挂得最多的是起步', [...test], [...next])[0],
@@ -239,4 +241,24 @@ test('a video ends with whoever speaks, as soon as its last scene has said every
   assert.deepEqual(ending(pay, steps), ['剪头 2 4-12.85', said[1]], 'steps stay together')
   assert.deepEqual(ending('剪一次给一次钱不办卡。', steps), ['剪头 2 4-15'], 'what an item says is its own')
   assert.deepEqual(ending(pay, { materialId: 'a' }), ['剪头 2 4-14.25'])
+})
+
+test('what only tells when something is so is not large without that', () => {
+  const said = [['你要来就赶早，十二点半以后，', 3, 6.4] as const, ['真不一定有了。', 6.4, 8.5] as const]
+  const plan = {
+    title: '哪家面好吃',
+    duration: 9,
+    scenes: [{ id: 'scene-0', heading: '', items: ['一项'], start: 9, end: 9, itemStarts: [9] }],
+    cues: said.map(([text, start, end], sentenceIndex) => ({ text, start, end, sentenceIndex })),
+    subtitleCues: said.map(([text, start, end]) => ({
+      id: text,
+      text: text.replace(/\p{P}/gu, ''),
+      start,
+      end,
+      y: 88,
+    })),
+    visualElements: createDefaultVisualElements(),
+  }
+  const shown = withoutGaps(plan as unknown as RenderPlan).map(({ heading }) => heading.replaceAll('\u2002', ' '))
+  assert.deepEqual(shown.slice(1, 3), ['你要来就赶早', '十二点半以后 真不一定有了'])
 })

@@ -9,7 +9,7 @@ import { clausesInTitle, inWords, saysTheSame, tellsMostOf } from '../../../shar
 import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
 import { CLOSING, PAUSE as GAP, isSentence, lastsUntil } from '../composition/scene-plot.ts'
 import { withFace, withLastWords, withoutVisits } from './presence.ts'
-import { type Cue, withEnds } from './sentence-marks.ts'
+import { type Cue, tellsWhen, withEnds } from './sentence-marks.ts'
 
 // What is large in the picture where the storyboard has no scene: the title, then the sentence that is said. No artwork
 // is made for them.
@@ -74,6 +74,7 @@ function titleEnd(title: string, cues: Cue[], said?: Cue): number {
 
 const STILL_SAID = 0.8 // seconds: what was said before needs no large type any more
 const KNOWN = 0.3 // of its letters
+const GOES_ON = /^\p{Script=Han}[了过着]/u // 我在银行坐柜台，坐了九年: alone it says something else
 
 /** An amount or a question makes people stay. What the title lacks of the opening is large, too, once that has been read. */
 function hookOf(cues: Cue[], title: string, until: number): StoryboardScene[] {
@@ -84,7 +85,8 @@ function hookOf(cues: Cue[], title: string, until: number): StoryboardScene[] {
   return cues
     .flatMap(cue => {
       const clauses = clausesOf(cue)
-      const from = clauses.findIndex(({ text }) => isCatchy(withoutTurns(text)))
+      const catchy = clauses.findIndex(({ text }) => isCatchy(withoutTurns(text)))
+      const from = catchy > 0 && GOES_ON.test(clauses[catchy]!.text) ? catchy - 1 : catchy
       const start = Math.max(OPENS, clauses[from]?.start ?? cue.end)
       const fresh = clauses.slice(from).filter(({ text }) => !tellsMostOf(title, text))
       if (!fresh.length || fresh.at(-1)!.end - start < STILL_SAID) return []
@@ -203,7 +205,7 @@ function readable(said: Clause[], end: number, isWhole: boolean): Clause[] {
   return telling.reduce<Clause[]>((parts, clause) => {
     const before = parts.at(-1)
     const isRead = before && clause.start - before.start >= READ && end - clause.start >= READ
-    if (before && (asks || !isRead || isBrief(clause))) before.text += PAUSE + clause.text
+    if (before && (asks || !isRead || isBrief(clause) || tellsWhen(before.text))) before.text += PAUSE + clause.text
     else parts.push({ ...clause })
     return parts
   }, [])
