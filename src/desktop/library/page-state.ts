@@ -18,8 +18,8 @@ type Library = Pick<Engine, 'root' | 'state' | 'save'>
 interface Kept {
   file: JournaledFile
   state: StoredState
-  /** What the disk has. */
-  saved: DocumentChanges
+  /** Tells what the disk doesn't have yet; from the first save on. */
+  saved?: DocumentChanges
 }
 
 const kept = new WeakMap<Root, Kept>()
@@ -44,9 +44,8 @@ function open(engine: Root): Kept | undefined {
   const file = new JournaledFile(pageStateFile(engine))
   const { document, changes } = file.read()
   const state: StoredState = changed(JSON.parse(document.toString()), changes)
-  const saved = new DocumentChanges()
-  saved.look(state).arrived()
-  const opened = { file, state, saved }
+  if (!isPageState(state)) throw new Error('no page state')
+  const opened = { file, state }
   kept.set(engine, opened)
   return opened
 }
@@ -57,11 +56,12 @@ export const readPageState = async (engine: Root): Promise<StoredState | null> =
 export async function writePageState(engine: Root, state: StoredState): Promise<void> {
   const known = open(engine)
   if (!known) return replaceFile(pageStateFile(engine), JSON.stringify(state))
-  const { file, saved } = known
+  const { file, saved = new DocumentChanges() } = known
+  if (!known.saved) saved.look(known.state).arrived()
   const { changes, arrived } = saved.look(state)
   if (changes.length) await file.add(changes.map(change => JSON.stringify(change)))
   arrived()
-  kept.set(engine, { ...known, state: changed(known.state, changes) })
+  kept.set(engine, { file, saved, state: changed(known.state, changes) })
   if (file.isLong) await file.renew([Buffer.from(JSON.stringify(state))])
 }
 

@@ -16,15 +16,22 @@ export interface LibraryOptions extends EngineOptions {
 export async function openLibrary(root: string, { onDamaged, onLost, ...options }: LibraryOptions): Promise<Engine> {
   const engine = new Engine(root, options)
   if (engine.isNew && existsSync(pageStateFile(engine))) onLost?.()
-  const page = setAsideUnless(pageStateFile(engine), isPageState) // the page keeps a copy of its own
-  const changes = await readPageState(engine).then(
-    () => undefined,
-    () => setAside(pageStateJournal(engine)),
-  )
-  const deletion = setAsideUnless(journalFile(engine), isJournal)
-  for (const kept of [page, changes, deletion]) if (kept) onDamaged?.(kept)
+  const damaged = [...(await mendPageState(engine)), setAsideUnless(journalFile(engine), isJournal)]
+  for (const kept of damaged) if (kept) onDamaged?.(kept)
   engine.libraryPreferences = openPreferences(root)
   engine.pageState = () => readPageState(engine)
   await resumeCleanup(engine)
   return engine
+}
+
+/** The page keeps a copy of its own state: what can't be read is put aside, the document or only its journal. */
+async function mendPageState(engine: Engine): Promise<(string | undefined)[]> {
+  const isReadable = () =>
+    readPageState(engine).then(
+      () => true,
+      () => false,
+    )
+  if (await isReadable()) return []
+  const page = setAsideUnless(pageStateFile(engine), isPageState)
+  return (await isReadable()) ? [page] : [page, setAside(pageStateJournal(engine))]
 }

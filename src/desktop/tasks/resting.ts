@@ -113,7 +113,8 @@ export function restingTasks(kinds: TaskKinds, read: (place: Part) => Task): (pl
   return (place, known) => {
     const operation = known[MEMBER_PLACES.get('operation')!] as Task['operation']
     if (!names.has(operation)) names.set(operation, placed(askedOf(kinds, { operation }), MEMBERS.length))
-    const one: Resting = { place, known: frozen(known), asked: names.get(operation)!, payload: {}, read }
+    for (const value of known) frozen(value)
+    const one: Resting = { place, known, asked: names.get(operation)!, payload: {}, read }
     one.payload = new Proxy(one, payload)
     const task = new Proxy(one, members) as unknown as Task
     resting.set(task, one)
