@@ -36,7 +36,7 @@ export const leadingText = ({ width, height }: { width: number; height: number }
 export const SAID = 0.85
 
 /** So much of the picture above the subtitles is used at least, and for a moment. */
-export const FILLED = { least: 0.35, briefly: 0.15 }
+export const FILLED = { least: 0.35, briefly: 0.18 }
 
 /** So much of a sheet's height may lie bare from edge to edge, and for a moment, in which a large heading stands alone. */
 export const BARE = { most: 0.28, briefly: 0.5 }
