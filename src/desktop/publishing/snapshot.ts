@@ -5,6 +5,7 @@ import type { NamedTrashRow } from '../../shared/publishing/operations.ts'
 import { platformMetadata } from '../../shared/publishing/platforms.ts'
 import { kestoMedia } from '../../shared/publishing/publishing-media.ts'
 import type { PublishingMark, PublishingRecords, PublishingSnapshot } from '../../shared/publishing/snapshot.ts'
+import { isThere } from '../base/files.ts'
 import { pageStateStamp, readPageState } from '../library/page-state.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { listBin } from '../works/bin/recycle-bin.ts'
@@ -128,7 +129,7 @@ async function worksOf({ engine, store }: SnapshotSources, owner: string, key: s
       ...(media?.duration && { media: { ...media, duration: media.duration } }),
       ...(sourceKind === 'talk' && { sourceKind }),
       url: kestoMedia('output-preview', id),
-      poster: cover && engine.has(cover) ? engine.url(cover) : kestoMedia('output-thumbnail', id),
+      poster: cover && isThere(engine.state.files[cover]) ? engine.url(cover) : kestoMedia('output-thumbnail', id),
     }
   })
 }
