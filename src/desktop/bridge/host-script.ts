@@ -74,6 +74,7 @@ export function hostScript({ origin, secret, platform, members, pushes }: HostSe
   const call = async (member: string, ...args: unknown[]) => {
     const id = ++last
     const posted: Promise<unknown>[] = []
+    while (args.length && args.at(-1) === undefined) args.pop() // it would arrive as null
     const text = JSON.stringify([id, member, args], (_, value) => {
       if (value instanceof Uint8Array) {
         const name = crypto.randomUUID()
