@@ -19,7 +19,7 @@ const run = (...args: string[]) => command(ffmpeg, ['-v', 'error', ...args])
 before(async () => {
   folder = await mkdtemp(join(tmpdir(), 'lanyin-demo-'))
   const green = join(folder, 'green.mp4')
-  await run('-f', 'lavfi', '-i', 'color=0x00a000:s=320x180:r=25:d=0.4', '-pix_fmt', 'yuv420p', green)
+  await run('-f', 'lavfi', '-i', 'color=0x00a000:s=320x180:r=25:d=0.04', '-pix_fmt', 'yuv420p', green)
   sourceURL = `data:video/mp4;base64,${await readFile(green, 'base64')}`
   stage = await openBrowser('test/page/demo-video.ts')
   page = await stage.browser.newPage()

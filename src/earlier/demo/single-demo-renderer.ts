@@ -50,7 +50,7 @@ export async function renderSingleDemo(wanted: {
     recorder.start(250)
     drawAgain()
     const playing = video.play().catch(() => {
-      throw new Error(INTERRUPTED)
+      if (!video.ended) throw new Error(INTERRUPTED)
     })
     const longest = Math.max(20_000, (duration + 15) * 1000)
     const [blob] = await within(longest, '视频处理超时，请重试', Promise.all([recording, playing]))
@@ -86,16 +86,23 @@ function recorderOf(stream: MediaStream, videoBitsPerSecond: number): MediaRecor
   throw new Error('当前浏览器无法编码视频，请使用 Chrome 或 Edge')
 }
 
+/** A short video can end before the first picture of it has been encoded. */
 function recordedUntilEnd(recorder: MediaRecorder, video: HTMLVideoElement, drawLast: () => void): Promise<Blob> {
   const chunks: Blob[] = []
   return new Promise((resolve, reject) => {
-    recorder.ondataavailable = ({ data }) => chunks.push(data)
+    const askForMore = () => recorder.state === 'recording' && recorder.requestData()
+    recorder.ondataavailable = ({ data }) => {
+      chunks.push(data)
+      if (!video.ended || recorder.state !== 'recording') return
+      if (chunks.some(chunk => chunk.size)) recorder.stop()
+      else requestAnimationFrame(askForMore)
+    }
     recorder.onstop = () => resolve(new Blob(chunks, { type: recorder.mimeType }))
     recorder.onerror = () => reject(new Error('视频导出失败，请重试'))
     video.onerror = () => reject(new Error(INTERRUPTED))
     video.onended = () => {
       drawLast()
-      recorder.stop()
+      askForMore()
     }
   })
 }
