@@ -50,8 +50,12 @@ test('signing out shows the login page and nothing of the user; signing in works
   await page.evaluate(() =>
     fake.next('accountLogin', { refuse: { code: 'CONFIRM_SWITCH', message: '已在其他设备登录' } }),
   )
+  await page.evaluate(() => fake.next('taskSnapshot', { hold: true }))
   await keys('Enter')
   await page.click('#app-confirm-button-1')
+  await page.waitForFunction(() => fake.calls.at(-1)!.name === 'taskSnapshot')
+  await page.click('[data-action=account-password-toggle]') // draws the page before there is anything of the user
+  await page.evaluate(() => fake.release('taskSnapshot'))
   await message('已登录统一账号')
   assert.equal(await openProject(), '春季上新', 'the project that was open last')
   assert.equal(new URL(page.url()).hash, '#ai')

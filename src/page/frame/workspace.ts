@@ -8,7 +8,7 @@ import { staleListeners } from '../host/deletion.ts'
 import { liveListeners } from '../host/live.ts'
 import { hideNotice, status } from '../kit/notice.ts'
 import { kestoProjectMemory } from '../state/project-memory.ts'
-import { emptyDraft, shell, signedOutWorkspace } from '../state/shell-state.ts'
+import { emptyDraft, type Route, shell, signedOutWorkspace } from '../state/shell-state.ts'
 import { vocaretLocal } from '../state/store.ts'
 import type { WorkspaceSnapshot } from '../state/types.ts'
 import { render } from './render.ts'
@@ -50,10 +50,12 @@ interface RefreshOptions {
   loadDraft?: boolean
   /** The start that asks; a newer one makes its answer stale. */
   startupSequence?: number
+  /** Where it leads, once it is there. */
+  route?: Route
 }
 
 /** Reads the open project again and draws it. Without one, the project that this account had open last is taken. */
-export async function refresh({ loadDraft = false, startupSequence }: RefreshOptions = {}): Promise<void> {
+export async function refresh({ loadDraft = false, startupSequence, route }: RefreshOptions = {}): Promise<void> {
   const read = async () => {
     const workspace = await kesto.snapshot(shell.projectId)
     if (startupSequence !== undefined && startupSequence !== shell.appStartupSequence) return false
@@ -62,6 +64,7 @@ export async function refresh({ loadDraft = false, startupSequence }: RefreshOpt
     return true
   }
   if (!(await read())) return
+  if (route) shell.route = route
   const { projects, account } = shell.data
   const chosen = kestoProjectMemory.choose(projects, shell.projectId, account)
   if (chosen !== shell.projectId) {
@@ -74,6 +77,7 @@ export async function refresh({ loadDraft = false, startupSequence }: RefreshOpt
   }
   showProjects()
   kestoProjectMemory.save(account, shell.projectId)
+  setStartupPhase('ready')
   render()
   hideNotice()
 }
@@ -109,6 +113,7 @@ export function rejectLoggedOutSnapshot({
   for (const media of document.querySelectorAll<HTMLMediaElement>('audio, video')) media.pause()
   for (const dialog of document.querySelectorAll<HTMLDialogElement>('dialog[open]')) dialog.close()
   showProjects()
+  setStartupPhase('ready')
   render()
   return true
 }
@@ -137,12 +142,12 @@ function takeAccount(account: AccountSnapshot): void {
   const same = account.user?.id === shown.user?.id && account.server === shown.server
   if (!shown.loggedIn || !account.loggedIn || !same) return
   shell.data.account = account
-  if (shell.appStartupPhase === 'ready') render() // prices and the balance stand on many buttons
+  render() // prices and the balance stand on many buttons
 }
 
 /** Redraws the library for what the back end told of it, unless a dialog is being filled in. */
 function paintLibrary(): void {
-  if (shell.appStartupPhase !== 'ready' || shell.route !== 'assets' || document.querySelector('dialog[open]')) return
+  if (shell.route !== 'assets' || document.querySelector('dialog[open]')) return
   const { assets, liveMusicJobs } = vocaretLocal.state
   shell.data.assets = assets[shell.projectId] ?? []
   shell.data.musicJobs = liveMusicJobs.filter(({ project }) => project === shell.projectId)

@@ -73,8 +73,7 @@ export async function signIn(): Promise<void> {
   try {
     if (!(await enter(email, password))) return
     shell.sessionEnded = false
-    shell.route = 'ai'
-    await refresh()
+    await refresh({ route: 'ai' })
     status('已登录统一账号', 'done')
   } catch (error) {
     accountLoginFeedback(error)
