@@ -11,7 +11,8 @@ export function frozen<T>(value: T): T {
 }
 
 /** All keys and values of a record, one after the other. Members that only ever are replaced stand there as they are. */
-export function fold(value: unknown, replaced: readonly string[] = [], into: unknown[] = []): unknown[] {
+export function fold(value: unknown, replaced: readonly string[] = [], into?: unknown[]): unknown[] {
+  if (!into) return typeof value === 'string' ? [value] : fold(value, replaced, []) // thousands are names of files
   if (typeof value !== 'object' || value === null) into.push(value)
   else if (Array.isArray(value)) {
     into.push(LIST)

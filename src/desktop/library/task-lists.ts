@@ -1,8 +1,8 @@
 import { creationOf, wholeOf } from '../../shared/tasks/links.ts'
 import type { Task, TaskList, TaskView } from '../../shared/tasks/task.ts'
-import type { Engine } from '../tasks/engine.ts'
+import { type Engine, isInternal } from '../tasks/engine.ts'
 import { kindOf } from '../tasks/kinds.ts'
-import { askedOf, awake, LISTED } from '../tasks/resting.ts'
+import { awake, briefOf } from '../tasks/resting.ts'
 
 // The tasks as the page reads them: all once, then what has changed, and a creation whole when it is opened.
 
@@ -28,14 +28,13 @@ export function taskList(engine: Engine, since?: number): TaskList {
 function inBrief(engine: Engine, task: Task): TaskView {
   const { operation, status, payload } = task
   const isAlone = operation === 'speech' && payload.alone
-  if (!kindOf(engine.kinds, task).told || status !== 'succeeded' || isAlone) return engine.listed(task)
-  const { internal, url, artifactURLs } = engine.outcome(task)
-  const shown = { internal, url, artifactURLs: pick(artifactURLs, ['cover']) }
-  return { ...pick(task, LISTED), payload: pick(payload, askedOf(engine.kinds, task)), ...shown } as unknown as TaskView
+  const told = status === 'succeeded' && !isAlone && briefOf(engine.kinds, task)
+  if (!told) return engine.listed(task)
+  const { outputId, artifacts } = task
+  const urlOf = (id?: string) => id && engine.url(id)
+  const shown = { internal: isInternal(task), url: urlOf(outputId), artifactURLs: { cover: urlOf(artifacts?.cover) } }
+  return { ...told, ...shown } as unknown as TaskView
 }
-
-const pick = (record: object, names: string[]): object =>
-  Object.fromEntries(names.map(name => [name, Reflect.get(record, name)]))
 
 /** The tasks of one creation, with all that they hold. */
 export const creationTasks = (engine: Engine, id: string): TaskView[] =>

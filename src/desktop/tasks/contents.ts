@@ -9,7 +9,7 @@ import type { EngineState } from './state.ts'
 // document by other means makes it worthless, and it is as good as none.
 
 /** Where each task of a document lies, and what it knows if it rests there. */
-export type Listed = [...Part, ...Known][]
+export type Listed = [place: Part, known?: Known][]
 
 interface Contents extends Document {
   /** Of the document that it belongs to. */
@@ -34,14 +34,18 @@ export async function writeContents(
 ): Promise<void> {
   if (document.bytes < LARGE) return
   const about = JSON.stringify({ ...document, stamp: stampOf(file), ...told })
-  await replaceFile(contentsFile(file), `${about.slice(0, -1)},"state":${state}}`).catch(() => {})
+  await replaceFile(contentsFile(file), plain(`${about.slice(0, -1)},"state":${state}}`)).catch(() => {})
 }
+
+/** A text of nothing but ASCII is read in half the time. */
+const plain = (json: string) =>
+  json.replace(/[\u0080-\uffff]/g, letter => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`)
 
 /** The contents of the document that there is. */
 export function readContents(file: string, layout: string): Contents | undefined {
   if (!existsSync(contentsFile(file))) return undefined
   try {
-    const contents: Contents = JSON.parse(readFileSync(contentsFile(file), 'utf8'))
+    const contents: Contents = JSON.parse(readFileSync(contentsFile(file), 'latin1'))
     return contents.stamp === stampOf(file) && contents.layout === layout ? contents : undefined
   } catch {
     return undefined // the power went while it was written

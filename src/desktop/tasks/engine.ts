@@ -277,18 +277,8 @@ export class Engine {
   }
 
   /** What the page needs to show what a task has made. Nobody has to wait for one that rests. */
-  outcome(task: TaskBase & { payload: TaskLinks }) {
-    const { outputId, artifacts = {} } = task
-    return {
-      internal: !!(task.artifactOnly || wholeOf(task) || (task.aside && task.status !== 'succeeded')),
-      url: outputId && this.url(outputId),
-      artifacts,
-      artifactURLs: Object.fromEntries(Object.entries(artifacts).map(([name, id]) => [name, this.url(id)])),
-    }
-  }
-
   #shown<O extends Operation>(task: Task<O>) {
-    const { payload } = task
+    const { payload, outputId, artifacts = {} } = task
     const kind = kindOf(this.kinds, task)
     const executing = this.inflight.has(task.id)
     const creationId = creationOf(payload) || undefined
@@ -300,7 +290,10 @@ export class Engine {
       recoverable: kind.holdsEnough?.(task) ?? (!!task.remoteId || !task.submitted),
       creationId,
       payload: { ...payload, creationId },
-      ...this.outcome(task),
+      internal: isInternal(task),
+      url: outputId && this.url(outputId),
+      artifacts,
+      artifactURLs: Object.fromEntries(Object.entries(artifacts).map(([name, id]) => [name, this.url(id)])),
     }
   }
 
@@ -319,6 +312,10 @@ export class Engine {
     }
   }
 }
+
+/** Does it only serve other work? */
+export const isInternal = (task: TaskBase & { payload: TaskLinks }): boolean =>
+  !!(task.artifactOnly || wholeOf(task) || (task.aside && task.status !== 'succeeded'))
 
 /** A new try of the same task: what the page held of the last one no longer counts. */
 export function startAttempt(task: TaskBase): void {

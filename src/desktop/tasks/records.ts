@@ -68,9 +68,7 @@ export class RecordStore {
     if (!contents) return undefined
     const { state, tasks, ...document } = contents
     const resting = restingTasks(this.#kinds, this.#wake)
-    state.tasks = tasks.map(([from, length, ...known]) =>
-      known.length ? resting([from, length], known) : this.#readTask([from, length]),
-    )
+    state.tasks = tasks.map(([place, known]) => (known ? resting(place, known) : this.#readTask(place)))
     return { state, changes: this.#file.readChanges(document) }
   }
 

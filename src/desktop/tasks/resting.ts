@@ -6,8 +6,8 @@ import { isDone, kindOf, type TaskKind, type TaskKinds } from './kinds.ts'
 // Finished work hardly ever matters again, but all tasks are asked at once what they are. One at rest knows that much, and
 // lies in the document until somebody wants more of it, or changes it.
 
-/** What a first list tells of finished work. */
-export const LISTED: (keyof TaskBase | 'operation')[] = [
+/** What a list tells of finished work, beside its payload. */
+const LISTED: (keyof TaskBase | 'operation')[] = [
   'id',
   'operation',
   'status',
@@ -39,14 +39,29 @@ const LINKS: (keyof TaskLinks)[] = [
 /** What a task knows at rest: its own members, then those of its payload. `null` stands for one that it doesn't have. */
 export type Known = unknown[]
 
-export const askedOf = (kinds: TaskKinds, task: Pick<Task, 'operation'>): string[] => [
+const askedOf = (kinds: TaskKinds, task: Pick<Task, 'operation'>): string[] => [
   ...LINKS,
   ...(kindOf(kinds, task).told ?? []),
 ]
 
+/** What a list tells of finished work. */
+export function briefOf(kinds: TaskKinds, task: Task): object | undefined {
+  const known = restOf(task)?.known ?? knownOf(kinds, task)
+  return known && { ...named(LISTED, known), payload: named(askedOf(kinds, task), known, MEMBERS.length) }
+}
+
+function named(names: string[], known: Known, from = 0): object {
+  const record: Record<string, unknown> = {}
+  for (let at = 0; at < names.length; at++) {
+    const value = known[from + at]
+    if (value != null) record[names[at]!] = value
+  }
+  return record
+}
+
 /** Says what all tasks know: an earlier version may have asked for less. */
 export const layoutOf = (kinds: TaskKinds): string =>
-  JSON.stringify([MEMBERS, LINKS, Object.entries(kinds).map(([name, kind]) => [name, (kind as TaskKind).told])])
+  JSON.stringify({ MEMBERS, LINKS, told: Object.entries(kinds).map(([name, kind]) => [name, (kind as TaskKind).told]) })
 
 /** Nothing for a task that stays awake: somebody may have to go on with it, or with its charge. */
 export function knownOf(kinds: TaskKinds, task: Task): Known | undefined {
@@ -81,7 +96,7 @@ const standIn = (part: (task: Task) => object, known: (one: Resting) => Places) 
   ({
     get(one, name) {
       const at = one.task ? undefined : known(one).get(name)
-      return at === undefined ? Reflect.get(part(wake(one)), name) : (one.known[at] ?? undefined)
+      return at === undefined ? Reflect.get(part(wake(one)), name) : (frozen(one.known[at]) ?? undefined)
     },
     set: (one, name, value) => Reflect.set(part(wake(one)), name, value),
     has: (one, name) => Reflect.has(part(wake(one)), name),
@@ -113,7 +128,6 @@ export function restingTasks(kinds: TaskKinds, read: (place: Part) => Task): (pl
   return (place, known) => {
     const operation = known[MEMBER_PLACES.get('operation')!] as Task['operation']
     if (!names.has(operation)) names.set(operation, placed(askedOf(kinds, { operation }), MEMBERS.length))
-    for (const value of known) frozen(value)
     const one: Resting = { place, known, asked: names.get(operation)!, payload: {}, read }
     one.payload = new Proxy(one, payload)
     const task = new Proxy(one, members) as unknown as Task

@@ -83,12 +83,12 @@ export class StateText {
   /** To be called when this has taken the place of the document: what lay there lies elsewhere. */
   settle(): Listed {
     let at = Buffer.byteLength(this.#around) + ','.length + START.length
-    return this.#tasks.toReversed().map(({ task, text, known = [] }) => {
+    return this.#tasks.toReversed().map(({ task, text, known }) => {
       const place: Part = [at, Array.isArray(text) ? text[1] : text.length]
       at += place[1] + BETWEEN.length
       const rest = restOf(task)
       if (rest) rest.place = place
-      return [...place, ...known]
+      return [place, known]
     })
   }
 }
