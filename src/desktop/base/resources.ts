@@ -1,9 +1,9 @@
 import { existsSync, readFileSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Catalog, PresenterManifest, SoundEffectEntry, VoiceReferences } from '../../shared/library/catalog.ts'
-import { hashFile } from './digest.ts'
+import { hash } from './digest.ts'
 
 /** The folder of shipped files lies beside or above the code, whether that runs from source or from a bundle. */
 function find(folder: string): string {
@@ -33,7 +33,7 @@ export async function isIntact(file: string, sha256: string, bytes?: number): Pr
   const state = `${size} ${mtimeMs}`
   let known = seen.get(file)
   if (known?.state !== state) {
-    known = { state, sha256: await hashFile(file) }
+    known = { state, sha256: hash(await readFile(file)) }
     seen.set(file, known)
   }
   return known.sha256 === sha256

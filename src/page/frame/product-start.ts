@@ -1,4 +1,5 @@
 import { MEDIA_MISSING } from '../../shared/errors/media-missing.ts'
+import { readAccount } from '../host/account.ts'
 import { host, UNPREPARED } from '../host/bridge.ts'
 import { vocaretLive } from '../host/live.ts'
 import { shell } from '../state/shell-state.ts'
@@ -14,6 +15,7 @@ async function initializeVocaretDesktop(): Promise<boolean> {
     await initializeDesktop()
     if (shell.appStartupPhase !== 'ready') return false
     vocaretLive.uiReady = true
+    readAccount().catch(() => {}) // what is shown stays
     await host.activateRecovery()
     return true
   } catch (error) {

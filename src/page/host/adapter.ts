@@ -98,7 +98,7 @@ export const kesto = {
   async snapshot(projectId: string): Promise<WorkspaceSnapshot> {
     if (vocaretLive.ready) await vocaretLive.refreshTasks()
     const account = await knownAccount()
-    readAccount().catch(() => {}) // its listeners show what is newer
+    if (vocaretLive.uiReady) readAccount().catch(() => {}) // its listeners show what is newer
     const info = await kesto.appInfo()
     const publishing = publishingRoutes.includes(shell.route)
       ? await readPublishing(projectId)
