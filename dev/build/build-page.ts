@@ -1,8 +1,8 @@
 // Puts a page together, the application's in build/page: one script, one style sheet, the document and its pictures.
 import { cp, mkdir, readFile, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { build } from 'esbuild'
+import { build, type Metafile } from 'esbuild'
 import { renderSVG } from 'uqr'
 import services from '../../config/cloud-services.json' with { type: 'json' }
 import { animationLibrary, posterFont } from '../../src/desktop/render/composition/document.ts'
@@ -34,7 +34,7 @@ export async function buildPage(folder = place, page = 'application') {
   await mkdir(folder, { recursive: true })
   // A page that is built elsewhere is a test's, and others are reading these scripts.
   if (folder === place) await buildInPage()
-  await build({
+  const { metafile } = await build({
     absWorkingDir: root,
     entryPoints: {
       page: script,
@@ -49,6 +49,7 @@ export async function buildPage(folder = place, page = 'application') {
     target: 'chrome135',
     minify: true,
     sourcemap: 'linked',
+    metafile: true,
     logLevel: 'warning',
   })
   await cp(join(root, 'src/page/static'), folder, { recursive: true })
@@ -58,17 +59,23 @@ export async function buildPage(folder = place, page = 'application') {
   // Live previews of a style are documents of their own and load what every composition loads.
   for (const { file, url } of [animationLibrary, posterFont]) await cp(file, join(folder, url))
   await writeFile(join(folder, 'support-qr.svg'), renderSVG(services.customerService, { border: 2 }))
-  await inlineStyle(folder)
+  await writeDocument(folder, metafile)
   return folder
 }
 
-/** The window's first picture waits for the style, so it comes with the page. */
-async function inlineStyle(folder: string): Promise<void> {
+/**
+ * The window's first picture waits for the style, so it comes with the page. What the script imports is asked for together
+ * with it.
+ */
+async function writeDocument(folder: string, { outputs }: Metafile): Promise<void> {
   const page = join(folder, 'index.html')
   const [html, style] = await Promise.all([page, join(folder, 'style.css')].map(file => readFile(file, 'utf8')))
+  const script = Object.entries(outputs).find(([file]) => basename(file) === 'page.js')![1]
+  const imported = script.imports.filter(({ kind }) => kind === 'import-statement')
+  const links = imported.map(({ path }) => `<link rel="modulepreload" href="${basename(path)}">`)
   await writeFile(
     page,
-    html!.replace('<link rel="stylesheet" href="style.css">', () => `<style>${style}</style>`),
+    html!.replace('<link rel="stylesheet" href="style.css">', () => `<style>${style}</style>${links.join('')}`),
   )
 }
 

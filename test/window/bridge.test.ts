@@ -89,6 +89,34 @@ test('the page calls the back end', async t => {
   assert.deepEqual(await heard(), [moved, { maximized: true, fullscreen: false }])
 })
 
+test('a large answer arrives whole, in whatever parts it was made', async t => {
+  const LARGE = 300_000
+  let asked = 0
+  const { page } = await openFixture(t, {
+    resources: {
+      async *run() {
+        asked++
+        yield { executionMode: 'cloud' }
+        yield { tasks: Array(LARGE).fill(0) }
+        if (asked > 2) throw new Error('素材校验失败')
+        yield { materials: Array(LARGE).fill(1), gone: ['a'] }
+      },
+    } as never,
+    creationTasks: { run: async () => Array(LARGE).fill(2) },
+  })
+  const ask = () =>
+    page.run(async () => {
+      const [answer, rows] = await Promise.all([creatorHost!.resources(), creatorHost!.creationTasks('c-1')])
+      const { executionMode, tasks, materials, gone } = answer
+      return [executionMode, tasks.length, materials.length, gone, rows.length]
+    })
+  const whole = ['cloud', LARGE, LARGE, ['a'], LARGE]
+  assert.deepEqual(await ask(), whole)
+  assert.equal(asked, 1, 'it is asked for while the page loads')
+  assert.deepEqual(await ask(), whole)
+  assert.equal(await page.run(() => creatorHost!.resources().catch(({ message }) => message)), '素材校验失败')
+})
+
 test('nobody else does', async t => {
   const { main, page } = await openFixture(t, {}, 'linux')
 

@@ -1,6 +1,6 @@
 import { clean } from '../deletion/local-cleanup.ts'
 import { readPageState, saveFrontendState } from '../library/page-state.ts'
-import { libraryResources } from '../library/resources.ts'
+import { ownResources, sounds } from '../library/resources.ts'
 import { talkCapabilities } from '../narration/talk/talk-capabilities.ts'
 import { openOutside } from '../window/open-outside.ts'
 import type { HostOperations } from './host-bridge.ts'
@@ -29,12 +29,13 @@ export const applicationOperations = ({ engine, dialogs, version, product, ...se
       },
     },
     resources: {
-      async run(firstState, tasksAt) {
+      async *run(firstState, tasksAt) {
         await services.libraryReady(firstState)
-        const resources = await libraryResources(engine, tasksAt)
-        const frontendState = tasksAt === undefined ? await readPageState(engine) : null
         const routing = engine.localManager.routingSnapshot()
-        return { ...resources, executionMode: routing.executionMode, routing, frontendState }
+        yield { executionMode: routing.executionMode, routing }
+        yield { frontendState: tasksAt === undefined ? await readPageState(engine) : null }
+        yield ownResources(engine, tasksAt)
+        yield await sounds(engine)
       },
     },
     saveState: { run: serialized => saveFrontendState(engine, serialized) },

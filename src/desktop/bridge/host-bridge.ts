@@ -3,6 +3,7 @@ import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 import { buffer, text } from 'node:stream/consumers'
 import { type WebSocket, WebSocketServer } from 'ws'
 import type { Contract, HostError, HostFailure, Pushes, PushName } from '../../shared/contract.ts'
+import type { HostResources } from '../../shared/page-state.ts'
 import { callOf } from '../browser/connection.ts'
 import type { MainWindow } from '../window/main-window.ts'
 import { type BytesMark, type FileMark, hostScript } from './host-script.ts'
@@ -16,8 +17,13 @@ type BackEnd = Contract<string>
 export interface HostOperation<Name extends keyof BackEnd> {
   /** Starts new paid work, and so waits until this machine is ready for it. */
   gated?: boolean
-  run: (...args: Parameters<BackEnd[Name]>) => Promise<ReturnType<BackEnd[Name]>>
+  run: (
+    ...args: Parameters<BackEnd[Name]>
+  ) => Name extends 'resources' ? InParts<HostResources> : Promise<ReturnType<BackEnd[Name]>>
 }
+
+/** The page reads each part of such an answer while the next is made. */
+type InParts<Answer> = AsyncGenerator<Partial<Answer>>
 
 /** One handler for every call of the contract. */
 export type HostOperations = { [Name in keyof BackEnd]: HostOperation<Name> }
@@ -34,7 +40,7 @@ export interface HostBridgeOptions {
 
 type Reply = { value: unknown } | { refused: string }
 
-/** Characters of an answer that a socket takes in no time. */
+/** Characters that a socket takes in no time. */
 const LARGE = 1 << 18
 const WRONG_SENDER = '无效的客户端请求'
 
@@ -47,8 +53,8 @@ export class HostBridge {
   readonly #save: ReturnType<typeof savesInOrder>
   /** Posted bytes, until the call comes that names them. */
   readonly #bytes = new Map<string, Uint8Array>()
-  /** Large answers, until the page takes them. */
-  readonly #answers = new Map<string, string>()
+  /** Large parts of answers, until the page has taken them. */
+  readonly #parts = new Map<string, { bytes: Buffer; taken(): void }>()
 
   constructor(options: HostBridgeOptions) {
     this.#options = options
@@ -80,28 +86,21 @@ export class HostBridge {
         page.on('close', () => {
           this.#channels.delete(page)
           this.#bytes.clear()
-          this.#answers.clear()
+          this.#parts.clear()
         })
         page.on('error', () => {}) // followed by "close"
         page.on('message', async data => {
           const [id, member, args] = this.#read(String(data))
-          const answer = JSON.stringify({ id, ...(await this.#answer(member, args)) })
-          page.send(answer.length < LARGE ? answer : JSON.stringify({ id, kept: this.#keep(answer) }))
+          const sendPart = (text: string) =>
+            new Promise<void>(taken => {
+              const part = randomUUID()
+              this.#parts.set(part, { bytes: Buffer.from(text), taken })
+              page.send(JSON.stringify({ id, part }))
+            })
+          page.send(JSON.stringify({ id, ...(await this.#answer(member, args, sendPart)) }))
         })
       })
     })
-  }
-
-  #keep(answer: string): string {
-    const name = randomUUID()
-    this.#answers.set(name, answer)
-    return name
-  }
-
-  #take(name: string): string | undefined {
-    const answer = this.#answers.get(name)
-    this.#answers.delete(name)
-    return answer
   }
 
   /** Puts posted bytes in the place of their marks. */
@@ -115,12 +114,14 @@ export class HostBridge {
     })
   }
 
-  /** Answers what the page posts: its saves, bytes for a call, and its wish for a large answer. False for any other request. */
+  /** Answers what the page posts: its saves, bytes for a call, and its wish for a part of an answer. False for any other request. */
   save(request: IncomingMessage, response: ServerResponse): boolean {
     const [, secret, document = '', number = ''] = request.url!.split('/')
     if (request.method !== 'POST' || secret !== this.#secret) return false
-    if (document === 'answers' && fromOwnPage(request)) {
-      response.end(Buffer.from(this.#take(number) ?? '')) // a text would be measured first
+    if (document === 'parts' && fromOwnPage(request)) {
+      const { bytes, taken } = this.#parts.get(number) ?? {}
+      this.#parts.delete(number)
+      response.end(bytes, taken)
       return true
     }
     const posted = async () => {
@@ -134,7 +135,7 @@ export class HostBridge {
     return true
   }
 
-  async #answer(member: string, args: unknown[]): Promise<Reply> {
+  async #answer(member: string, args: unknown[], sendPart: SendPart): Promise<Reply> {
     if (Object.hasOwn(this.#caption, member)) {
       const caption = this.#caption[member as keyof CaptionOperations] as (...args: unknown[]) => Promise<unknown>
       return caption(...args).then(
@@ -146,12 +147,12 @@ export class HostBridge {
     if (!Object.hasOwn(operations, member)) return { refused: WRONG_SENDER }
     const operation = operations[member as keyof BackEnd] as {
       gated?: boolean
-      run(...args: unknown[]): Promise<unknown>
+      run(...args: unknown[]): Promise<unknown> | InParts<object>
     }
     try {
       const given = await Promise.all(args.map(argument => this.#withPaths(argument)))
       if (operation.gated) await this.#options.assertGenerationReady()
-      return { value: await operation.run(...given) }
+      return { value: await withoutLarge(operation.run(...given), sendPart) }
     } catch (error) {
       return { value: hostError(error as HostFailure) }
     }
@@ -169,6 +170,27 @@ export class HostBridge {
       (window as unknown as Record<string, (marks: FileMark[]) => File[]>)[secret]!(taken)
     return this.#options.window()!.pathsOf(take, this.#secret, marks)
   }
+}
+
+/** Resolves when the page has a part. */
+type SendPart = (text: string) => Promise<void>
+
+/** What is left of an answer when its large parts have gone ahead; nothing of one that is large as a whole. */
+async function withoutLarge(answer: Promise<unknown> | InParts<object>, send: SendPart): Promise<unknown> {
+  if (answer instanceof Promise) {
+    const whole = await answer
+    const text = JSON.stringify(whole) ?? ''
+    if (text.length < LARGE) return whole
+    send(text)
+    return undefined
+  }
+  const rest = {}
+  for await (const part of answer) {
+    const text = JSON.stringify(part)
+    if (text.length < LARGE) Object.assign(rest, part)
+    else await send(text)
+  }
+  return rest
 }
 
 const isMark = (value: unknown): value is FileMark => !!value && typeof value === 'object' && '__file' in value

@@ -22,12 +22,11 @@ export interface BytesMark {
   __bytes: string
 }
 
-/** What comes back of a call. A large answer lies under its name until the page takes it. */
-export interface HostAnswer {
+/** What comes back of a call, after its large parts. */
+interface HostAnswer {
   id: number
   value?: unknown
   refused?: string
-  kept?: string
 }
 
 export function hostScript({ origin, secret, platform, members, pushes }: HostSettings): void {
@@ -47,8 +46,7 @@ export function hostScript({ origin, secret, platform, members, pushes }: HostSe
       waiting.clear()
     }
   })
-  const settle = ({ id, value, refused, kept }: HostAnswer) => {
-    if (kept) return void readKept(id, kept)
+  const settle = ({ id, value, refused }: HostAnswer) => {
     const call = waiting.get(id)
     waiting.delete(id)
     const failure = value as HostError | undefined
@@ -58,16 +56,26 @@ export function hostScript({ origin, secret, platform, members, pushes }: HostSe
       call?.reject({ message, code, status, balance, required, unitPrice, priceVersion, retryAfter })
     } else call?.resolve(value)
   }
+  const parts = new Map<number, Promise<unknown>[]>()
   // A socket takes three times as long for a text of megabytes.
-  const readKept = (id: number, name: string) =>
-    fetch(`${origin}/${secret}/answers/${name}`, { method: 'POST' })
-      .then(answer => answer.arrayBuffer())
-      .then(bytes => JSON.parse(new TextDecoder().decode(bytes)))
-      .catch(() => ({ id, refused: '无效的客户端请求' }))
-      .then(settle)
+  const readPart = async (name: string) => {
+    const answer = await fetch(`${origin}/${secret}/parts/${name}`, { method: 'POST' })
+    return JSON.parse(new TextDecoder().decode(await answer.arrayBuffer()))
+  }
+  const join = async ({ id, value }: HostAnswer) => {
+    try {
+      const read = await Promise.all(parts.get(id)!)
+      settle({ id, value: value ? Object.assign({}, ...read, value) : read[0] })
+    } catch {
+      settle({ id, refused: '无效的客户端请求' })
+    }
+    parts.delete(id)
+  }
   socket.onmessage = ({ data }) => {
-    const { push, ...answer } = JSON.parse(data)
-    if (push) for (const listener of [...(listeners.get(push) ?? [])]) listener(answer.value)
+    const { push, part, ...answer } = JSON.parse(data)
+    if (part) parts.set(answer.id, [...(parts.get(answer.id) ?? []), readPart(part)])
+    else if (push) for (const listener of [...(listeners.get(push) ?? [])]) listener(answer.value)
+    else if (parts.has(answer.id)) join(answer)
     else settle(answer)
   }
 
@@ -91,6 +99,15 @@ export function hostScript({ origin, secret, platform, members, pushes }: HostSe
       waiting.set(id, { resolve, reject })
       socket.send(text)
     })
+  }
+
+  // Every page begins with this question, so it is answered while its scripts load.
+  let first: Promise<unknown> | undefined = call('resources')
+  first.catch(() => {}) // the page hears of it when it asks
+  const resources = (...args: unknown[]) => {
+    const answer = args.length ? undefined : first
+    first = undefined
+    return answer ?? call('resources', ...args)
   }
 
   const subscribe = (name: string, accepts: (value: never) => boolean) => (listener: unknown) => {
@@ -141,6 +158,7 @@ export function hostScript({ origin, secret, platform, members, pushes }: HostSe
     ...Object.fromEntries(
       pushes.map(name => [name, subscribe(name, name === 'onWindowState' ? isWindowState : () => true)]),
     ),
+    resources,
     saveState,
     saveStateSync,
   }

@@ -11,22 +11,29 @@ import { voices } from './voices/own-voices.ts'
 // All that the page's library shows: what ships with the application, then what the user has. Shipped files get their
 // media ids anew at every call, so nothing of this has to be saved.
 
-export async function libraryResources(engine: Engine, since?: number) {
-  const own = materials(engine)
+/** What the user has, and what can be seen. */
+export function ownResources(engine: Engine, since?: number) {
   const { library } = engine.libraryPreferences!.get()
   const { tasks, at: tasksAt, gone } = taskList(engine, since)
   return {
-    soundEffects: await shippedSounds(engine),
-    materials: own,
+    materials: materials(engine),
     characters: characters(engine),
-    voices: [...(await shippedVoices(engine)), ...voices(engine)],
-    music: [...(await shippedMusic(engine)), ...own.filter(({ kind }) => kind === '音频')],
     library,
     captions: [...presets, ...library.captionTemplates],
     fonts,
     tasks,
     tasksAt,
     gone,
+  }
+}
+
+/** All that can be heard. What ships is checked on the disk. */
+export async function sounds(engine: Engine) {
+  const own = materials(engine).filter(({ kind }) => kind === '音频')
+  return {
+    soundEffects: await shippedSounds(engine),
+    voices: [...(await shippedVoices(engine)), ...voices(engine)],
+    music: [...(await shippedMusic(engine)), ...own],
   }
 }
 
