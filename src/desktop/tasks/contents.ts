@@ -21,7 +21,8 @@ interface Contents extends Document {
   state: EngineState
 }
 
-const LARGE = 4 << 20 // bytes
+/** Does a document have contents? */
+export const isLarge = (bytes: number): boolean => bytes >= 4 << 20
 
 const contentsFile = (file: string) => file.replace(/json$/, 'contents')
 const stampOf = (file: string) => stampText(fileStamp(file)!)
@@ -32,7 +33,7 @@ export async function writeContents(
   document: Document,
   { state, ...told }: Pick<Contents, 'layout' | 'tasks'> & { state: string },
 ): Promise<void> {
-  if (document.bytes < LARGE) return
+  if (!isLarge(document.bytes)) return
   const about = JSON.stringify({ ...document, stamp: stampOf(file), ...told })
   await replaceFile(contentsFile(file), plain(`${about.slice(0, -1)},"state":${state}}`)).catch(() => {})
 }

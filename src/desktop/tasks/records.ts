@@ -4,7 +4,7 @@ import type { Task } from '../../shared/tasks/task.ts'
 import { type Part, readParts } from '../base/files.ts'
 import { JournaledFile } from '../base/journaled-file.ts'
 import { type Entry, replay, WHOLE } from '../base/record-journal.ts'
-import { type Listed, readContents, writeContents } from './contents.ts'
+import { isLarge, type Listed, readContents, writeContents } from './contents.ts'
 import { largeOf, type TaskKinds } from './kinds.ts'
 import { layoutOf, recordOf, restingTasks, restOf } from './resting.ts'
 import type { EngineState } from './state.ts'
@@ -45,6 +45,8 @@ export class RecordStore {
   /** Tasks that have gone, and with which save. */
   readonly gone: { id: string; round: number }[] = []
   #round = 0
+  /** Another version has written the document: the next start would have to read it whole again. */
+  #lacksContents = false
 
   constructor(file: string, kinds: TaskKinds = {}) {
     this.#file = new JournaledFile(file)
@@ -74,6 +76,7 @@ export class RecordStore {
 
   #readWhole() {
     const { document, changes } = this.#file.read()
+    this.#lacksContents = isLarge(document.length)
     return { state: parseState(document), changes }
   }
 
@@ -138,7 +141,7 @@ export class RecordStore {
         if (part === TASKS) this.gone.push({ id, round: this.#round })
       }
     this.saves = this.#round
-    if (text && this.#file.isChanged) await this.#renew(text)
+    if (text && (this.#file.isChanged || this.#lacksContents)) await this.#renew(text)
   }
 
   /** Looks at each record in one moment. If the document is to be written, its text is made in the same. */
@@ -173,6 +176,7 @@ export class RecordStore {
       tasks = text.settle()
     })
     const { state } = text
+    this.#lacksContents = false
     if (document) await writeContents(this.#file.file, document, { layout: layoutOf(this.#kinds), tasks, state })
   }
 }

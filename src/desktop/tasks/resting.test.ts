@@ -63,4 +63,11 @@ test('finished work of a large library is read when somebody wants it, and nothi
     ['theirs'],
   )
   assert.ok(existsSync(contents))
+
+  // Somebody who only looks around after such a change doesn't wait for it again.
+  writeFileSync(file, JSON.stringify(whole))
+  const looked = open()
+  assert.ok(!looked.state.tasks.some(restOf))
+  await looked.close()
+  assert.ok(open().state.tasks.some(restOf))
 })
