@@ -146,7 +146,7 @@ export interface WriterState {
 export interface CreationSnapshot {
   script: string
   title: string
-  voiceId: string
+  voiceId?: string
   outputFrame?: OutputFrame
   projectId?: string
   [choice: string]: unknown

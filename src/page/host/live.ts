@@ -4,7 +4,7 @@ import type { TaskInputs, TaskList, TaskView } from '../../shared/tasks/task.ts'
 import { shell } from '../state/shell-state.ts'
 import { serialize, vocaretLocal } from '../state/store.ts'
 import { vocaretTaskState } from '../state/task-state.ts'
-import type { CharacterView, FrontendState, HostResources, MaterialView } from '../state/types.ts'
+import type { CharacterView, FrontendState, HostResources, MaterialView, Work } from '../state/types.ts'
 import { sameUser } from './account.ts'
 import { host } from './bridge.ts'
 import { mirrorMusic, mirrorQueue } from './mirror.ts'
@@ -66,7 +66,7 @@ export const vocaretLive = {
       vocaretLocal.isSaved(frontendState)
       Object.assign(state, { creatorDrafts: {} }, frontendState, { jobs: [] })
     } else draftFromLastTalk(resources.tasks)
-    for (const work of state.works) delete work.quality // its task tells that, and thousands of works have to fit in
+    for (const work of state.works) leaveToTask(work)
     if (state.exampleProjectSelectPending) {
       shell.projectId = state.exampleProjectId
       delete state.exampleProjectSelectPending
@@ -186,6 +186,14 @@ export async function reread(): Promise<boolean> {
   vocaretLive.resources = { ...answer, tasks: joined(answer, known), frontendState: null }
   takeLibrary(vocaretLive.resources)
   return true
+}
+
+/** How a video was made is known by its task, and a start reads thousands of works. */
+function leaveToTask(work: Work): void {
+  delete work.quality
+  if (!work.snapshot) return
+  const { script, title, outputFrame } = work.snapshot
+  work.snapshot = { script, title, outputFrame }
 }
 
 function takeLibrary({ library, voices, captions, fonts }: HostResources): void {
