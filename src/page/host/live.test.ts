@@ -28,7 +28,9 @@ before(async () => {
   })
   for (const id of [planned, filmed]) saved().creatorDrafts![id]!.appearance = 'gone'
   saved().creatorDrafts!['creation-demo-1']!.voice = 'user-of-another-session'
-  Object.assign(saved().works![0]!, { url: 'http://127.0.0.1:1/old', quality: { pass: true } }) // as earlier versions did
+  const snapshot = { script: '早', title: '早', voiceId: 'v', packaging: { style: 'title' } }
+  const asBefore = { url: 'http://127.0.0.1:1/old', quality: { pass: true }, snapshot }
+  Object.assign(saved().works![0]!, asBefore)
   vocaretLocal.load()
   await vocaretLive.initialize()
   await vocaretLocal.persist()
@@ -83,6 +85,7 @@ test('the queue shows each video that is made; nothing is saved that the tasks k
   await vocaretLocal.persist()
   assert.equal(fake.calls.filter(({ name }) => name === 'saveState').length, 0)
   assert.deepEqual(['jobs' in saved(), 'quality' in saved().works[0]!], [false, false])
+  assert.deepEqual(saved().works[0]!.snapshot, { script: '早', title: '早' }, 'its task knows how it was made')
 })
 
 test('a deletion keeps what the page did meanwhile, and touches nothing when the account changed', async () => {
