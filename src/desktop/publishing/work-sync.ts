@@ -52,7 +52,8 @@ export class WorkSync {
   #next?: Promise<void>
   /** What the page's state was when all of it had been brought. */
   #brought?: string
-  #missing: { stamp: string; ids: string[] } = { stamp: '', ids: [] }
+  /** Which copies in the projects' folders are there, and which should be. */
+  #copies = { stamp: '', here: new Set<string>(), missing: [] as string[] }
 
   constructor(options: WorkSyncOptions) {
     this.#options = options
@@ -97,6 +98,7 @@ export class WorkSync {
     const brought: SourceMap['works'] = {}
     for (const work of works) {
       const { id, projectId, outputId = '' } = work
+      if (this.#isUnchanged(work, whose)) continue
       const project = keys.get(projectId)
       const task = tasks.get(id)
       if (!project || !isFinished(task, work, engine.account?.user?.id)) continue
@@ -120,13 +122,25 @@ export class WorkSync {
   #lost(owner: string): string[] {
     const { engine, store } = this.#options
     const stamp = `${owner} ${filesStamp(store)}`
-    if (stamp !== this.#missing.stamp) {
+    if (stamp !== this.#copies.stamp) {
       const { works } = this.map.value
       const rows = store.rawRows<Pick<Job, 'id' | 'output_path'>>('SELECT id, output_path FROM tasks')
-      const missing = rows.filter(({ id, output_path }) => works[id]?.owner === owner && !isThere(output_path))
-      this.#missing = { stamp, ids: missing.map(({ id }) => id) }
+      const own = rows.filter(({ id }) => works[id]?.owner === owner)
+      const here = new Set(own.filter(({ output_path }) => isThere(output_path)).map(({ id }) => id))
+      this.#copies = { stamp, here, missing: own.flatMap(({ id }) => (here.has(id) ? [] : id)) }
     }
-    return this.#missing.ids.map(id => `${id} ${engine.state.tasks.find(task => task.id === id)?.status}`)
+    return this.#copies.missing.map(id => `${id} ${engine.state.tasks.find(task => task.id === id)?.status}`)
+  }
+
+  /** Of thousands only a few have anything to be asked about. */
+  #isUnchanged({ id, outputId, saveState }: Work, owner: string): boolean {
+    const known = this.map.value.works[id]
+    return (
+      saveState !== 'pending' &&
+      known?.owner === owner &&
+      known.sourceOutputId === outputId &&
+      this.#copies.here.has(id)
+    )
   }
 
   /** What the user has deleted from the page's works is gone from here too, once nobody publishes it any more. */
