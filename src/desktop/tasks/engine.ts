@@ -276,7 +276,6 @@ export class Engine {
     return { ...Object.fromEntries(members), ...this.#shown(task) } as unknown as TaskView
   }
 
-  /** What the page needs to show what a task has made. Nobody has to wait for one that rests. */
   #shown<O extends Operation>(task: Task<O>) {
     const { payload, outputId, artifacts = {} } = task
     const kind = kindOf(this.kinds, task)
