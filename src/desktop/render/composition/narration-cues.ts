@@ -5,7 +5,7 @@ import type { PlanCue } from '../../../shared/video/render-plan.ts'
 // The sentences and half-sentences that a plan is tied to, from the moments at which a narration is spoken.
 
 const SENTENCE_END = /[。！？!?]/
-const MARKS = '，。！？!?；：、,.'
+const MARKS = '，。！？!?；;：:、,.…—'
 const SILENT = /[\p{P}\p{Z}\s]/gu
 
 export function cuesFromAlignment(aligned: AlignmentResult, duration: number): PlanCue[] {

@@ -20,6 +20,8 @@ test('aligned characters become half-sentences with their marks', () => {
       ['我们出发吧！', 1.2, 2.2, 1],
     ],
   )
+  const [typed] = cuesFromAlignment(aligned(spoken('三件事第一少穿'), '三件事:第一,少穿'), 60)
+  assert.equal(typed!.text, '三件事:第一,少穿', 'whichever keyboard has written them')
   const lengths = (units: Parameters<typeof aligned>[0]) =>
     cuesFromAlignment(aligned(units), 60).map(({ text }) => text.length)
   assert.deepEqual(lengths(spoken('一'.repeat(15), 100)), [12, 3], 'long enough to read')
