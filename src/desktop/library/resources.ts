@@ -11,7 +11,7 @@ import { voices } from './voices/own-voices.ts'
 // All that the page's library shows: what ships with the application, then what the user has. Shipped files get their
 // media ids anew at every call, so nothing of this has to be saved.
 
-/** What the user has, and what can be seen. */
+/** Everything but what can be heard. */
 export function ownResources(engine: Engine, since?: number) {
   const { library } = engine.libraryPreferences!.get()
   const { tasks, at: tasksAt, gone } = taskList(engine, since)
