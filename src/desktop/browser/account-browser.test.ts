@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { removeFolder } from '../../../test/remove-folder.ts'
 import { until } from '../../../test/until.ts'
 import { AccountBrowser } from './account-browser.ts'
@@ -18,6 +19,7 @@ const scripts = () => `({
   fileInput: ({ selector }) => document.querySelector('upload-box').shadowRoot.querySelector(selector),
   fail: () => { throw new TypeError('发布按钮没有出现') },
   never: () => new Promise(() => {}),
+  hang: time => void setTimeout(() => { for (const end = Date.now() + time; Date.now() < end; ); }),
   count: async () => { await 0; return globalThis.counted = (globalThis.counted ?? 0) + 1 },
 })`
 
@@ -124,7 +126,7 @@ test('where extensions are forbidden, windows open all the same', async t => {
   assert.equal(window.url, HOME)
 })
 
-test('a script for one document never reaches the next, and one address is loaded once', async t => {
+test('a script for one document never reaches the next, one address is loaded once, and no wait is without end', async t => {
   const { asked, browser } = await site(t)
   const window = await browser('a').open(HOME, unseen)
   await Promise.all([window.navigate(HOME), window.navigate(HOME)])
@@ -137,6 +139,9 @@ test('a script for one document never reaches the next, and one address is loade
   const both = [window.navigate(`${HOME}a`), window.navigate(`${HOME}b`)]
   await Promise.all(both)
   assert.equal(window.url, `${HOME}b`)
+  await window.call('hang', 7000)
+  await sleep(200)
+  await assert.rejects(window.type('春日'), { code: 'PLATFORM_ACCOUNT_PROBE_TIMEOUT' })
 })
 
 test('pages and their popups stay with the platform; foreign sites never hear of them', async t => {

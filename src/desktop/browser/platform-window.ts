@@ -294,7 +294,7 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
    * runs gets its answer too. Only the waiting has a limit: the script goes on.
    */
   call<R>(script: string, argument?: unknown, { readOnly = false, limit = CALL_LIMIT } = {}): Promise<R> {
-    return this.#guarded(() => within(limit, this.#shared(script, argument) as Promise<R>, noAnswer), readOnly)
+    return this.#guarded(() => this.#shared(script, argument) as Promise<R>, { readOnly, limit })
   }
 
   async #shared(script: string, argument: unknown): Promise<unknown> {
@@ -311,11 +311,14 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
 
   /** Gives a file to the one input that a selector finds; `pierce` looks in shadow roots too. */
   setFile(selector: string, file: string, { pierce = false } = {}): Promise<void> {
-    return this.#guarded(async () => {
-      const { objectId } = await this.#call('fileInput', { selector, pierce }, false)
-      await this.#page.send('DOM.setFileInputFiles', { objectId, files: [file] })
-      this.#page.send('Runtime.releaseObject', { objectId: objectId! })
-    })
+    return this.#guarded(
+      async () => {
+        const { objectId } = await this.#call('fileInput', { selector, pierce }, false)
+        await this.#page.send('DOM.setFileInputFiles', { objectId, files: [file] })
+        this.#page.send('Runtime.releaseObject', { objectId: objectId! })
+      },
+      { limit: LOAD_LIMIT },
+    )
   }
 
   async #inDocument(): Promise<Scripts> {
@@ -365,9 +368,10 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
     })
   }
 
-  #guarded<T>(work: () => Promise<T>, readOnly = false): Promise<T> {
+  /** Whatever is done in the page has a limit: the browser never answers for input whose document went away under it. */
+  #guarded<T>(work: () => Promise<T>, { readOnly = false, limit = CALL_LIMIT } = {}): Promise<T> {
     const { guard } = this.root
-    const told = () => work().catch(error => Promise.reject(leftBehind(error) ?? error))
+    const told = () => within(limit, work(), noAnswer).catch(error => Promise.reject(leftBehind(error) ?? error))
     return guard ? guard(told, readOnly) : told()
   }
 

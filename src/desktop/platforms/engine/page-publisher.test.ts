@@ -110,10 +110,12 @@ test('a page that went on after the click is asked again', async () => {
 })
 
 test('a page that was loaded anew gets the video again, and the user looks before it is sent', async () => {
-  for (const moment of ['paused', 'filledIn'] as const) {
+  for (const [moment, lacks] of [['paused'], ['filledIn'], ['filledIn', '标题输入框未就绪']] as const) {
     const { delivery, seen, publish } = openForm()
     seen[moment] = () => {
-      if (seen.videos === 1) seen.receipts = {}
+      if (seen.videos !== 1) return
+      seen.receipts = {}
+      if (lacks) throw new Error(lacks)
     }
     await publish()
     assert.deepEqual([delivery.status, delivery.message], ['review', '平台页面已重新加载，请继续准备'])

@@ -352,7 +352,10 @@ async function goOn<State extends UploadPageState>(filling: Filling<State>): Pro
   if (uploaded && state.uploading) return waitForUpload(filling, state)
   if (!flow.isForm(state)) return isStuck ? { review: unknownPage(filling, state) } : undefined
   if (!uploaded) return { review: messages.foreignForm }
-  const next = await unlessLate(fillIn(filling))
+  const next = await unlessLate(fillIn(filling)).catch((error: Error) => error)
+  // A page that loads anew while it is filled in holds nothing of what was asked for, whatever it then lacks.
+  if (next && next !== 'ready' && (await hasLostVideo(run, page))) return { review: RELOADED }
+  if (next instanceof Error) throw next
   return next ?? (isStuck && state.publishButtonCount !== 1 ? { review: messages.notReady } : undefined)
 }
 
@@ -411,8 +414,7 @@ async function fillIn<State extends UploadPageState>({
   if (!isConfirmed) for (const step of flow.steps) issues.push(...(await step(run, page)))
   const filled = await flow.probe(run)
   issues.push(...(await videoIssue(run, page, flow.label)), ...(isConfirmed ? [] : flow.issues(run, filled)))
-  // A page that loads anew while it is filled in holds nothing of what was asked for.
-  if (issues.length) return { review: (await hasLostVideo(run, page)) ? RELOADED : [...new Set(issues)].join('；') }
+  if (issues.length) return { review: [...new Set(issues)].join('；') }
   if (filled.publishReady) return 'ready'
   tell(run, done, { status: 'preparing' })
 }
