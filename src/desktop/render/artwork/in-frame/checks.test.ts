@@ -48,11 +48,15 @@ test('texts become smaller until they are clear of the window and of the subtitl
     window.eval(source)
     document.head.innerHTML =
       '<style>*{margin:0}main{position:relative;width:720px;height:1280px;word-break:keep-all}p{position:absolute;left:0;line-height:1}</style>'
-    const fitted = (texts: [text: string, top: number, more?: string][], around = '') => {
+    const fitted = (texts: [text: string, top: number, more?: string][], around = '', later = around) => {
       const written = texts.map(([text, top, more]) => `<p style="top:${top}px;font-size:100px;${more}">${text}</p>`)
       document.body.innerHTML = `<main><section style="${around}">${written.join('')}</section></main>`
       const [stage, scene] = [document.querySelector('main')!, document.querySelector('section')]
-      window.checks.fitTexts(stage, 720, { floor: 1075, round: new DOMRect(518, 832, 174, 218), scenes: [scene] })
+      const seek = (time: number) => {
+        scene!.style.cssText = time ? later : around
+      }
+      const round = new DOMRect(518, 832, 174, 218)
+      window.checks.fitTexts(stage, 720, { floor: 1075, round, scenes: [scene], times: [0, 0, 1], seek })
       return [...stage.querySelectorAll('p')].map(text => Number.parseFloat(text.style.fontSize))
     }
     return {
@@ -62,6 +66,7 @@ test('texts become smaller until they are clear of the window and of the subtitl
         ['周五练胸和肩膀', 840],
         ['练腿', 600],
       ]),
+      leftBefore: fitted([['周五练胸', 840]], '', 'position:relative;top:200px;opacity:0'),
       inTurn: fitted([
         ['周五练胸和肩膀', 840],
         ['练腿', 840],
@@ -74,7 +79,9 @@ test('texts become smaller until they are clear of the window and of the subtitl
   }, CHECKS)
   const [small] = sizes.window
   assert.ok(small! > 60 && small! * 7 <= 518, `${small}`)
-  assert.deepEqual([sizes.clear, sizes.list, sizes.inTurn], [[100], [small, small], [small, Math.floor(1.2 * small!)]])
+  assert.deepEqual([sizes.clear, sizes.leftBefore], [[100], [100]])
+  assert.deepEqual(sizes.list, [small, small])
+  assert.deepEqual(sizes.inTurn, [small, Math.floor(1.2 * small!)])
   assert.ok(7 * sizes.edge[0]! * 1.04 <= 720, `${sizes.edge}, which grows by a little`)
   assert.ok(sizes.row[0]! <= 75, `${sizes.row}, which its row would cut off`)
   assert.ok(sizes.subtitles[0]! < 90, `${sizes.subtitles}`)

@@ -1,13 +1,17 @@
+interface Fitting {
+  floor: number
+  round: DOMRect
+  scenes: (Element | null)[]
+  times: number[] // a few in every second
+  seek(time: number): void
+}
+
 /**
  * Makes texts smaller that are larger than the block they stand in, go on below the `floor`, or reach under the presenter's
  * window in the scenes that have it: who designs can't see where lines break. What is listed together keeps one size, what
  * comes in turn nearly. Runs before anything moves. Sent to the frame as text, like its neighbours.
  */
-export function fitTexts(
-  stage: Element,
-  width: number,
-  { floor, round, scenes }: { floor: number; round: DOMRect; scenes: (Element | null)[] },
-): void {
+export function fitTexts(stage: Element, width: number, { floor, round, scenes, times, seek }: Fitting): void {
   const ALIKE = 1.2 // so much larger than the one before, a text seems no louder
   const least = Math.ceil(0.035 * width)
   const edge = 0.04 * width // a text that grows for a moment stays in the frame
@@ -33,7 +37,11 @@ export function fitTexts(
       return bottom <= floor && (isBeside || !hasWindow)
     })
   }
+  const stood = new Map<Element, { time: number; place: string }>()
+  let now: number | undefined
   const fits = (element: Element) => {
+    const { time } = stood.get(element)!
+    if (now !== time) seek((now = time))
     const block = blockOf(element)
     const bounds = block.getBoundingClientRect()
     const words = document.createRange()
@@ -47,21 +55,28 @@ export function fitTexts(
     const isAcross = isWhole && left >= bounds.left + side && right <= Math.min(bounds.right - side, sheet.right - edge)
     return isAcross && top + air > bounds.top && bottom - air < bounds.bottom && isClear(element)
   }
-  const lists = new Map<string, HTMLElement[]>()
   const parents = [...stage.querySelectorAll('*')]
+  const moves = new Map<Element, string>()
+  for (const time of times) {
+    seek(time)
+    for (const element of parents) {
+      if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue
+      const { left, top } = element.getBoundingClientRect()
+      const place = `${Math.round(left)} ${Math.round(top)}`
+      if (!stood.has(element) || moves.get(element) === place) stood.set(element, { time, place })
+      moves.set(element, place)
+    }
+  }
+  const lists = new Map<string, HTMLElement[]>()
   for (const element of stage.querySelectorAll<HTMLElement>('p,span,div,b,strong')) {
     const hasWords = [...element.childNodes].some(node => node.nodeType === 3 && node.textContent!.trim())
-    if (!hasWords || element.closest('svg,[data-role="icon"]')) continue
+    if (!hasWords || !stood.has(element) || element.closest('svg,[data-role="icon"]')) continue
     const list = parents.indexOf(element.parentElement?.parentElement as Element)
     const key = [list, element.tagName, sizeOf(element)].join()
     lists.set(key, [...(lists.get(key) ?? []), element])
   }
   const sheetStyle = (stage as HTMLElement).style
   sheetStyle.overflowWrap = 'normal' // a line that could only end within a word is too long
-  const placeOf = (element: Element) => {
-    const { left, top } = element.getBoundingClientRect()
-    return `${Math.round(left)} ${Math.round(top)}`
-  }
   const fit = (texts: HTMLElement[]) => {
     const wanted = sizeOf(texts[0]!)
     const resize = (size: number) => {
@@ -73,7 +88,7 @@ export function fitTexts(
   }
   // A part of a text has its own size first.
   for (const texts of [...lists.values()].reverse()) {
-    const comesInTurn = new Set(texts.map(placeOf)).size === 1
+    const comesInTurn = new Set(texts.map(text => stood.get(text)!.place)).size === 1
     for (const group of comesInTurn ? texts.map(text => [text]) : [texts]) fit(group)
     const most = Math.floor(ALIKE * Math.min(...texts.map(sizeOf)))
     for (const text of texts) if (sizeOf(text) > most) text.style.fontSize = `${most}px`

@@ -75,14 +75,17 @@ export function openFrame(
     const [x, y] = [round.left * width, round.top * height]
     const box = new DOMRect(x, y, round.right * width - x, round.bottom * height - y)
     const scenes = windows.filter(({ presenter }) => presenter === 'circle').map(sceneOf)
-    window.checks.fitTexts(stage, width, { floor: end * height, round: box, scenes })
+    const times = windows.flatMap(({ start, end }) =>
+      Array.from({ length: Math.ceil(4 * (end - start)) }, (_, i) => start + (i + 0.5) / 4).filter(time => time < end),
+    )
+    const seek = (time: number) => timeline.seek(time, false)
+    window.checks.fitTexts(stage, width, { floor: end * height, round: box, scenes, times, seek })
   }
 
   function prepare(): void {
     isolate()
     window.checks.artworkTypography(stage, width, true)
     markLines()
-    fitTexts()
     draw(stage, width, height, timeline)
     markLines()
     if (!timeline.getChildren().length) throw new Error('时间轴为空')
@@ -94,6 +97,7 @@ export function openFrame(
       timeline.set(scene, { display: 'none', visibility: 'hidden' }, shown.end)
     }
     timeline.set({}, {}, duration).pause()
+    fitTexts()
     gsap.ticker.sleep()
   }
 
