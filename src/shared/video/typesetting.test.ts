@@ -80,6 +80,7 @@ test('two clauses of a title are parted also where both share a line', () => {
     '一个人在成都|一个月花|4600块',
     '新手健身_一周三次|就够了',
     '没人用水_水表还在转_马桶在漏',
+    '马桶漏水，|八块钱|自己修好',
   ]
   for (const title of titles)
     assert.equal(clausesInTitle(title.replace(/[_|]/g, TURN)), title.replaceAll('_', PAUSE).replaceAll('|', TURN))

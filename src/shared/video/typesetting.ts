@@ -151,7 +151,7 @@ export function clausesInTitle(title: string): string {
     return kinds.at(-1) !== 'd' && (kinds.includes('v') || isAmount)
   })
   return parts.reduce((before, part, i) => {
-    const goesOn = LEADS.test(before) || GOES_ON.test(part)
+    const goesOn = /\p{P}$/u.test(before) || LEADS.test(before) || GOES_ON.test(part)
     const isParted = (tells[i - 1] && tells[i] && !goesOn) || before.at(-1) === part[0] // 没人用水，水表还在转
     return before + (isParted ? PAUSE : TURN) + part
   })
