@@ -44,7 +44,7 @@ export interface ArtworkSample {
   unsafeText: string[]
   overflow: string[]
   smallText: string[]
-  collisions: { kind: 'text' | 'icon'; text: string; other: string }[]
+  collisions: { kind: 'text' | 'icon' | 'sheet'; text: string; other: string }[]
   largest?: number // pixels: the size of the largest words that can be read
   largestText?: string
   said?: number // the same without the scene's heading, where more is written

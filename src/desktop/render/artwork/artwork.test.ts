@@ -141,6 +141,8 @@ test('texts that can not be read are found, and small ones are raised', async t 
       near: show(text(0) + text(70)), // their boxes meet, their letters don't
       over: show(text(0) + text(45)),
       fading: show(text(0) + text(45, 'opacity:.3')),
+      covered: show(`${text(0)}<div style="width:400px;height:200px;background:#246">${text(45)}</div>`),
+      halfCovered: show(`${text(0)}<div style="left:30px;width:400px;height:200px;background:#246">${text(0)}</div>`),
       inside: show(text(50) + circle(100, 'id="node"')),
       across: show(text(0) + circle(100, 'id="node"')),
       hollow: show(text(0) + circle(100, 'fill="none"')),
@@ -160,6 +162,8 @@ test('texts that can not be read are found, and small ones are raised', async t 
     near: [[], [], []],
     over: [['text 字45'], [], []],
     fading: [[], [], []],
+    covered: [['sheet 字45'], [], []],
+    halfCovered: [['text 字0'], [], []],
     inside: [[], [], []],
     across: [['icon node'], [], []],
     hollow: [[], [], []],
@@ -254,7 +258,7 @@ test('a design is checked, repaired once, and otherwise the storyboard takes its
 })
 
 test('a scene is left to the storyboard where somebody would miss something for longer than a moment', () => {
-  const good = { largest: 170, said: 110, filled: 0.4, empty: 0.2, waits: [] }
+  const good = { largest: 170, largestText: '省多少', said: 110, filled: 0.4, empty: 0.2, waits: [] }
   const changes: [Partial<ArtworkSample>, from: number, to: number, left: boolean][] = [
     [{ largest: 100, largestText: '一周二十家' }, 5, 6, true],
     [{ said: 85 }, 5, 6, true],
@@ -267,6 +271,7 @@ test('a scene is left to the storyboard where somebody would miss something for 
     [{ empty: 0.3 }, 4, 7, true], // a drawing that has yet to begin,
     [{ waits: ['40元'] }, 5, 5.5, true],
     [{ waits: ['40元'] }, 5, 5, false],
+    [{ waits: ['省多少'] }, 5, 9, false], // it was there
     [{ collisions: [{ kind: 'icon', text: '自动拆开', other: 'table' }] }, 5, 7, true],
     [{ collisions: [{ kind: 'icon', text: '叶子摘掉', other: 'leaf' }] }, 5, 5, false], // it falls past
   ]

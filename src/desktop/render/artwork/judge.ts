@@ -33,10 +33,10 @@ const staying = (samples: ArtworkSample[], of: (sample: ArtworkSample) => string
   })
 }
 
-/** Texts that meet at any time, and those on which a drawing stays: one that moves may pass over them. */
+/** Texts that meet at any time, and those on which a drawing or a sheet stays: one that moves may pass over them. */
 function collisionsIn(samples: ArtworkSample[]): string[] {
   const pairOf = ({ text, other }: ArtworkSample['collisions'][number]) => `${text} 与 ${other}`
-  const struck = staying(samples, ({ collisions }) => collisions.filter(({ kind }) => kind === 'icon').map(pairOf))
+  const struck = staying(samples, ({ collisions }) => collisions.filter(({ kind }) => kind !== 'text').map(pairOf))
   const met = samples.flatMap(({ time, collisions }) =>
     collisions
       .filter(one => one.kind === 'text' || struck.includes(pairOf(one)))
@@ -130,6 +130,15 @@ const lacksIn = ({ window: { start, end }, samples }: Seen, size: Size): string[
     return []
   })
 
+/** Nobody waits for a text that has been read already, though its block goes on without it. */
+function withoutRead(samples: ArtworkSample[]): ArtworkSample[] {
+  const read = new Set<string | undefined>()
+  return samples.map(sample => {
+    read.add(sample.largestText)
+    return { ...sample, waits: sample.waits?.filter(text => !read.has(text)) }
+  })
+}
+
 /**
  * What the model has to mend, or else which scenes are left to the storyboard: the poor ones, and in the last look those with
  * faults, too. Nothing is asked for the sake of some poor scenes alone.
@@ -142,7 +151,7 @@ export function judge(
 ): { problems: string[]; left: string[] } {
   const inTime = samples.toSorted((a, b) => a.time - b.time)
   const seen = windows.flatMap(window => {
-    const own = { window, samples: inTime.filter(({ time }) => windowAt(windows, time) === window) }
+    const own = { window, samples: withoutRead(inTime.filter(({ time }) => windowAt(windows, time) === window)) }
     if (!own.samples.length) return []
     return [{ ...own, lacks: lacksIn(own, size), isFaulty: !!problemsOf([own], size).length }]
   })

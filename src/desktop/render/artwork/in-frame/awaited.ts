@@ -15,9 +15,12 @@ export function awaitedTexts(
     const [x, y] = [(box.left + box.right) / 2, (box.top + box.bottom) / 2]
     return left < x && x < right && top < y && y < bottom
   }
+  /** Where two would lie on each other, one comes after the other. */
   const isPlaceOf = (element: HTMLElement, other: Element) => {
-    const { offsetLeft, offsetTop } = other as HTMLElement
-    return offsetLeft === element.offsetLeft && offsetTop === element.offsetTop
+    const { offsetParent, offsetLeft: left, offsetTop: top, offsetWidth: width, offsetHeight: height } = element
+    const { offsetLeft: x, offsetTop: y, offsetWidth: across, offsetHeight: down } = other as HTMLElement
+    const isBeside = x >= left + width || left >= x + across || y >= top + height || top >= y + down
+    return (other as HTMLElement).offsetParent === offsetParent && !isBeside
   }
   return [...stage.querySelectorAll<HTMLElement>('p,span,div,b,strong')].filter(element => {
     const hasWords = [...element.childNodes].some(node => node.nodeType === 3 && node.textContent!.trim())

@@ -1,5 +1,7 @@
+import type { ArtworkSample } from '../../../../shared/video/generated-artwork.ts'
+
 /** Texts that lie on each other or on an icon right now, by what is drawn of them. Sent to the frame as text, like its neighbours. */
-export function inspectLayout(stage: Element, width: number): { kind: 'text' | 'icon'; text: string; other: string }[] {
+export function inspectLayout(stage: Element, width: number): ArtworkSample['collisions'] {
   const isVisible = (element: Element) => {
     const { width: across, height: down, left, right, top, bottom } = element.getBoundingClientRect()
     if (across <= 1 || down <= 1) return false
@@ -10,6 +12,20 @@ export function inspectLayout(stage: Element, width: number): { kind: 'text' | '
     }
     return true
   }
+  /** Does a sheet lie over all of a text, as one that slides past its list? */
+  const isCovered = (element: Element, lines: DOMRect[]) =>
+    lines.every(({ left, right, top, bottom }) =>
+      [left + 1, (left + right) / 2, right - 1].every(x => {
+        const pile = document.elementsFromPoint(x, (top + bottom) / 2)
+        const above = pile.slice(0, Math.max(0, pile.indexOf(element)))
+        return above.some(
+          part =>
+            part instanceof HTMLElement &&
+            window.checks.isPainted(part) &&
+            Number(getComputedStyle(part).opacity) > 0.9,
+        )
+      }),
+    )
   const TEXTS = 'text,p,span,div'
   const texts = [...stage.querySelectorAll(TEXTS)]
     .filter(element => element.textContent!.trim() && !element.querySelector(TEXTS) && isVisible(element))
@@ -64,7 +80,10 @@ export function inspectLayout(stage: Element, width: number): { kind: 'text' | '
       return covers || (overlap > Math.min(0.12 * area, 0.5 * letter) && overlap < 0.99 * area)
     })
     return [
-      ...covered.map(other => ({ kind: 'text' as const, text, other: words(other.element) })),
+      ...covered.map(other => {
+        const isHidden = isCovered(element, lines) || isCovered(other.element, other.lines)
+        return { kind: isHidden ? ('sheet' as const) : ('text' as const), text, other: words(other.element) }
+      }),
       ...struck.map(({ element: shape }) => {
         return { kind: 'icon' as const, text, other: shape.id || shape.getAttribute('class') || shape.tagName }
       }),
