@@ -59,8 +59,9 @@ test('texts become smaller until they are clear of the window and of the subtitl
       }
       const round = new DOMRect(518, 832, 174, 218)
       window.checks.fitTexts(stage, 720, { floor: 1075, round, scenes: [scene], times: [0, 0, 1], seek })
-      return [...stage.querySelectorAll('p')].map(text => Number.parseFloat(text.style.fontSize))
+      return [...stage.querySelectorAll<HTMLElement>('p,text')].map(text => Number.parseFloat(text.style.fontSize))
     }
+    const drawn = '<text x="150" y="80" text-anchor="middle" font-size="100">周五练胸</text>'
     return {
       clear: fitted([['周五练胸', 840]]),
       window: fitted([['周五练胸和肩膀', 840]]),
@@ -73,6 +74,7 @@ test('texts become smaller until they are clear of the window and of the subtitl
         ['周五练胸和肩膀', 840],
         ['练腿', 840],
       ]),
+      drawn: fitted([[`<svg width="700"><rect width="300" height="100"/>${drawn}</svg>`, 0]]),
       subtitles: fitted([['练腿', 1000]]),
       edge: fitted([['周五练胸和肩膀', 100]]),
       row: fitted([['练腿', 0]], 'position:absolute;top:100px;width:400px;height:60px;overflow:hidden'),
@@ -86,6 +88,7 @@ test('texts become smaller until they are clear of the window and of the subtitl
   assert.deepEqual(sizes.inTurn, [small, Math.floor(1.2 * small!)])
   assert.ok(7 * sizes.edge[0]! * 1.04 <= 720, `${sizes.edge}, which grows by a little`)
   assert.ok(sizes.row[0]! <= 75, `${sizes.row}, which its row would cut off`)
+  assert.ok(sizes.drawn[1]! > 60 && sizes.drawn[1]! < 75, `${sizes.drawn}, wider than its box`)
   assert.ok(sizes.subtitles[0]! < 90, `${sizes.subtitles}`)
   assert.ok(sizes.strip[0]! < 90, `${sizes.strip}`)
 })

@@ -94,4 +94,22 @@ export function fitTexts(stage: Element, width: number, { floor, round, scenes, 
     for (const text of texts) if (sizeOf(text) > most) text.style.fontSize = `${most}px`
   }
   sheetStyle.overflowWrap = ''
+  // Within a drawing nothing holds a text but the last box below it.
+  for (const text of stage.querySelectorAll<SVGTextElement>('svg text')) {
+    const { time } = stood.get(text) ?? {}
+    if (time === undefined) continue
+    seek(time)
+    const { left, width: wide, top, height } = text.getBoundingClientRect()
+    const boxes = [...text.closest('svg')!.querySelectorAll('rect')].filter(
+      rect => rect.compareDocumentPosition(text) & Node.DOCUMENT_POSITION_FOLLOWING,
+    )
+    const under = boxes
+      .map(box => box.getBoundingClientRect())
+      .findLast(box => {
+        const [x, y] = [left + wide / 2 - box.left, top + height / 2 - box.top]
+        return x > 0 && x < box.width && y > 0 && y < box.height
+      })
+    const most = under ? 0.92 * under.width : wide
+    if (wide > most) text.style.fontSize = `${Math.floor((sizeOf(text) * most) / wide)}px`
+  }
 }
