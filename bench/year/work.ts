@@ -22,6 +22,7 @@ export async function work({ launch }: Stage, folder: string): Promise<Record<st
     found[`${name}, MB written`] = after.written - before.written
   }
   await page.waitForFunction(() => window.vocaretLive.ready)
+  await pause(30_000) // what only the start needed is given back by then
   const { memory, heap } = await rest(look)
   Object.assign(found, { 'back end after the start, MB': memory, 'heap of the page after the start, MB': heap })
 

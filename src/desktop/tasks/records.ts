@@ -58,10 +58,12 @@ export class RecordStore {
     const { state, changes } = this.#readContents() ?? this.#readWhole()
     if (!Array.isArray(Object(state).tasks)) throw new Error('no document')
     replay(changes, state as EngineState & Members, parts)
-    for (const [part, id, value] of recordsOf(state)) {
+    const take = (part: string, id: string, value: unknown) => {
       const held = value === undefined ? undefined : fold(value, this.#replaced(part, value))
       this.#part(part).set(id, { held, round: 0, written: 0 })
     }
+    for (const task of state.tasks) take(TASKS, task.id, recordOf(task))
+    for (const [part, id, value] of othersOf(state)) take(part, id, value)
     return state
   }
 
@@ -144,29 +146,43 @@ export class RecordStore {
     if (text && (this.#file.isChanged || this.#lacksContents)) await this.#renew(text)
   }
 
-  /** Looks at each record in one moment. If the document is to be written, its text is made in the same. */
+  /**
+   * Looks at each record in one moment. If the document is to be written, its text is made in the same. The oldest task comes
+   * first: one that another names is always there too. Nobody has changed one that rests. The rest follows in one moment.
+   */
   async #changes(state: EngineState, text?: StateText): Promise<Change[]> {
     const round = ++this.#round
     const changes: Change[] = []
     const add = (row: Row | undefined, ...entry: Entry) =>
       changes.push({ part: entry[0], id: entry[1], row, entry: JSON.stringify(entry) })
-    let started = performance.now()
-    for (const [part, id, value, task] of recordsOf(state)) {
+    const look = (part: string, id: string, value: unknown) => {
       const row = this.#part(part).get(id)
       if (row) row.round = round
-      if (value !== undefined) {
-        const replaced = this.#replaced(part, value)
-        if (!row?.held || !isAs(value, row.held, replaced))
-          add({ held: fold(value, replaced), round, written: round }, part, id, value)
-      }
-      if (task) text?.add(task)
-      if (!task || !value || performance.now() - started < SLICE) continue
+      const replaced = this.#replaced(part, value)
+      if (!row?.held || !isAs(value, row.held, replaced))
+        add({ held: fold(value, replaced), round, written: round }, part, id, value)
+      return row
+    }
+    const { tasks } = state
+    const seen: Task[] = [] // whatever goes meanwhile is for the next save, as it is in the text of this one
+    let [known, started] = [0, performance.now()]
+    for (let done = 1; done <= tasks.length; done++) {
+      const task = tasks[tasks.length - done]! // new tasks come in at the front meanwhile
+      seen.push(task)
+      text?.add(task)
+      const value = recordOf(task)
+      if (!value || look(TASKS, task.id, value)) known++
+      if (!value || performance.now() - started < SLICE) continue
       await setImmediate()
       started = performance.now()
     }
+    for (const [part, id, value] of othersOf(state)) look(part, id, value)
     text?.end(state)
-    for (const [part, rows] of this.#rows)
-      for (const [id, row] of rows) if (row.round !== round) add(undefined, part, id)
+    for (const [part, rows] of this.#rows) {
+      if (part === TASKS && known === rows.size) continue // most saves remove none, and there may be thousands
+      const there = part === TASKS && new Set(seen.map(({ id }) => id))
+      for (const [id, row] of rows) if (there ? !there.has(id) : row.round !== round) add(undefined, part, id)
+    }
     return changes
   }
 
@@ -183,17 +199,8 @@ export class RecordStore {
 
 const isMap = (value: unknown): value is Members => !!value && typeof value === 'object' && !Array.isArray(value)
 
-/**
- * The document as records: a task is one, and so are an entry of a map and any other member. The oldest task comes first: one
- * that another names is always there too. Nobody has changed one that rests, so it comes without its value. The rest follows
- * in one moment.
- */
-function* recordsOf(state: EngineState): Generator<[part: string, id: string, value: unknown, task?: Task]> {
-  const { tasks } = state
-  for (let done = 1; done <= tasks.length; done++) {
-    const task = tasks[tasks.length - done]! // new tasks come in at the front meanwhile
-    yield [TASKS, task.id, recordOf(task), task]
-  }
+/** Beside the tasks, an entry of a map is a record, and so is any other member. */
+function* othersOf(state: EngineState): Generator<[part: string, id: string, value: unknown]> {
   for (const [name, value] of Object.entries({ ...state, tasks: undefined })) {
     const isParted = isMap(value)
     const [part, records] = isParted ? [name, value] : [WHOLE, { [name]: value }]
