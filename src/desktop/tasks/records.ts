@@ -17,7 +17,7 @@ const SLICE = 8 // milliseconds of looking for changes before other work has its
 interface Row {
   /** What it was when it was last read or saved; nothing while it rests. */
   held?: unknown[]
-  /** The last save that found it in the document, and the one that changed it. */
+  /** The last save that looked at it, and the one that changed it. Nobody looks at a task at rest. */
   round: number
   written: number
 }

@@ -55,11 +55,11 @@ export function fitTexts(stage: Element, width: number, { floor, round, scenes, 
     const isAcross = isWhole && left >= bounds.left + side && right <= Math.min(bounds.right - side, sheet.right - edge)
     return isAcross && top + air > bounds.top && bottom - air < bounds.bottom && isClear(element)
   }
-  const parents = [...stage.querySelectorAll('*')]
+  const elements = [...stage.querySelectorAll('*')]
   const moves = new Map<Element, string>()
   for (const time of times) {
     seek(time)
-    for (const element of parents) {
+    for (const element of elements) {
       if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue
       const { left, top } = element.getBoundingClientRect()
       const place = `${Math.round(left)} ${Math.round(top)}`
@@ -71,7 +71,7 @@ export function fitTexts(stage: Element, width: number, { floor, round, scenes, 
   for (const element of stage.querySelectorAll<HTMLElement>('p,span,div,b,strong')) {
     const hasWords = [...element.childNodes].some(node => node.nodeType === 3 && node.textContent!.trim())
     if (!hasWords || !stood.has(element) || element.closest('svg,[data-role="icon"]')) continue
-    const list = parents.indexOf(element.parentElement?.parentElement as Element)
+    const list = elements.indexOf(element.parentElement?.parentElement as Element)
     const key = [list, element.tagName, sizeOf(element)].join()
     lists.set(key, [...(lists.get(key) ?? []), element])
   }
