@@ -9,7 +9,8 @@ const desktop: Record<string, string> = {
   'process.ts': 'node config main.ts',
   'main.ts': 'node config application.ts bridge local window browser',
   'application.ts':
-    'node config bridge task-kinds.ts publishing platforms platforms/accounts platforms/engine works opening local library tasks account window',
+    'node config bridge task-kinds.ts open-publishing.ts publishing opening local library tasks account window',
+  'open-publishing.ts': 'node bridge publishing platforms platforms/accounts platforms/engine tasks account window',
   bridge:
     'node ws publishing works opening autopilot deletion library render narration tasks account window browser base',
   'task-kinds.ts': 'publishing autopilot library render narration tasks',

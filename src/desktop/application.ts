@@ -9,7 +9,6 @@ import { BackgroundWork } from './bridge/background-work.ts'
 import type { HostOperations } from './bridge/host-bridge.ts'
 import { OnFirstUse } from './bridge/on-first-use.ts'
 import { createOperations } from './bridge/operations.ts'
-import type { PublishingRuntime } from './bridge/publishing.ts'
 import { confirmMaterialImport } from './library/materials/import-estimate.ts'
 import { mediaFile } from './library/media-file.ts'
 import { closePageState } from './library/page-state.ts'
@@ -18,12 +17,8 @@ import type { Machine } from './local/open-machine.ts'
 import { shippedCatalogue } from './local/pack/catalogue.ts'
 import { openLibrary } from './opening/open-library.ts'
 import { seedLibrary } from './opening/seeding.ts'
-import { openPlatformAccounts } from './platforms/accounts/service.ts'
-import { readPlatformSettings } from './platforms/engine/settings.ts'
-import { publishers } from './platforms/publishers.ts'
 import { deviceInLedger } from './publishing/credits/ledger.ts'
 import { refused } from './publishing/file-response.ts'
-import { clockAt, openPublishing } from './publishing/runtime.ts'
 import { taskKinds } from './task-kinds.ts'
 import type { Engine } from './tasks/engine.ts'
 import type { Dialogs } from './window/dialogs.ts'
@@ -89,28 +84,19 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
     engine.localManager = openMachine(engine, account, folder, machine)
   }
 
-  const publishing = new OnFirstUse<PublishingRuntime>(async () => {
-    const settings = readPlatformSettings(options.platforms)
-    const accounts = openPlatformAccounts({
-      folder: join(folder, 'Publishing', 'platforms'),
-      profiles: join(folder, 'Partitions'),
-      settings,
-      account,
-      storage,
-      headless: options.headless,
-    })
-    if (accounts.movedAside) tellDamaged('平台账号需要重新添加', accounts.movedAside)
-    const runtime = await openPublishing({
-      folder: join(folder, 'Publishing'),
+  const publishing = new OnFirstUse(async () => {
+    const { openPublishingOfUser } = await import('./open-publishing.ts')
+    const { platforms, headless } = options
+    return openPublishingOfUser({
+      folder,
       engine,
       account,
-      accounts,
+      storage,
       dialogs,
-      publishers,
-      clock: clockAt(settings.publishing.pace),
+      platforms,
+      headless,
+      onDamaged: tellDamaged,
     })
-    for (const { title, message } of runtime.notices) dialogs.showError(title, message).catch(() => {})
-    return runtime
   })
   const background = new BackgroundWork(engine)
   const { version } = application

@@ -17,7 +17,7 @@ import type { SpeechRequest } from './narration/speech-request.ts'
 import type { AvatarCapabilities, TalkCapabilities } from './narration/talk-capabilities.ts'
 import type { TalkPlan } from './narration/talk-cuts.ts'
 import type { TalkRequest } from './narration/talk-request.ts'
-import type { HostResources, StoredState } from './page-state.ts'
+import type { FirstList, HostResources, StoredState } from './page-state.ts'
 import type { ProductSettings } from './product-settings.ts'
 import type { PublishingOperation } from './publishing/operations.ts'
 import type { PublishingMark, PublishingSnapshot } from './publishing/snapshot.ts'
@@ -59,6 +59,8 @@ export interface Contract<Picked> {
   openData(): string
   openOfficialWebsite(): string
   activateRecovery(): true
+  /** Of a project, or of the one in which something was made last. Comes at once, however much there is. */
+  firstList(projectId?: string): FirstList | null
   /**
    * Where the back end has no page state yet, the page brings the one that it would start with. A page that is at work names
    * its last list of tasks: it gets what is new, and not its own state.

@@ -1,4 +1,4 @@
-import { fold, isAs } from './record-changes.ts'
+import { type Folded, fold, isAs } from './record-changes.ts'
 
 // A document as records, so that little of it has to be sent and written when little has changed: an element of a list with
 // ids is one, and so are an entry of a map and any other member.
@@ -36,12 +36,12 @@ function isAppended(before: Map<string, unknown>, ids: string[]): boolean {
 /** Tells what has changed in a document that is changed in place. */
 export class DocumentChanges {
   /** What somebody else has of it, by part and id. */
-  #held = new Map<string, Map<string, unknown[]>>()
+  #held = new Map<string, Map<string, Folded>>()
 
   /** What differs from that. Once it has got there, `arrived` is called. */
   look(document: object): { changes: Change[]; arrived(): void } {
     const held = this.#held
-    const now = new Map<string, Map<string, unknown[]>>()
+    const now = new Map<string, Map<string, Folded>>()
     const changed: Change[] = []
     for (const [part, id, value] of recordsOf(document)) {
       if (value === undefined) continue

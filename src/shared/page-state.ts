@@ -316,6 +316,12 @@ export interface Music extends Partial<MaterialView> {
 
 export type SoundEffect = Pick<SoundEffectEntry, 'id' | 'name' | 'category' | 'sourceId' | 'duration'> & { url: string }
 
+/** What the page's first list shows: the newest creations of a project. */
+export interface FirstList extends Pick<HostResources, 'tasks' | 'characters'> {
+  projectId: string
+  frontendState: StoredState
+}
+
 /** What the back end tells the page at its start. */
 export interface HostResources {
   frontendState: StoredState | null

@@ -2,6 +2,7 @@
 // would take several times as long.
 
 const [RECORD, LIST, END] = [Symbol('record'), Symbol('list'), Symbol('end')]
+const NONE: readonly string[] = []
 
 /** Nothing in it can be changed any more: whoever tries fails, where the change would be forgotten otherwise. */
 export function frozen<T>(value: T): T {
@@ -10,30 +11,33 @@ export function frozen<T>(value: T): T {
   return value
 }
 
+/** What a record was. A text is itself: thousands are names of files. */
+export type Folded = string | unknown[]
+
 /** All keys and values of a record, one after the other. Members that only ever are replaced stand there as they are. */
-export function fold(value: unknown, replaced: readonly string[] = [], into?: unknown[]): unknown[] {
-  if (!into) return typeof value === 'string' ? [value] : fold(value, replaced, []) // thousands are names of files
+export const fold = (value: unknown, replaced: readonly string[] = []): Folded =>
+  typeof value === 'string' ? value : foldInto([], value, replaced)
+
+function foldInto(into: unknown[], value: unknown, replaced: readonly string[]): unknown[] {
   if (typeof value !== 'object' || value === null) into.push(value)
   else if (Array.isArray(value)) {
     into.push(LIST)
-    for (const element of value) fold(element, [], into)
+    for (const element of value) foldInto(into, element, NONE)
     into.push(END)
   } else {
     into.push(RECORD)
     for (const key in value) {
       into.push(key)
       if (replaced.length && replaced.includes(key)) into.push(frozen(value[key as keyof typeof value]))
-      else fold(value[key as keyof typeof value], [], into)
+      else foldInto(into, value[key as keyof typeof value], NONE)
     }
     into.push(END)
   }
   return into
 }
 
-export const isAs = (value: unknown, folded: unknown[], replaced: readonly string[] = []): boolean =>
-  after(value, folded, 0, replaced) === folded.length
-
-const NONE: readonly string[] = []
+export const isAs = (value: unknown, folded: Folded, replaced: readonly string[] = []): boolean =>
+  typeof folded === 'string' ? value === folded : after(value, folded, 0, replaced) === folded.length
 
 /** The place after a value that begins at this one; 0 when there is another. */
 function after(value: unknown, folded: unknown[], at: number, replaced = NONE): number {

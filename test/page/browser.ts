@@ -9,6 +9,7 @@ import { buildPage } from '../../dev/build/build-page.ts'
 import { findHeadlessBrowser } from '../../src/desktop/browser/find-browser.ts'
 import { PATIENCE } from '../until.ts'
 import { demoMedia } from './demo-media.ts'
+import type { Turn } from './fake-host.ts'
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html',
@@ -81,12 +82,12 @@ export async function openWholePage(options: BrowserContextOptions = { viewport:
   return {
     close,
     faults, // what failed in it without being caught
-    /** Starts the page, with nothing left of an earlier one. */
-    async start(): Promise<Page> {
+    /** Starts the page, with nothing left of an earlier one. First calls may go otherwise. */
+    async start(next: Record<string, Turn> = {}): Promise<Page> {
       await page?.close()
       page = await browser.newPage(options)
       page.on('pageerror', error => faults.push(error.message))
-      await page.goto(`${url}?pace=0`)
+      await page.goto(`${url}?pace=0&next=${encodeURIComponent(JSON.stringify(next))}`)
       return page
     },
   }

@@ -129,3 +129,18 @@ test('many creations begin from one subject, at the price that the dialog names'
 })
 
 test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))
+
+test('the first list shows while the rest is still read: what is pressed there is done then, and nothing is saved', async () => {
+  page = await whole.start({ resources: { hold: true } })
+  await page.click('.creations li:has-text("三十块钱") > button')
+  await page.fill('[aria-label=搜索创作]', '三十块钱')
+  assert.equal((await titles()).length, 1)
+  const kept = await page.evaluate(() => {
+    const mayClose = dispatchEvent(new Event('beforeunload', { cancelable: true }))
+    return [mayClose, localStorage.length, fake.calls.some(({ name }) => name.startsWith('saveState'))]
+  })
+  assert.deepEqual(kept, [true, 0, false])
+  assert.equal(await page.getAttribute('body', 'data-startup'), 'listed')
+  await page.evaluate(() => fake.release('resources'))
+  await page.waitForSelector('h1:has-text("三十块钱")')
+})

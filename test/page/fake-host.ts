@@ -214,6 +214,10 @@ export function fakeHost({ pace = 0 }: FakeOptions = {}) {
     windowAction: () => ({ maximized: false, fullscreen: false }),
     activateRecovery: () => true,
 
+    firstList(projectId = 'spring') {
+      const { frontendState, tasks, characters } = resources
+      return frontendState && { projectId, frontendState, tasks, characters }
+    },
     resources: (firstState?: string) => {
       if (firstState) resources.frontendState ??= JSON.parse(firstState)
       return resources

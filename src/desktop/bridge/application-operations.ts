@@ -1,4 +1,5 @@
 import { clean } from '../deletion/local-cleanup.ts'
+import { firstList } from '../library/first-list.ts'
 import { readPageState, saveFrontendState } from '../library/page-state.ts'
 import { ownResources, sounds } from '../library/resources.ts'
 import { talkCapabilities } from '../narration/talk/talk-capabilities.ts'
@@ -28,14 +29,22 @@ export const applicationOperations = ({ engine, dialogs, version, product, ...se
         return true
       },
     },
+    firstList: {
+      async run(projectId) {
+        await services.libraryReady()
+        return firstList(engine, projectId)
+      },
+    },
     resources: {
       async *run(firstState, tasksAt) {
         await services.libraryReady(firstState)
+        const heard = sounds(engine) // their files are checked meanwhile
+        heard.catch(() => {})
         const routing = engine.localManager.routingSnapshot()
         yield { executionMode: routing.executionMode, routing }
         yield { frontendState: tasksAt === undefined ? await readPageState(engine) : null }
         yield ownResources(engine, tasksAt)
-        yield await sounds(engine)
+        yield await heard
       },
     },
     saveState: { run: serialized => saveFrontendState(engine, serialized) },

@@ -7,17 +7,18 @@ import { creationsShowing, creationTasks, taskList } from '../library/task-lists
 import { speech } from '../narration/speech/speech.ts'
 import { talk, talkPlan } from '../narration/talk/talk.ts'
 import { write } from '../narration/write.ts'
-import { preparePackaging } from '../render/compose.ts'
 import { exportBundle } from '../render/export-bundle.ts'
 import {
   composeVideo,
   editablePreview,
   editPackaging,
   finalizePackaging,
+  preparePackaging,
+  previewOption,
+  previewStyle,
   recompose,
   retryPlanning,
-} from '../render/planning/plan-operations.ts'
-import { previewOption, previewStyle } from '../render/previews/previews.ts'
+} from '../render/operations.ts'
 import { resume } from '../tasks/execution.ts'
 import type { HostOperations } from './host-bridge.ts'
 import type { Services } from './services.ts'

@@ -6,9 +6,8 @@ import { test } from 'node:test'
 import { HostBridge } from './host-bridge.ts'
 
 test('other programs are refused, however they leave', async t => {
-  const operations = { saveState: { run: async () => true } } as never
   const server = createServer().listen(0, '127.0.0.1')
-  new HostBridge({ operations, assertGenerationReady: async () => {}, window: () => undefined }).listen(server)
+  new HostBridge({ backEnd: new Promise(() => {}), window: () => undefined }).listen(server)
   t.after(() => server.close())
   await once(server, 'listening')
   const { port } = server.address() as AddressInfo

@@ -31,9 +31,14 @@ export type HostOperations = { [Name in keyof BackEnd]: HostOperation<Name> }
 /** What the page may listen to. */
 const pushes: Record<PushName, true> = { onProgress: true, onAccountSynced: true, onWindowState: true }
 
-export interface HostBridgeOptions {
+export interface AnsweringPage {
   operations: HostOperations
   assertGenerationReady(): Promise<void>
+}
+
+export interface HostBridgeOptions {
+  /** The page may ask before it is open. */
+  backEnd: Promise<AnsweringPage>
   window(): MainWindow | undefined
   platform?: NodeJS.Platform
 }
@@ -58,15 +63,17 @@ export class HostBridge {
 
   constructor(options: HostBridgeOptions) {
     this.#options = options
-    this.#save = savesInOrder(options.operations.saveState.run)
+    this.#save = savesInOrder(async serialized => {
+      const { operations } = await options.backEnd
+      return operations.saveState.run(serialized)
+    })
     this.#caption = captionOperations(options.window, options.platform)
   }
 
   /** The script that makes `creatorHost` in the page of this origin. */
   script(origin: string): string {
     const platform = this.#options.platform ?? process.platform
-    const members = [...Object.keys(this.#options.operations), ...Object.keys(this.#caption)]
-    return callOf(hostScript, { origin, secret: this.#secret, platform, members, pushes: Object.keys(pushes) })
+    return callOf(hostScript, { origin, secret: this.#secret, platform, pushes: Object.keys(pushes) })
   }
 
   push<Name extends PushName>(name: Name, value: Pushes[Name]): void {
@@ -143,7 +150,7 @@ export class HostBridge {
         (error: Error) => ({ refused: error.message }),
       )
     }
-    const { operations } = this.#options
+    const { operations, assertGenerationReady } = await this.#options.backEnd
     if (!Object.hasOwn(operations, member)) return { refused: WRONG_SENDER }
     const operation = operations[member as keyof BackEnd] as {
       gated?: boolean
@@ -151,7 +158,7 @@ export class HostBridge {
     }
     try {
       const given = await Promise.all(args.map(argument => this.#withPaths(argument)))
-      if (operation.gated) await this.#options.assertGenerationReady()
+      if (operation.gated) await assertGenerationReady()
       return { value: await withoutLarge(operation.run(...given), sendPart) }
     } catch (error) {
       return { value: hostError(error as HostFailure) }

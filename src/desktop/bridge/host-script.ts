@@ -8,7 +8,6 @@ export interface HostSettings {
   /** Where the host listens, and the name under which it finds picked files in the page: known to nobody else. */
   secret: string
   platform: string
-  members: string[]
   pushes: string[]
 }
 
@@ -29,7 +28,7 @@ interface HostAnswer {
   refused?: string
 }
 
-export function hostScript({ origin, secret, platform, members, pushes }: HostSettings): void {
+export function hostScript({ origin, secret, platform, pushes }: HostSettings): void {
   if (window !== top || location.origin !== origin) return
 
   const waiting = new Map<number, { resolve(value: unknown): void; reject(failure: unknown): void }>()
@@ -101,15 +100,6 @@ export function hostScript({ origin, secret, platform, members, pushes }: HostSe
     })
   }
 
-  // Every page begins with this question, so it is answered while its scripts load.
-  let first: Promise<unknown> | undefined = call('resources')
-  first.catch(() => {}) // the page hears of it when it asks
-  const resources = (...args: unknown[]) => {
-    const answer = args.length ? undefined : first
-    first = undefined
-    return answer ?? call('resources', ...args)
-  }
-
   const subscribe = (name: string, accepts: (value: never) => boolean) => (listener: unknown) => {
     if (typeof listener !== 'function') return () => {}
     const hand = (value: unknown) => accepts(value as never) && listener(value)
@@ -150,19 +140,21 @@ export function hostScript({ origin, secret, platform, members, pushes }: HostSe
     return true
   }
 
-  const host = {
+  const host = Object.freeze({
     live: true,
     platform,
     nativeTitlebar: true,
-    ...Object.fromEntries(members.map(member => [member, (...args: unknown[]) => call(member, ...args)])),
     ...Object.fromEntries(
       pushes.map(name => [name, subscribe(name, name === 'onWindowState' ? isWindowState : () => true)]),
     ),
-    resources,
     saveState,
     saveStateSync,
-  }
-  Object.defineProperty(window, 'creatorHost', { value: Object.freeze(host) })
+  })
+  // Any other member is a call. The back end, which may still be opening, knows which there are.
+  const value = new Proxy(host, {
+    get: (own, name: string) => Reflect.get(own, name) ?? ((...args: unknown[]) => call(name, ...args)),
+  })
+  Object.defineProperty(window, 'creatorHost', { value })
   const take = (marks: FileMark[]) =>
     marks.map(({ __file: id }) => {
       const file = files.get(id)

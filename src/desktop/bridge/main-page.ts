@@ -8,7 +8,7 @@ import type { Pushes, PushName } from '../../shared/contract.ts'
 import { replaceFileSync } from '../base/files.ts'
 import { lastingPort } from '../base/ports.ts'
 import { MainWindow, type MainWindowOptions } from '../window/main-window.ts'
-import { HostBridge, type HostBridgeOptions } from './host-bridge.ts'
+import { type AnsweringPage, HostBridge } from './host-bridge.ts'
 import { createServer } from './server.ts'
 
 // The application's one page: its server, its window, and the bridge between them.
@@ -23,8 +23,8 @@ export interface PageFiles {
 type Launch = Pick<MainWindowOptions, 'headless' | 'debuggingPort' | 'hosts'>
 
 export interface PageOptions extends Launch {
-  /** What answers the page. Its window opens meanwhile. */
-  backEnd: Promise<Pick<HostBridgeOptions, 'operations' | 'assertGenerationReady'>>
+  /** What answers the page, which is there before it. */
+  backEnd: Promise<AnsweringPage>
   /** What follows the origin in the page's address. */
   path: string
   platform?: NodeJS.Platform
@@ -70,23 +70,26 @@ export class MainPage {
     return `${this.origin}/media/${encodeURIComponent(id)}?${this.#cookie.value}`
   }
 
-  /** Shows the page and waits until it has loaded. */
+  /** Shows the page and waits until it has loaded, and has somebody who answers it. */
   async open({ path, backEnd, platform = process.platform, ...launch }: PageOptions) {
-    const script = backEnd.then(({ operations, assertGenerationReady }) => {
-      this.#bridge = new HostBridge({ operations, assertGenerationReady, platform, window: () => this.window })
-      this.#bridge.listen(this.#server)
-      return this.#bridge.script(this.origin)
-    })
+    backEnd.catch(() => {}) // heard of below, once there is a window to end
+    this.#bridge = new HostBridge({ backEnd, platform, window: () => this.window })
+    this.#bridge.listen(this.#server)
     this.window = await MainWindow.open({
       ...launch,
       profile: join(this.#folder, 'Browser'),
       url: this.origin + path,
-      script,
+      script: this.#bridge.script(this.origin),
       cookie: this.#cookie,
       onState: state => platform === 'win32' && this.push('onWindowState', state),
     })
     this.#prepared()
-    await this.window.loaded
+    try {
+      await Promise.all([backEnd, this.window.loaded])
+    } catch (error) {
+      this.window.end()
+      throw error
+    }
     return this.window
   }
 

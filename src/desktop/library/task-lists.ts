@@ -17,15 +17,21 @@ export function taskList(engine: Engine, since?: number): TaskList {
   const all = visible(engine)
   const isFirst = since === undefined
   atWork.set(engine, new Set(inflight.keys()))
-  if (isFirst) return { at, tasks: withoutParts(all).map(task => inBrief(engine, task)) }
+  if (isFirst) return { at, tasks: inBrief(engine, all) }
   return { at, tasks: all.filter(isNews).map(task => engine.listed(task)), gone: engine.goneAfter(since) }
 }
+
+/** Some of the tasks as a first list tells them. */
+export const tasksInBrief = (engine: Engine, wanted: (task: Task) => boolean): TaskView[] =>
+  inBrief(engine, visible(engine).filter(wanted))
+
+const inBrief = (engine: Engine, tasks: Task[]) => withoutParts(tasks).map(task => brief(engine, task))
 
 /**
  * Of finished work a list says what the list of creations shows; the rest comes when its creation is opened. What stands alone
  * is whole: there is none.
  */
-function inBrief(engine: Engine, task: Task): TaskView {
+function brief(engine: Engine, task: Task): TaskView {
   const { operation, status, payload } = task
   const isAlone = operation === 'speech' && payload.alone
   const told = status === 'succeeded' && !isAlone && briefOf(engine.kinds, task)

@@ -2,7 +2,7 @@ import { cameToNothing } from '../../shared/tasks/local-billing.ts'
 import { taskRule } from '../../shared/tasks/status.ts'
 import { hasMedia } from '../narration/outputs.ts'
 import type { TaskKind } from '../tasks/kinds.ts'
-import { renderDerived, retryPlanning } from './planning/plan-operations.ts'
+import { renderDerived, retryPlanning } from './operations.ts'
 
 const STALLED_AFTER = 120_000
 const CAPTURING = ['capture', 'encoding', 'assemble', 'checking']

@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
-import { fold, isAs } from '../../shared/record-changes.ts'
+import { type Folded, fold, isAs } from '../../shared/record-changes.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { type Part, readParts } from '../base/files.ts'
 import { JournaledFile } from '../base/journaled-file.ts'
@@ -14,19 +14,11 @@ import { parseState, StateText } from './state-text.ts'
 
 const SLICE = 8 // milliseconds of looking for changes before other work has its turn
 
-interface Row {
-  /** What it was when it was last read or saved; nothing while it rests. */
-  held?: unknown[]
-  /** The last save that looked at it, and the one that changed it. Nobody looks at a task at rest. */
-  round: number
-  written: number
-}
-
-/** What a save has to write of a record. Without a row it has gone. */
+/** What a save has to write of a record, and what that is from then on; nothing when it has gone. */
 interface Change {
   part: string
   id: string
-  row?: Row
+  now?: Folded
   entry: string
 }
 
@@ -38,8 +30,10 @@ const parts = { [TASKS]: { id: (task: Task) => task.id, isNewestFirst: true } } 
 export class RecordStore {
   readonly #file: JournaledFile
   readonly #kinds: TaskKinds
-  /** By part and id. */
-  readonly #rows = new Map<string, Map<string, Row>>()
+  /** What each record was when it was last read or saved, by part and id; nothing for a task at rest. */
+  readonly #held = new Map<string, Map<string, Folded | undefined>>()
+  /** The save that has changed a task last. */
+  readonly #written = new Map<string, number>()
   /** The number of the last save. */
   saves = 0
   /** Tasks that have gone, and with which save. */
@@ -58,12 +52,15 @@ export class RecordStore {
     const { state, changes } = this.#readContents() ?? this.#readWhole()
     if (!Array.isArray(Object(state).tasks)) throw new Error('no document')
     replay(changes, state as EngineState & Members, parts)
-    const take = (part: string, id: string, value: unknown) => {
-      const held = value === undefined ? undefined : fold(value, this.#replaced(part, value))
-      this.#part(part).set(id, { held, round: 0, written: 0 })
+    const tasks = this.#part(TASKS)
+    for (const task of state.tasks) {
+      const record = recordOf(task)
+      tasks.set(task.id, record && fold(record, largeOf(this.#kinds, record)))
     }
-    for (const task of state.tasks) take(TASKS, task.id, recordOf(task))
-    for (const [part, id, value] of othersOf(state)) take(part, id, value)
+    for (const [part, records] of othersOf(state)) {
+      const held = this.#part(part)
+      for (const id in records) if (records[id] !== undefined) held.set(id, fold(records[id]))
+    }
     return state
   }
 
@@ -89,14 +86,13 @@ export class RecordStore {
 
   #wake = (place: Part): Task => {
     const task = this.#readTask(place)
-    const row = this.#part(TASKS).get(task.id)
-    if (row) row.held = fold(task, this.#replaced(TASKS, task))
+    const held = this.#part(TASKS)
+    if (held.has(task.id)) held.set(task.id, fold(task, largeOf(this.#kinds, task)))
     return task
   }
 
   changedAfter(saves: number, id: string): boolean {
-    const row = this.#part(TASKS).get(id)
-    return !row || row.written > saves
+    return !this.#part(TASKS).has(id) || (this.#written.get(id) ?? 0) > saves
   }
 
   /**
@@ -122,13 +118,11 @@ export class RecordStore {
     }
   }
 
-  #part(name: string): Map<string, Row> {
-    let part = this.#rows.get(name)
-    if (!part) this.#rows.set(name, (part = new Map()))
+  #part(name: string): Map<string, Folded | undefined> {
+    let part = this.#held.get(name)
+    if (!part) this.#held.set(name, (part = new Map()))
     return part
   }
-
-  #replaced = (part: string, value: unknown) => (part === TASKS ? largeOf(this.#kinds, value as Task) : [])
 
   /** Resolves when all that has changed is on the disk, and before that the files that it names: `flushNamed` sees to it. */
   async write(state: EngineState, flushNamed: () => Promise<void>, isLast: boolean): Promise<void> {
@@ -136,12 +130,13 @@ export class RecordStore {
     const changes = await this.#changes(state, text)
     await flushNamed()
     if (changes.length) await this.#file.add(changes.map(({ entry }) => entry))
-    for (const { part, id, row } of changes)
-      if (row) this.#part(part).set(id, row)
-      else {
-        this.#part(part).delete(id)
-        if (part === TASKS) this.gone.push({ id, round: this.#round })
-      }
+    for (const { part, id, now } of changes) {
+      if (now === undefined) this.#part(part).delete(id)
+      else this.#part(part).set(id, now)
+      if (part !== TASKS) continue
+      if (now === undefined) this.gone.push({ id, round: this.#round })
+      else this.#written.set(id, this.#round)
+    }
     this.saves = this.#round
     if (text && (this.#file.isChanged || this.#lacksContents)) await this.#renew(text)
   }
@@ -151,37 +146,39 @@ export class RecordStore {
    * first: one that another names is always there too. Nobody has changed one that rests. The rest follows in one moment.
    */
   async #changes(state: EngineState, text?: StateText): Promise<Change[]> {
-    const round = ++this.#round
+    this.#round++
     const changes: Change[] = []
-    const add = (row: Row | undefined, ...entry: Entry) =>
-      changes.push({ part: entry[0], id: entry[1], row, entry: JSON.stringify(entry) })
-    const look = (part: string, id: string, value: unknown) => {
-      const row = this.#part(part).get(id)
-      if (row) row.round = round
-      const replaced = this.#replaced(part, value)
-      if (!row?.held || !isAs(value, row.held, replaced))
-        add({ held: fold(value, replaced), round, written: round }, part, id, value)
-      return row
+    const add = (now: Folded | undefined, ...entry: Entry) =>
+      changes.push({ part: entry[0], id: entry[1], now, entry: JSON.stringify(entry) })
+    /** How many of the records that were there still are. */
+    const kept = new Map<string, number>()
+    const keep = (part: string) => kept.set(part, (kept.get(part) ?? 0) + 1)
+    const look = (part: string, id: string, value: unknown, replaced?: readonly string[]) => {
+      const held = this.#part(part).get(id)
+      if (held !== undefined) keep(part)
+      if (held === undefined || !isAs(value, held, replaced)) add(fold(value, replaced), part, id, value)
     }
     const { tasks } = state
     const seen: Task[] = [] // whatever goes meanwhile is for the next save, as it is in the text of this one
-    let [known, started] = [0, performance.now()]
+    let started = performance.now()
     for (let done = 1; done <= tasks.length; done++) {
       const task = tasks[tasks.length - done]! // new tasks come in at the front meanwhile
       seen.push(task)
       text?.add(task)
-      const value = recordOf(task)
-      if (!value || look(TASKS, task.id, value)) known++
-      if (!value || performance.now() - started < SLICE) continue
+      const record = recordOf(task)
+      if (record) look(TASKS, task.id, record, largeOf(this.#kinds, record))
+      else keep(TASKS)
+      if (!record || performance.now() - started < SLICE) continue
       await setImmediate()
       started = performance.now()
     }
-    for (const [part, id, value] of othersOf(state)) look(part, id, value)
+    for (const [part, records] of othersOf(state))
+      for (const id in records) if (records[id] !== undefined) look(part, id, records[id])
     text?.end(state)
-    for (const [part, rows] of this.#rows) {
-      if (part === TASKS && known === rows.size) continue // most saves remove none, and there may be thousands
-      const there = part === TASKS && new Set(seen.map(({ id }) => id))
-      for (const [id, row] of rows) if (there ? !there.has(id) : row.round !== round) add(undefined, part, id)
+    for (const [part, held] of this.#held) {
+      if (kept.get(part) === held.size) continue // most saves remove nothing
+      const there = new Set(part === TASKS ? seen.map(({ id }) => id) : idsOf(state, part))
+      for (const id of held.keys()) if (!there.has(id)) add(undefined, part, id)
     }
     return changes
   }
@@ -200,10 +197,10 @@ export class RecordStore {
 const isMap = (value: unknown): value is Members => !!value && typeof value === 'object' && !Array.isArray(value)
 
 /** Beside the tasks, an entry of a map is a record, and so is any other member. */
-function* othersOf(state: EngineState): Generator<[part: string, id: string, value: unknown]> {
-  for (const [name, value] of Object.entries({ ...state, tasks: undefined })) {
-    const isParted = isMap(value)
-    const [part, records] = isParted ? [name, value] : [WHOLE, { [name]: value }]
-    for (const id in records) if (records[id] !== undefined) yield [part, id, records[id]]
-  }
-}
+const othersOf = ({ tasks: _, ...others }: EngineState): [part: string, records: Members][] =>
+  Object.entries(others).map(([name, value]) => (isMap(value) ? [name, value] : [WHOLE, { [name]: value }]))
+
+const idsOf = (state: EngineState, part: string): string[] =>
+  othersOf(state).flatMap(([name, records]) =>
+    name === part ? Object.keys(records).filter(id => records[id] !== undefined) : [],
+  )

@@ -14,8 +14,8 @@ import { grown, movedInside, type Room, SIZE } from './screen-room.ts'
 export interface MainWindowOptions extends Pick<BrowserOptions, 'profile' | 'headless' | 'debuggingPort'> {
   /** The page's address. Its server holds its scripts until the window is there. */
   url: string
-  /** Runs in the page before its own scripts. The browser starts while it is made. */
-  script: Promise<string>
+  /** Runs in the page before its own scripts. */
+  script: string
   /** Goes with every request of the page, and of nothing else on this machine. */
   cookie: { name: string; value: string }
   onState(state: WindowState): void
@@ -46,7 +46,6 @@ export class MainWindow {
 
   static async open({ url, script, cookie, onState, hosts = [], ...launch }: MainWindowOptions): Promise<MainWindow> {
     const { origin } = new URL(url)
-    script.catch(() => {}) // heard of below, once there is a browser to end
     let first: Session | undefined
     let announce: (page: Session) => void
     const prepared = new Promise<Session>(resolve => {
@@ -60,7 +59,7 @@ export class MainWindow {
         if (first) return opened.closePage(page) // from a menu of the browser, for instance
         first = page
         await Promise.all([
-          script.then(source => page.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true })),
+          page.send('Page.addScriptToEvaluateOnNewDocument', { source: script, runImmediately: true }),
           page.send('Runtime.addBinding', { name: NOTICE, executionContextName: WORLD }),
           page.send('Page.addScriptToEvaluateOnNewDocument', { source: callOf(pageManners), worldName: WORLD }),
           page.send('Network.setCookie', { ...cookie, url: origin, httpOnly: true, sameSite: 'Strict' }),
@@ -70,7 +69,7 @@ export class MainWindow {
       },
     })
     try {
-      const page = await Promise.race([script.then(() => answered(prepared)), browser.ended.then(noWindow)])
+      const page = await Promise.race([answered(prepared), browser.ended.then(noWindow)])
       const window = new MainWindow(browser, page, onState)
       if (!launch.headless) window.#fitScreen().catch(() => {}) // it closes already
       return window

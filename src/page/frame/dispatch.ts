@@ -1,6 +1,7 @@
 import { status } from '../kit/notice.ts'
 import type { Route } from '../state/shell-state.ts'
 import { shell } from '../state/shell-state.ts'
+import { vocaretDesktopReady } from './product-start.ts'
 import { render } from './render.ts'
 import { run, save } from './run.ts'
 import { drawing } from './screens.ts'
@@ -94,9 +95,17 @@ function saveByKey(event: KeyboardEvent) {
   run(save)
 }
 
+/** The first list shows before the page has all that a press may need: it waits for that. */
+async function pressOnceStarted(event: Event) {
+  event.preventDefault()
+  const button = (event.target as Element).closest('button')
+  if (await vocaretDesktopReady) button?.click()
+}
+
 export function startDispatch() {
   for (const type of EVENTS)
     addEventListener(type, event => {
+      if (type === 'click' && shell.appStartupPhase === 'listed') return void pressOnceStarted(event)
       if (event.defaultPrevented || take(event)) return
       if (type === 'click') press(event)
       if (type === 'keydown') saveByKey(event as KeyboardEvent)

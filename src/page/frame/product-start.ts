@@ -3,6 +3,7 @@ import { readAccount } from '../host/account.ts'
 import { host, UNPREPARED } from '../host/bridge.ts'
 import { vocaretLive } from '../host/live.ts'
 import { shell } from '../state/shell-state.ts'
+import { showFirstList } from './first-list.ts'
 import { setStartupPhase } from './startup-card.ts'
 import { initializeDesktop } from './workspace.ts'
 
@@ -11,7 +12,10 @@ async function initializeVocaretDesktop(): Promise<boolean> {
   vocaretLive.uiReady = false
   setStartupPhase('loading')
   try {
-    if (!vocaretLive.ready) await vocaretLive.initialize()
+    if (!vocaretLive.ready) {
+      await showFirstList()
+      await vocaretLive.initialize()
+    }
     await initializeDesktop()
     if (shell.appStartupPhase !== 'ready') return false
     vocaretLive.uiReady = true

@@ -3,13 +3,14 @@ import { emptyDraft, shell } from '../state/shell-state.ts'
 import { drawFrame } from './frame.ts'
 import { updateAccountHeader } from './header.ts'
 import { drawing } from './screens.ts'
+import { isCovered } from './startup-card.ts'
 
 /**
  * Draws the current route, once there is a workspace to draw. Whoever changes what the page shows calls it; what stays the
  * same is left alone.
  */
 export function render(): void {
-  if (shell.appStartupPhase !== 'ready') return
+  if (isCovered()) return
   if (!shell.data.account.loggedIn) forgetProject()
   for (const step of drawing.before) step()
   drawFrame()

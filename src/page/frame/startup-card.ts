@@ -7,15 +7,18 @@ const TEXTS = {
 
 const part = (id: string) => document.getElementById(id)!
 
-/** Shows how far the start is. The card lies over the whole window until the first page is drawn. */
+/** Does the card lie over the whole window? It does until the first page is drawn. */
+export const isCovered = (phase = shell.appStartupPhase): phase is keyof typeof TEXTS => phase in TEXTS
+
+/** Shows how far the start is. */
 export function setStartupPhase(phase: typeof shell.appStartupPhase, message = ''): void {
   shell.appStartupPhase = phase
   const card = document.getElementById('app-startup')
   if (!card) return
-  card.hidden = phase === 'ready'
+  card.hidden = !isCovered(phase)
   card.ariaBusy = String(phase === 'loading')
   document.body.dataset.startup = phase
-  if (phase === 'ready') return
+  if (!isCovered(phase)) return
   part('startup-title').textContent = TEXTS[phase].title
   part('startup-message').textContent = message || TEXTS[phase].message
   part('startup-progress').hidden = phase === 'error'

@@ -5,7 +5,7 @@ import { accountListeners, confirmedAccount, currentAccount, keepAccount } from 
 import { kesto } from '../host/adapter.ts'
 import { host } from '../host/bridge.ts'
 import { staleListeners } from '../host/deletion.ts'
-import { liveListeners } from '../host/live.ts'
+import { liveListeners, vocaretLive } from '../host/live.ts'
 import { hideNotice, status } from '../kit/notice.ts'
 import { kestoProjectMemory } from '../state/project-memory.ts'
 import { emptyDraft, type Route, shell, signedOutWorkspace } from '../state/shell-state.ts'
@@ -26,7 +26,6 @@ const PATIENCE = 20_000
 export async function initializeDesktop(): Promise<void> {
   const attempt = ++shell.appStartupSequence
   const overtaken = () => attempt !== shell.appStartupSequence
-  setStartupPhase('loading')
   shell.busy = true
   let timer: ReturnType<typeof setTimeout> | undefined
   const late = new Promise<never>((_, reject) => {
@@ -172,8 +171,9 @@ export function startWorkspace(): void {
     host.quitApp()
   }
   addEventListener('beforeunload', event => {
+    if (isGivenUp || !vocaretLive.ready) return // a page that is still reading has nothing to save
     try {
-      if (!isGivenUp) vocaretLocal.saveLast()
+      vocaretLocal.saveLast()
     } catch (failure) {
       event.preventDefault() // the window stays, with all that is not on disk
       showSaveNotice(failure, leave)

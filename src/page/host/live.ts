@@ -4,7 +4,7 @@ import type { TaskInputs, TaskList, TaskView } from '../../shared/tasks/task.ts'
 import { shell } from '../state/shell-state.ts'
 import { serialize, vocaretLocal } from '../state/store.ts'
 import { vocaretTaskState } from '../state/task-state.ts'
-import type { CharacterView, FrontendState, HostResources, MaterialView, Work } from '../state/types.ts'
+import type { CharacterView, FirstList, FrontendState, HostResources, MaterialView, Work } from '../state/types.ts'
 import { sameUser } from './account.ts'
 import { host } from './bridge.ts'
 import { mirrorMusic, mirrorQueue } from './mirror.ts'
@@ -53,6 +53,13 @@ export const vocaretLive = {
   uiReady: false,
   /** The last answer of the back end; its `tasks` are kept current. */
   resources: nothingYet(),
+
+  /** Takes what the first list shows, for as long as `initialize` waits for all. Nothing of it may be saved. */
+  begin({ frontendState, tasks, characters }: FirstList): void {
+    Object.assign(state, frontendState)
+    applyCharacters(state, characters)
+    vocaretLive.resources.tasks = tasks
+  },
 
   async initialize(): Promise<void> {
     let resources = await host.resources()

@@ -96,7 +96,8 @@ export const shell = {
   /** The user is signing out: that the session ends is no news. */
   leaving: false,
   appStartupSequence: 0,
-  appStartupPhase: 'loading' as 'loading' | 'ready' | 'error',
+  /** "listed": the first list shows, and all the rest is on its way. */
+  appStartupPhase: 'loading' as 'loading' | 'listed' | 'ready' | 'error',
   /** Number of the latest change of route; an earlier one that still waits gives way. */
   appNavigationSequence: 0,
 }

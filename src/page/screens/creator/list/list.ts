@@ -2,6 +2,7 @@ import { html, nothing } from 'lit-html'
 import type { TaskView } from '../../../../shared/tasks/task.ts'
 import { render } from '../../../frame/render.ts'
 import { deleteLocal } from '../../../host/deletion.ts'
+import { vocaretLive } from '../../../host/live.ts'
 import { kestoConfirm } from '../../../kit/confirm.ts'
 import { shortTime } from '../../../kit/format.ts'
 import { growingList } from '../../../kit/growing-list.ts'
@@ -111,7 +112,8 @@ const find = (text: string) => {
 
 export function creationList() {
   const items = creationItems(vocaretLocal.state, liveTasks(), shell.projectId)
-  const count = (filter: Filter) => items.filter(({ status }) => filter === 'all' || status.id === filter).length
+  const countOf = (filter: Filter) => items.filter(({ status }) => filter === 'all' || status.id === filter).length
+  const count = (filter: Filter) => (vocaretLive.ready ? countOf(filter) : undefined)
   const rows = steady(found(items, search))
   return html`<header class="head"><h1>AI 创作</h1><div class="tools">${searchBox({
     name: '搜索创作',
