@@ -57,9 +57,9 @@ export class RecordStore {
       const record = recordOf(task)
       tasks.set(task.id, record && fold(record, largeOf(this.#kinds, record)))
     }
-    for (const [part, records] of othersOf(state)) {
+    for (const [part, records] of Object.entries(othersOf(state))) {
       const held = this.#part(part)
-      for (const id in records) if (records[id] !== undefined) held.set(id, fold(records[id]))
+      for (const id of idsOf(records)) held.set(id, fold(records[id]))
     }
     return state
   }
@@ -150,36 +150,41 @@ export class RecordStore {
     const changes: Change[] = []
     const add = (now: Folded | undefined, ...entry: Entry) =>
       changes.push({ part: entry[0], id: entry[1], now, entry: JSON.stringify(entry) })
-    /** How many of the records that were there still are. */
-    const kept = new Map<string, number>()
-    const keep = (part: string) => kept.set(part, (kept.get(part) ?? 0) + 1)
-    const look = (part: string, id: string, value: unknown, replaced?: readonly string[]) => {
+    /** Was the record there before? */
+    const look = (part: string, id: string, value: unknown, replaced?: readonly string[]): boolean => {
       const held = this.#part(part).get(id)
-      if (held !== undefined) keep(part)
       if (held === undefined || !isAs(value, held, replaced)) add(fold(value, replaced), part, id, value)
+      return held !== undefined
     }
     const { tasks } = state
     const seen: Task[] = [] // whatever goes meanwhile is for the next save, as it is in the text of this one
-    let started = performance.now()
+    let [kept, started] = [0, performance.now()]
     for (let done = 1; done <= tasks.length; done++) {
       const task = tasks[tasks.length - done]! // new tasks come in at the front meanwhile
       seen.push(task)
       text?.add(task)
       const record = recordOf(task)
-      if (record) look(TASKS, task.id, record, largeOf(this.#kinds, record))
-      else keep(TASKS)
+      if (!record || look(TASKS, task.id, record, largeOf(this.#kinds, record))) kept++
       if (!record || performance.now() - started < SLICE) continue
       await setImmediate()
       started = performance.now()
     }
-    for (const [part, records] of othersOf(state))
-      for (const id in records) if (records[id] !== undefined) look(part, id, records[id])
-    text?.end(state)
-    for (const [part, held] of this.#held) {
-      if (kept.get(part) === held.size) continue // most saves remove nothing
-      const there = new Set(part === TASKS ? seen.map(({ id }) => id) : idsOf(state, part))
-      for (const id of held.keys()) if (!there.has(id)) add(undefined, part, id)
+    /** Most saves remove nothing: then all that were there have been seen. */
+    const lookForGone = (part: string, kept: number, there: () => Iterable<string>) => {
+      const held = this.#part(part)
+      if (kept === held.size) return
+      const ids = new Set(there())
+      for (const id of held.keys()) if (!ids.has(id)) add(undefined, part, id)
     }
+    lookForGone(TASKS, kept, () => seen.map(({ id }) => id))
+    const others = othersOf(state)
+    for (const part of new Set([...this.#held.keys(), ...Object.keys(others)])) {
+      if (part === TASKS) continue
+      const records = others[part] ?? {}
+      const ids = idsOf(records)
+      lookForGone(part, ids.filter(id => look(part, id, records[id])).length, () => ids)
+    }
+    text?.end(state)
     return changes
   }
 
@@ -196,11 +201,13 @@ export class RecordStore {
 
 const isMap = (value: unknown): value is Members => !!value && typeof value === 'object' && !Array.isArray(value)
 
-/** Beside the tasks, an entry of a map is a record, and so is any other member. */
-const othersOf = ({ tasks: _, ...others }: EngineState): [part: string, records: Members][] =>
-  Object.entries(others).map(([name, value]) => (isMap(value) ? [name, value] : [WHOLE, { [name]: value }]))
+const idsOf = (records: Members): string[] => Object.keys(records).filter(id => records[id] !== undefined)
 
-const idsOf = (state: EngineState, part: string): string[] =>
-  othersOf(state).flatMap(([name, records]) =>
-    name === part ? Object.keys(records).filter(id => records[id] !== undefined) : [],
-  )
+/** Beside the tasks, an entry of a map is a record, and so is any other member. */
+function othersOf({ tasks: _, ...members }: EngineState): Record<string, Members> {
+  const others: Record<string, Members> = { [WHOLE]: {} }
+  for (const [name, value] of Object.entries(members))
+    if (isMap(value)) others[name] = value
+    else others[WHOLE]![name] = value
+  return others
+}
