@@ -1,6 +1,6 @@
 import { only } from '../../engine/in-page/elements.ts'
 import { loaderOf, moduleWith, type PageObject } from '../../engine/in-page/page-modules.ts'
-import { componentOf, distinct } from '../../engine/in-page/reading.ts'
+import { componentOf, distinct, personName } from '../../engine/in-page/reading.ts'
 import { present } from './everywhere.ts'
 
 // What 视频号's page for posts consists of, as far as we use it: its stores, its modules, and the components of its form.
@@ -14,7 +14,7 @@ export const userStore = (): PageObject | undefined => page.$shareData?.getStore
 
 export function signedIn(user: PageObject): { uid: string; name: string } | undefined {
   const { finderUsername, nickname } = user?.finder ?? {}
-  return finderUsername && nickname ? { uid: String(finderUsername), name: String(nickname) } : undefined
+  return finderUsername && nickname ? { uid: String(finderUsername), name: personName(nickname) } : undefined
 }
 
 /** The application for content has its modules in a frame. */
