@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { signIn } from '../../dev/stand-ins/account/sign-in.ts'
 import { pictures } from '../../dev/stand-ins/models/talk.ts'
@@ -43,11 +44,10 @@ export async function post(page: Page, { works, platformAccounts, at }: Publishi
     ([id, draft, price]) => window.creatorHost!.publishingCall('publishWork', [id, draft, price]),
     [works[0]!.id, draft, price] as const,
   )
-  return until('the posts', async () => {
+  await until('the posts', async () => {
+    await pause(300) // to ask costs more than to post
     const rows = (await publishing(page, at)).publishQueue.deliveries.filter(({ id }) => ids.includes(id))
     return rows.length === ids.length && rows.every(({ status }) => ['published', 'review', 'unknown'].includes(status))
-      ? rows
-      : undefined
   })
 }
 

@@ -5,13 +5,23 @@ import { attach, end, type Stage } from './stage.ts'
 
 /** What the user waits for, in milliseconds. A script in the page takes the times, while nobody is attached to it. */
 export async function waits({ launch }: Stage, folder: string): Promise<Record<string, number>> {
-  const started = Date.now()
-  const application = launch(folder)
-  await pause(15_000)
-  const first = await attach(folder)
-  const painted = await first.page.evaluate<number>(callOf(lastPainted))
-  await first.page.evaluate(`void ${callOf(useScreens)}`)
-  await first.leave()
+  const starts: number[] = []
+  const start = async () => {
+    const started = Date.now()
+    const application = launch(folder)
+    await pause(10_000)
+    const attached = await attach(folder)
+    starts.push((await attached.page.evaluate<number>(callOf(lastPainted))) - started)
+    return { application, ...attached }
+  }
+  for (let tries = 0; tries < 4; tries++) {
+    const { application, leave } = await start()
+    await leave()
+    await end(application)
+  }
+  const { application, page, leave } = await start()
+  await page.evaluate(`void ${callOf(useScreens)}`)
+  await leave()
 
   const before = load(application)
   const from = Date.now()
@@ -24,7 +34,7 @@ export async function waits({ launch }: Stage, folder: string): Promise<Record<s
   const times = (await found.jsonValue()) as Record<string, number>
   await again.leave()
   return {
-    'start to the first list, ms': painted - started,
+    'start to the first list, ms': starts.sort((one, other) => one - other)[2]!,
     ...times,
     'back end busy meanwhile, %': busy,
     'end, ms': await end(application),
@@ -109,6 +119,8 @@ async function useScreens(): Promise<void> {
       () => true,
     )
   }
-  const middle = (all: number[]) => all.sort((one, other) => one - other)[all.length >> 1]!
-  window.found = Object.fromEntries([...times].map(([name, all]) => [name, middle(all)]))
+  const middle = (all: number[]) => all.toSorted((one, other) => one - other)[all.length >> 1]!
+  const [firstOpening] = times.get('opening tasks, ms')!
+  const usual = Object.fromEntries([...times].map(([name, all]) => [name, middle(all)]))
+  window.found = { 'opening tasks for the first time, ms': firstOpening!, ...usual }
 }

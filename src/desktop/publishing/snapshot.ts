@@ -136,9 +136,18 @@ async function worksOf({ engine, store }: SnapshotSources, owner: string, key: s
 
 const UNREAD = /^(publishAttempt|publishLease|source|diagnostics|\w+Api(Media|Receipt|Submission|Uid|CreationId))$/
 
+/** By the name of a member: thousands of rows have the same few. */
+const isUnread = new Map<string, boolean>()
+
 /** Without what only the next run of a delivery needs. */
-const forPage = <Row extends object>(row: Row): Row =>
-  Object.fromEntries(Object.entries(row).filter(([key]) => !UNREAD.test(key))) as Row
+function forPage<Row extends object>(row: Row): Row {
+  const shown = {} as Row
+  for (const key in row) {
+    if (!isUnread.has(key)) isUnread.set(key, UNREAD.test(key))
+    if (!isUnread.get(key)) shown[key] = row[key]
+  }
+  return shown
+}
 
 /** With the page's own names of its projects, which the store knows by a key for each person. */
 function asPageKnows(

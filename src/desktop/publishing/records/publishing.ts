@@ -39,7 +39,6 @@ export class Publishing extends EventEmitter<{ changed: [Delivery] }> {
     mkdirSync(join(folder, 'covers'), { recursive: true, mode: 0o700 })
     const read = (stored: unknown) => readState(stored, id => projectOf(sources.works, id))
     this.#file = new RowFile(join(folder, 'publishing.json'), { parts, read, damaged: DAMAGED })
-    this.#file.settle()
   }
 
   get state(): Readonly<PublishingState> {
