@@ -86,7 +86,7 @@ export async function openRoute(route: Route): Promise<void> {
   shell.route = route
   const fetched = drawing.screens[route]?.enter?.()
   render()
-  report(Promise.resolve(fetched).then(() => navigation === shell.appNavigationSequence && render()))
+  if (fetched) report(Promise.resolve(fetched).then(() => navigation === shell.appNavigationSequence && render()))
 }
 
 function saveByKey(event: KeyboardEvent) {

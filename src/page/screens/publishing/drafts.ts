@@ -10,6 +10,7 @@ import { shell } from '../../state/shell-state.ts'
 import { vocaretLocal } from '../../state/store.ts'
 import type { Work } from '../../state/types.ts'
 import { accountOf, beginWith, chosenAccountIds } from './accounts.ts'
+import { ofWork } from './of-work.ts'
 import { sessionListeners } from './scope.ts'
 
 // The words that each work goes out with, as the user edits them. There is one form for a work, and one chain of saves:
@@ -43,8 +44,7 @@ const firstDraft = (work: Work): DraftContent =>
 const forms = new Map<string, WorkForm>()
 sessionListeners.push(() => forms.clear())
 
-const storedDraft = (workId: string): DraftContent | undefined =>
-  shell.data.publishing.drafts.find(draft => draft.workId === workId)
+const storedDraft = (workId: string): DraftContent | undefined => ofWork(shell.data.publishing.drafts, workId)[0]
 
 /** What is known of a work's words, for lists: no form is made for it. */
 export const knownDraft = (workId: string): DraftContent | undefined => forms.get(workId)?.draft ?? storedDraft(workId)

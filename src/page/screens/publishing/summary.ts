@@ -4,7 +4,9 @@ const UNDER_WAY: DeliveryStatus[] = ['queued', 'preparing', 'uploading', 'submit
 
 /** What has become of some deliveries, in one line; empty when there are none but those that were called off. */
 export function deliverySummary(deliveries: Pick<DeliveryView, 'status'>[]): string {
-  const count = (some: DeliveryStatus[]) => deliveries.filter(({ status }) => some.includes(status)).length
+  const counts = new Map<DeliveryStatus, number>()
+  for (const { status } of deliveries) counts.set(status, (counts.get(status) ?? 0) + 1)
+  const count = (some: DeliveryStatus[]) => some.reduce((sum, status) => sum + (counts.get(status) ?? 0), 0)
   const all = deliveries.length - count(['canceled'])
   const published = count(['published'])
   const underWay = count(UNDER_WAY)

@@ -82,12 +82,10 @@ interface Search {
 /** Those that a search finds, the one that changed last first. */
 function found(items: CreationItem[], { filter, text }: Search): CreationItem[] {
   const wanted = text.trim().toLocaleLowerCase()
+  const isWanted = ({ draft }: CreationItem) =>
+    !wanted || `${vocaretCreations.title(draft)} ${draft.script ?? ''}`.toLocaleLowerCase().includes(wanted)
   return items
-    .filter(
-      ({ draft, status }) =>
-        (filter === 'all' || status.id === filter) &&
-        `${vocaretCreations.title(draft)} ${draft.script ?? ''}`.toLocaleLowerCase().includes(wanted),
-    )
+    .filter(item => (filter === 'all' || item.status.id === filter) && isWanted(item))
     .sort((one, other) => other.record.updatedAt - one.record.updatedAt)
 }
 
@@ -176,17 +174,17 @@ function row(item: CreationItem) {
   const reason = status.id === 'failed' && messageOf(status.task)
   const about = reason || (isWorking ? status.label : script.slice(0, 68))
   const isWaiting = status.task?.status === 'new' && !status.task.executing
-  const saved = vocaretLocal.state.works.some(work => work.creationId === id && isSaved(work.id))
   return html`<li><button type="button" class="plain" data-creator="creation-open" data-id=${id}>${pictureOf(item)}<span><b>${title}</b><small title=${about}>${about}</small></span>
     <span class="status" data-status=${MARKS[status.id] ?? nothing}>${status.label}${percent}</span><time>${shortTime(updatedAt)}</time>${icon('chevron-right')}</button>
-    ${saved ? html`<button type="button" class="plain" data-creator="creation-work" data-id=${id}>查看作品</button>` : nothing}
+    ${savedWorkOf(id) ? html`<button type="button" class="plain" data-creator="creation-work" data-id=${id}>查看作品</button>` : nothing}
     <button type="button" class="plain icon-only" data-creator="creation-delete" data-id=${id} aria-label="删除${title}"
       title=${isWorking && !isWaiting ? '生成完成后可删除' : '删除'} ?disabled=${isWorking && !isWaiting}>${icon('trash-2')}</button></li>`
 }
 
-function openWork(id: string): Promise<void> {
-  return showSavedWork(vocaretLocal.state.works.find(work => work.creationId === id && isSaved(work.id))!.id)
-}
+const savedWorkOf = (creation: string) =>
+  vocaretLocal.state.works.find(({ creationId, saveState }) => creationId === creation && saveState !== 'pending')
+
+const openWork = (creation: string): Promise<void> => showSavedWork(savedWorkOf(creation)!.id)
 
 async function deleteCreation(id: string): Promise<void> {
   const item = creationItems(vocaretLocal.state, liveTasks(), shell.projectId).find(({ record }) => record.id === id)
