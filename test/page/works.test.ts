@@ -10,9 +10,19 @@ let page: Page
 before(async () => {
   whole = await openWholePage()
   page = await whole.start()
-  await page.click('[data-route=tasks]')
 })
 after(() => whole.close())
+
+test('the works are read while the pointer is on its way to them', async () => {
+  await page.waitForSelector('body[data-startup=ready]')
+  await page.hover('[data-route=tasks]')
+  await page.waitForFunction(() => fake.calls.some(({ name }) => name === 'publishingSnapshot'))
+  await page.evaluate(() => fake.next('publishingSnapshot', { hold: true }))
+  await page.mouse.down()
+  await page.mouse.up()
+  await page.waitForSelector('.works li')
+  await page.evaluate(() => fake.release('publishingSnapshot'))
+})
 
 /** Chooses from what can be done with the shown work. */
 const press = async (name: string) => {

@@ -3,8 +3,9 @@ import { icon } from '../kit/icon-runtime.ts'
 import { shell } from '../state/shell-state.ts'
 import { drawing, type Screen } from './screens.ts'
 
-const entry = ([route, { name, icon: picture = 'circle-help', hint }]: [string, Screen]) =>
-  html`<button type="button" data-route=${route} aria-current=${route === shell.route ? 'page' : nothing} title=${hint ?? name}>
+const entry = ([route, { name, icon: picture = 'circle-help', hint, approach }]: [string, Screen]) =>
+  html`<button type="button" data-route=${route} aria-current=${route === shell.route ? 'page' : nothing} title=${hint ?? name}
+    @pointerenter=${approach ?? nothing}>
     ${icon(picture)}<span>${name}</span></button>`
 
 const menu = (place: Screen['menu']) =>

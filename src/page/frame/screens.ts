@@ -13,6 +13,8 @@ export interface Screen {
   everywhere?: boolean
   /** Where in the screen the user is, for the top row. */
   crumb?: () => string
+  /** The pointer is on its button: what takes long to read may begin. */
+  approach?: () => void
   /** Fetches what the screen needs when the user comes to it; it is drawn at once, and again when that is there. */
   enter?: () => unknown
 }

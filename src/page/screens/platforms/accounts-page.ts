@@ -14,7 +14,7 @@ import { shell } from '../../state/shell-state.ts'
 import { isLoggedIn, loginState } from '../publishing/account-boxes.ts'
 import { platformName } from '../publishing/accounts.ts'
 import { accountFace, platformLogo } from '../publishing/pictures.ts'
-import { showOutcome } from '../publishing/sync.ts'
+import { readAhead, showOutcome } from '../publishing/sync.ts'
 import { unread } from '../publishing/unread.ts'
 import { openAccountMenu } from './account-menu.ts'
 import { openGlobalDefaults } from './defaults-dialog.ts'
@@ -28,6 +28,7 @@ export const accountsScreen: Screen = {
   hint: '所有工程共用的平台账号',
   everywhere: true,
   view: renderAccounts,
+  approach: readAhead,
   enter: () => void showOutcome(), // what is known shows at once
 }
 

@@ -5,7 +5,7 @@ import type { PublishingSnapshot } from '../../../shared/publishing/snapshot.ts'
 import { render } from '../../frame/render.ts'
 import { rejectLoggedOutSnapshot } from '../../frame/workspace.ts'
 import { currentAccount } from '../../host/account.ts'
-import { readPublishing } from '../../host/publishing.ts'
+import { isPublishingKnown, readPublishing } from '../../host/publishing.ts'
 import { publishingRoutes, type Route, shell } from '../../state/shell-state.ts'
 import { publishScope } from './scope.ts'
 
@@ -71,6 +71,21 @@ const read = latest(async () => {
     if (view === viewNow()) render()
   }
 })
+
+let isAhead = false
+
+/** Somebody is about to open a screen of publishing. The first reading takes about as long as the rest of their way. */
+export function readAhead(): void {
+  const { projectId, appStartupPhase } = shell
+  if (isAhead || appStartupPhase !== 'ready' || isPublishingKnown(projectId)) return
+  isAhead = true
+  readPublishing(projectId)
+    .then(answer => shell.projectId === projectId && isPublishingKnown(projectId) && Object.assign(shell.data, answer))
+    .catch(() => {}) // whoever opens it is told
+    .finally(() => {
+      isAhead = false
+    })
+}
 
 /** Reads publishing again and shows it. What was done before this call is in the answer. */
 export function syncPublishing(): Promise<void> {

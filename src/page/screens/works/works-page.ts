@@ -13,7 +13,7 @@ import { chosenAccounts } from '../publishing/accounts.ts'
 import { renderWorkPublishing } from '../publishing/editor.ts'
 import { isGenerating, writingLabel } from '../publishing/generation.ts'
 import { deliverySummary } from '../publishing/summary.ts'
-import { isReading, showOutcome } from '../publishing/sync.ts'
+import { isReading, readAhead, showOutcome } from '../publishing/sync.ts'
 import { timingBadge } from '../publishing/timing.ts'
 import { unread } from '../publishing/unread.ts'
 import { binButton } from './bin/bin.ts'
@@ -29,6 +29,7 @@ export const worksScreen: Screen = {
   menu: 'main',
   icon: 'tasks',
   view: renderWorks,
+  approach: readAhead,
   enter: () => void showOutcome(), // what is known shows at once
 }
 

@@ -18,7 +18,7 @@ import { publishStatusLabel } from '../delivery-status.ts'
 import { askToDo } from '../dialogs.ts'
 import { accountAvatar, platformLogo } from '../pictures.ts'
 import { sessionListeners } from '../scope.ts'
-import { isReading, showOutcome } from '../sync.ts'
+import { isReading, readAhead, showOutcome } from '../sync.ts'
 import { unread } from '../unread.ts'
 import { accountNameOf, deliveryState, projectNameOf, titleOf, workPicture } from './delivery-cells.ts'
 import { openDetails } from './details.ts'
@@ -35,6 +35,7 @@ export const queueScreen: Screen = {
   icon: 'publishQueue',
   everywhere: true,
   view: renderQueue,
+  approach: readAhead,
   enter: () => void showOutcome(), // what is known shows at once
 }
 
