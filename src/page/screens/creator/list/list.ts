@@ -1,4 +1,5 @@
 import { html, nothing } from 'lit-html'
+import { grouped } from '../../../../shared/grouped.ts'
 import type { TaskView } from '../../../../shared/tasks/task.ts'
 import { render } from '../../../frame/render.ts'
 import { deleteLocal } from '../../../host/deletion.ts'
@@ -36,12 +37,7 @@ export interface CreationItem {
 
 /** The creations of a project, each as far as its tasks have got with it. */
 export function creationItems(state: FrontendState, tasks: TaskView[], projectId: string): CreationItem[] {
-  const made = new Map<string, TaskView[]>()
-  for (const task of tasks) {
-    const own = made.get(ownerOf(task))
-    if (own) own.push(task)
-    else made.set(ownerOf(task), [task])
-  }
+  const made = grouped(tasks, ownerOf)
   return vocaretCreations
     .migrate(state, tasks)
     .filter(record => record.projectId === projectId)
