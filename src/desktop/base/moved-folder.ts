@@ -25,9 +25,7 @@ export function rebased(path: string, from: string, to: string): string {
  * nothing leads to its original.
  */
 export function followedFiles(folder: string, files: Record<string, string>): Record<string, string> {
-  const own = folder + sep
   for (const path of Object.values(files)) {
-    if (path.startsWith(own)) continue // nearly all do
     const here = followed(folder, path)
     if (here === path) continue
     const before = path.slice(0, folder.length - here.length)

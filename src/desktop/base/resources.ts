@@ -1,9 +1,9 @@
-import { webcrypto } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Catalog, PresenterManifest, SoundEffectEntry, VoiceReferences } from '../../shared/library/catalog.ts'
+import { hash } from './digest.ts'
 
 /** The folder of shipped files lies beside or above the code, whether that runs from source or from a bundle. */
 function find(folder: string): string {
@@ -33,8 +33,7 @@ export async function isIntact(file: string, sha256: string, bytes?: number): Pr
   const state = `${size} ${mtimeMs}`
   let known = seen.get(file)
   if (known?.state !== state) {
-    const digest = await webcrypto.subtle.digest('SHA-256', await readFile(file)) // in a thread of its own
-    known = { state, sha256: Buffer.from(digest).toString('hex') }
+    known = { state, sha256: hash(await readFile(file)) }
     seen.set(file, known)
   }
   return known.sha256 === sha256

@@ -38,13 +38,11 @@ export const applicationOperations = ({ engine, dialogs, version, product, ...se
     resources: {
       async *run(firstState, tasksAt) {
         await services.libraryReady(firstState)
-        const heard = sounds(engine) // their files are checked meanwhile
-        heard.catch(() => {})
         const routing = engine.localManager.routingSnapshot()
         yield { executionMode: routing.executionMode, routing }
         yield { frontendState: tasksAt === undefined ? await readPageState(engine) : null }
         yield ownResources(engine, tasksAt)
-        yield await heard
+        yield await sounds(engine)
       },
     },
     saveState: { run: serialized => saveFrontendState(engine, serialized) },
