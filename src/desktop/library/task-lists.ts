@@ -13,25 +13,22 @@ const atWork = new WeakMap<Engine, Set<string>>()
 export function taskList(engine: Engine, since?: number): TaskList {
   const { saves: at, inflight } = engine
   const before = atWork.get(engine)
-  const isNews = (task: Task) => engine.changedAfter(since!, task) || inflight.has(task.id) || !!before?.has(task.id)
-  const all = visible(engine)
-  const isFirst = since === undefined
   atWork.set(engine, new Set(inflight.keys()))
-  if (isFirst) return { at, tasks: inBrief(engine, all) }
-  return { at, tasks: all.filter(isNews).map(task => engine.listed(task)), gone: engine.goneAfter(since) }
+  if (since === undefined) return { at, tasks: tasksInBrief(engine) }
+  const isNews = (task: Task) => engine.changedAfter(since, task) || inflight.has(task.id) || !!before?.has(task.id)
+  const tasks = visible(engine).filter(isNews)
+  return { at, tasks: tasks.map(task => engine.listed(task)), gone: engine.goneAfter(since) }
 }
 
-/** Some of the tasks as a first list tells them. */
-export const tasksInBrief = (engine: Engine, wanted: (task: Task) => boolean): TaskView[] =>
-  inBrief(engine, visible(engine).filter(wanted))
-
-const inBrief = (engine: Engine, tasks: Task[]) => withoutParts(tasks).map(task => brief(engine, task))
+/** All tasks, or some, as a first list tells them. */
+export const tasksInBrief = (engine: Engine, wanted = (_: Task) => true): TaskView[] =>
+  withoutParts(visible(engine).filter(wanted)).map(task => inBrief(engine, task))
 
 /**
  * Of finished work a list says what the list of creations shows; the rest comes when its creation is opened. What stands alone
  * is whole: there is none.
  */
-function brief(engine: Engine, task: Task): TaskView {
+function inBrief(engine: Engine, task: Task): TaskView {
   const { operation, status, payload } = task
   const isAlone = operation === 'speech' && payload.alone
   const told = status === 'succeeded' && !isAlone && briefOf(engine.kinds, task)
