@@ -128,8 +128,6 @@ test('many creations begin from one subject, at the price that the dialog names'
   await page.waitForSelector('.batch >> text=暂停')
 })
 
-test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))
-
 test('the first list shows while the rest is still read: what is pressed there is done then, and nothing is saved', async () => {
   page = await whole.start({ resources: { hold: true } })
   await page.click('.creations li:has-text("三十块钱") > button')
@@ -144,3 +142,5 @@ test('the first list shows while the rest is still read: what is pressed there i
   await page.evaluate(() => fake.release('resources'))
   await page.waitForSelector('h1:has-text("三十块钱")')
 })
+
+test('nothing failed on the way', () => assert.deepEqual(whole.faults, []))

@@ -31,14 +31,14 @@ export type HostOperations = { [Name in keyof BackEnd]: HostOperation<Name> }
 /** What the page may listen to. */
 const pushes: Record<PushName, true> = { onProgress: true, onAccountSynced: true, onWindowState: true }
 
-export interface AnsweringPage {
+export interface OpenBackEnd {
   operations: HostOperations
   assertGenerationReady(): Promise<void>
 }
 
 export interface HostBridgeOptions {
   /** The page may ask before it is open. */
-  backEnd: Promise<AnsweringPage>
+  backEnd: Promise<OpenBackEnd>
   window(): MainWindow | undefined
   platform?: NodeJS.Platform
 }

@@ -8,7 +8,7 @@ import type { Pushes, PushName } from '../../shared/contract.ts'
 import { replaceFileSync } from '../base/files.ts'
 import { lastingPort } from '../base/ports.ts'
 import { MainWindow, type MainWindowOptions } from '../window/main-window.ts'
-import { type AnsweringPage, HostBridge } from './host-bridge.ts'
+import { HostBridge, type OpenBackEnd } from './host-bridge.ts'
 import { createServer } from './server.ts'
 
 // The application's one page: its server, its window, and the bridge between them.
@@ -24,7 +24,7 @@ type Launch = Pick<MainWindowOptions, 'headless' | 'debuggingPort' | 'hosts'>
 
 export interface PageOptions extends Launch {
   /** What answers the page, which is there before it. */
-  backEnd: Promise<AnsweringPage>
+  backEnd: Promise<OpenBackEnd>
   /** What follows the origin in the page's address. */
   path: string
   platform?: NodeJS.Platform

@@ -90,11 +90,11 @@ export class RowFile<State extends object> {
       return
     }
     this.#length = writeEndSync(journalOf(this.#file), this.#length, lineOf(entries, this.#length, this.#digest))
-    if (this.#isClosed || this.#length > this.#limit) this.settle()
+    if (this.#isClosed || this.#length > this.#limit) this.#settle()
   }
 
   /** Brings the document up to date. Where there is no room for it, the journal goes on. */
-  settle(): void {
+  #settle(): void {
     try {
       this.#renew()
     } catch {
@@ -105,7 +105,7 @@ export class RowFile<State extends object> {
   /** The document holds everything from here on. */
   close(): void {
     this.#isClosed = true
-    if (this.#length) this.settle()
+    if (this.#length) this.#settle()
   }
 
   #renew(): void {
