@@ -4,7 +4,16 @@ import { glyphs } from './subtitle-text.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
 
 const MARK = /[，,、；;：:…—]/
+const NUMBERED = /^\d[.．]\p{Script=Han}/u // 3.关火
 const bare = (text: string) => withoutTurns(text).replace(/[\p{P}\p{S}\s]/gu, '')
+
+/** What a text still lacks of the signs before its next letter; it may turn between them. */
+function missing(signs: string, text: string): string {
+  const before = withoutTurns(text).trimEnd()
+  let has = signs.length
+  while (!before.endsWith(signs.slice(0, has))) has--
+  return signs.slice(has)
+}
 
 /**
  * Subtitles have no marks. Where the script has one within them, they are drawn with a gap, at which their lines break
@@ -22,7 +31,8 @@ export function withPauses(cues: SubtitleCue[], spoken: readonly { text: string 
     if (shown === '点' && shown !== char) points.add(said.length)
     const letter = bare(shown)
     if (shown.trim() && !letter) joints.set(said.length, (joints.get(said.length) ?? '') + shown)
-    else if (MARK.test(char) && !/^\d\d$/.test(raw[i - 1] + raw[i + 1]!)) pauses.add(said.length) // 1,299 is one figure
+    else if (NUMBERED.test(raw.slice(i - 1, i + 2).join(''))) pauses.add(said.length)
+    else if (!letter && MARK.test(char) && !/^\d\d$/.test(raw[i - 1] + raw[i + 1]!)) pauses.add(said.length) // 1,299 is one figure
     said += letter
   }
   let from = 0
@@ -40,8 +50,7 @@ export function withPauses(cues: SubtitleCue[], spoken: readonly { text: string 
       }
       const isLetter = !!bare(char)
       if (isLetter && text && pauses.has(next)) text = text.trimEnd() + PAUSE
-      const joint = joints.get(next) ?? ''
-      if (isLetter && text && !text.trimEnd().endsWith(joint)) text += joint
+      if (isLetter && text) text += missing(joints.get(next) ?? '', text)
       text += isLetter && points.has(next) ? '.' : char
       next += Number(isLetter)
     }

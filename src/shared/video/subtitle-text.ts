@@ -10,6 +10,9 @@ const PAUSE = /[，,、；;：:]/
 /** What one character shows as, given the text on both sides of it; one glyph each keeps script and timing in step. */
 function glyph(char: string, before: string, after: string): string {
   if (!SIGN.test(char) || KEPT_SYMBOLS.has(char)) return char
+  if (/[/／]/.test(char) && /\d\p{Script=Han}{0,2}$/u.test(before) && /^\p{Script=Han}/u.test(after)) return char // 9元/斤
+  const between = /[-−－–—~～]/.test(char) && betweenAmounts(char, before, after)
+  if (between) return between
   const [left] = /[0-9０-９]+$/.exec(before) ?? []
   const [right] = /^[0-9０-９]+/.exec(after) ?? []
   if (left && right) {
@@ -32,6 +35,14 @@ function glyph(char: string, before: string, after: string): string {
 
 /** 3-5 and 9:00-18:30, but neither a result of 3-1 nor 010-62345678. */
 const isRange = (from: string, to: string): boolean => Number(from) < Number(to) && to.length < 7
+
+/** 5%-10%, 5元-10元, ¥5-¥10: after an amount with its unit comes no 负. 1月-20度 is no range either, and stays as written. */
+function betweenAmounts(char: string, before: string, after: string): string | undefined {
+  const [, from, unit = ''] = /(\d[\d.]*)([%％‰℃℉°]|\p{Script=Han}{1,2})?$/u.exec(before) ?? []
+  const [, sign, to, rest] = /^([¥￥$€£]?)(\d[\d.]*)(.*)/s.exec(after) ?? []
+  if (!from || !to || !(unit || sign)) return
+  return isRange(from, to) && rest!.startsWith(unit) ? '至' : char
+}
 
 const isKey = (char: string, before: string): boolean => /[!-~]/.test(char) && /[a-z]\+$/i.test(before) // Ctrl+;
 

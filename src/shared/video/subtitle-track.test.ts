@@ -11,6 +11,10 @@ test('punctuation goes and numbers stay readable', () => {
     '价格：¥1,299.5元！': '价格¥1299点5元',
     '1-2': '1至2',
     '-5': '负5',
+    '5%-10%，¥5-¥10，3元~5元': '5%至10%¥5至¥10 3元至5元',
+    '满300元-50元': '满300元-50元',
+    '哈尔滨1月-20度': '哈尔滨1月-20度',
+    '5元—10元，¥9/斤，3次/周': '5元至10元¥9/斤3次/周',
     '+5': '正5',
     '50%': '50%',
     '大人1~2片，孩子1/2片': '大人1~2片孩子1/2片',
@@ -143,6 +147,8 @@ test('where the script has a mark, a subtitle is drawn with a gap, and breaks th
     drawn.map(({ text }) => text.replaceAll('\u2002', '_')),
     ['磨得像面粉_水走不动_越泡越涩', '要 1299.5 元_对吗', 'Wi-Fi 连 Type-C', '我自己写的'],
   )
+  const step = [{ start: 0, end: 2, text: '3.醋放1.5勺。' }]
+  assert.equal(withPauses(fromCues(step), step)[0]!.text, '3\u2002醋放1.5勺')
   const older = { ...drawn[0]!, text: '大人12片孩子12片' }
   const [healed] = withPauses([older], [{ text: '大人1~2片，孩子1/2片' }])
   assert.equal(healed!.text, '大人1~2片\u2002孩子1/2片', 'what an older plan has lost is there again')

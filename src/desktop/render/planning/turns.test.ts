@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { withPauses } from '../../../shared/video/pauses.ts'
+import { fromCues } from '../../../shared/video/subtitle-track.ts'
 import { phrasesOf, shortText } from './turns.ts'
 
 const marked = (text: string) => text.replaceAll('\u200b', '|')
@@ -21,4 +23,14 @@ test('subtitles take the turns of the same words, and no others', () => {
     '最后一句',
   ])
   assert.deepEqual(phrasesOf('打开', segments)[0], segments[0]!.text)
+})
+
+test('a sign beside a turn is shown once, on the line of its figure', () => {
+  for (const phrase of ['每月省30%|的电费', '老套餐|¥139|一个月', '买C++|的书', '浓度3%|到5%|就够']) {
+    const script = phrase.replaceAll('|', '')
+    const cues = [{ text: `${script}。`, start: 0, end: 3, sentenceIndex: 0 }]
+    const [cue] = fromCues(cues, script)
+    const [text] = phrasesOf([phrase], [cue!])
+    assert.equal(marked(withPauses([{ ...cue!, text: text! }], cues)[0]!.text), phrase)
+  }
 })

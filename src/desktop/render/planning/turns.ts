@@ -22,6 +22,8 @@ export function shortText(value: unknown, most = 60): string {
 export const spoken = (text: unknown): string =>
   typeof text === 'string' ? text.replace(/(?<=\d)\.(?=\d)/g, '点').replace(/[\p{P}\p{S}\p{Cf}\s]/gu, '') : ''
 
+const LEADS = /[\p{Sc}\p{Ps}\p{Pi}]/u // ¥139 is one word
+
 /** What the subtitles say, with the turns that a reply has in the same words. */
 export function phrasesOf(given: unknown, segments: Pick<SubtitleCue, 'text'>[]): string[] {
   const marked = Array.isArray(given) ? given : []
@@ -32,9 +34,11 @@ export function phrasesOf(given: unknown, segments: Pick<SubtitleCue, 'text'>[])
       .split(MARK)
       .map(part => (said += spoken(part).length))
     let at = 0
+    let turned = 0
     return [...text]
       .map(char => {
-        const turn = at && spoken(char) && turns.includes(at) ? TURN : ''
+        const turn = at > turned && (LEADS.test(char) || spoken(char)) && turns.includes(at) ? TURN : ''
+        if (turn) turned = at
         at += spoken(char).length
         return turn + char
       })
