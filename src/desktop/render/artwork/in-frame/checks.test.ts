@@ -41,6 +41,33 @@ test('a block that waits for its text is told from one whose texts come in turn,
   })
 })
 
+test('what lies on a text is found, though that has parts, and a block that hides half of it', async t => {
+  const host = await RenderHost.start()
+  t.after(() => host.end())
+  const page = await host.blank()
+  const found = await page.run(source => {
+    // biome-ignore lint/security/noGlobalEval: the very text that frames get
+    window.eval(source)
+    document.head.innerHTML =
+      '<style>*{margin:0}p,div{position:absolute;left:0;top:0;font-size:60px}span{display:block}div{width:400px;height:300px;background:#246}</style>'
+    const figure = '<p><span>空调一晚</span>6元</p>'
+    return [
+      `${figure}<p style="top:300px">多少钱</p>`,
+      `${figure}<p style="top:80px">多少钱</p>`,
+      '<p>两个优惠<br>一起用</p><div style="top:110px"></div>',
+      '<p>两个优惠<br>一起用</p><div style="top:200px"></div>',
+      '<p>原价300元</p><div style="top:45px;height:12px"></div>',
+      '<p>每天早上七点</p><div style="width:99px;background:#ffffff20"></div>',
+      '<p style="width:99px;white-space:nowrap">夏天五十公里</p><div style="left:100px"></div>',
+      '<p style="width:200px;white-space:nowrap;overflow:hidden">只剩二分之一</p>',
+    ].map(texts => {
+      document.body.innerHTML = texts
+      return window.checks.inspectLayout(document.body, 720).map(({ kind }) => kind)
+    })
+  }, CHECKS)
+  assert.deepEqual(found, [[], ['text'], ['sheet'], [], [], [], ['sheet'], ['sheet']])
+})
+
 test('texts become smaller until they are clear of the window and of the subtitles, lists in one size, what comes in turn nearly', async t => {
   const host = await RenderHost.start()
   t.after(() => host.end())

@@ -12,24 +12,43 @@ export function inspectLayout(stage: Element, width: number): ArtworkSample['col
     }
     return true
   }
-  /** Does a sheet lie over all of a text, as one that slides past its list? */
-  const isCovered = (element: Element, lines: DOMRect[]) =>
-    lines.every(({ left, right, top, bottom }) =>
-      [left + 1, (left + right) / 2, right - 1].every(x => {
-        const pile = document.elementsFromPoint(x, (top + bottom) / 2)
-        const above = pile.slice(0, Math.max(0, pile.indexOf(element)))
-        return above.some(
-          part =>
-            part instanceof HTMLElement &&
-            window.checks.isPainted(part) &&
-            Number(getComputedStyle(part).opacity) > 0.9,
-        )
-      }),
+  /** Shades and tints hide nothing, nor does a line that crosses a price out. */
+  const hides = (part: Element, high: number) => {
+    if (!(part instanceof HTMLElement) || Math.min(part.offsetWidth, part.offsetHeight) < 0.3 * high) return false
+    const { backgroundImage, backgroundColor, opacity } = getComputedStyle(part)
+    const isSolid = (paint: string) => paint !== 'none' && !/, 0(\.[0-8]\d*)?\)/.test(paint.replace(/rgb\(.*?\)/g, ''))
+    return Number(opacity) > 0.9 && (part.matches('img') || [backgroundImage, backgroundColor].some(isSolid))
+  }
+  /** What cuts a text off before it gets to a point. */
+  const edgeBefore = (element: Element, x: number, y: number) => {
+    for (let up: Element | null = element; up && up !== stage; up = up.parentElement) {
+      const { left, right, top, bottom } = up.getBoundingClientRect()
+      const isWithin = left <= x && x <= right && top <= y && y <= bottom
+      if (!isWithin && getComputedStyle(up).overflow !== 'visible') return up
+    }
+  }
+  const isAfter = (element: Element, other: Element) =>
+    !!(element.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING)
+  /** What hides a text, at each of some points of its lines. */
+  const blocksOver = (element: Element, lines: DOMRect[], heights: number[]) =>
+    lines.flatMap(({ left, top, width: long, height: high }) =>
+      heights.flatMap(part =>
+        [0, 0.25, 0.5, 0.75, 1].map(way => {
+          const [x, y] = [left + 1 + way * (long - 2), top + part * high]
+          const pile = document.elementsFromPoint(x, y)
+          const own = pile.indexOf(element) // -1: words beyond the box of their element are never hit
+          const above = pile.filter((other, i) => (own < 0 ? isAfter(element, other) : i < own))
+          return above.find(other => !element.contains(other) && hides(other, high)) ?? edgeBefore(element, x, y)
+        }),
+      ),
     )
+  /** Does a sheet lie over all of a text, as one that slides past its list? */
+  const isCovered = (element: Element, lines: DOMRect[]) => blocksOver(element, lines, [0.5]).every(Boolean)
   const TEXTS = 'text,p,span,div'
-  const texts = [...stage.querySelectorAll(TEXTS)]
-    .filter(element => element.textContent!.trim() && !element.querySelector(TEXTS) && isVisible(element))
-    .map(element => ({ element, lines: window.checks.inkOf(element) }))
+  const texts = [...stage.querySelectorAll(TEXTS)].filter(isVisible).flatMap(element => {
+    const lines = window.checks.inkOf(element, TEXTS) // <p><span>一晚</span>6元</p> are two
+    return lines.length ? [{ element, lines }] : []
+  })
 
   const ICON = '[data-role="icon"]'
   const PARTS = 'rect,circle,ellipse,path,polygon,polyline,line,image'
@@ -79,7 +98,11 @@ export function inspectLayout(stage: Element, width: number): ArtworkSample['col
       const covers = isIcon && !isLarge && overlap > 0.15 * Math.min(area, areaOf([box]))
       return covers || (overlap > Math.min(0.12 * area, 0.5 * letter) && overlap < 0.99 * area)
     })
+    const over = blocksOver(element, lines, [0.1, 0.5, 0.9])
+    const cut = over.filter(Boolean)
+    const isCut = !covered.length && cut.length >= 0.15 * over.length && cut.length < over.length
     return [
+      ...(isCut ? [{ kind: 'sheet' as const, text, other: cut[0]!.getAttribute('class') || cut[0]!.localName }] : []),
       ...covered.map(other => {
         const isHidden = isCovered(element, lines) || isCovered(other.element, other.lines)
         return { kind: isHidden ? ('sheet' as const) : ('text' as const), text, other: words(other.element) }

@@ -41,9 +41,10 @@ export function measureArtwork(
     }
     return true
   })
-  const texts = shown
-    .filter(element => !element.children.length && element.textContent!.trim())
-    .map(element => ({ text: element.textContent!.trim(), lines: window.checks.inkOf(element) }))
+  const texts = shown.flatMap(element => {
+    const lines = window.checks.inkOf(element, '*')
+    return lines.length ? [{ text: element.textContent!.trim(), lines }] : []
+  })
   const isSafe = ({ left, top, right, bottom }: DOMRect) => {
     if (scene.presenter === 'full')
       return (top >= 0 && bottom <= face.top * height) || (top >= face.bottom * height && bottom <= end * height)

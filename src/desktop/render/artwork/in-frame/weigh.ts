@@ -55,7 +55,11 @@ export function weighPicture(
       .map(({ element }) => ({ text: nameOf(element), size: Math.round(sizeOf(element)) }))
       .reduce((most, one) => (one.size > most.size ? one : most), { text: '', size: 0 })
   const lettersOf = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, '')
-  const items = written.filter(({ element }) => !lettersOf(heading).includes(lettersOf(element.textContent!)))
+  const items = written.filter(({ element }) => {
+    const text = lettersOf(element.textContent!)
+    const isNumber = /^[1-9]$/.test(text) && !wordsOf(element.parentElement!).length // that of a step says nothing
+    return !lettersOf(heading).includes(text) && !isNumber
+  })
 
   const texts = written.map(({ element }) => element)
   const [largest, said] = [largestOf(written), largestOf(items)]
