@@ -67,7 +67,7 @@ test('frames put together from layers look like those that the browser draws who
 .caption b{display:inline-block}.backdrop{position:absolute;inset:0;background:#345;z-index:1}
 .panel{position:absolute;left:16px;top:30px;width:184px;height:110px;border-radius:14px;overflow:hidden;background:#e8dfcb;z-index:2}
 .panel img,.panel video{position:absolute;width:100%;height:100%;object-fit:cover}.panel i{position:absolute;right:8px;top:8px;width:30px;height:30px;background:#c30}
-.card{position:absolute;left:20px;top:160px;padding:10px;border-radius:6px;background:#fff;color:#a30;font-size:24px;z-index:2}
+.card{position:absolute;left:20px;top:160px;padding:10px;border-radius:6px;background:#fd0;color:#a30;font-size:24px;z-index:2}
 .card svg{display:block;width:80px;height:24px;overflow:visible}.card path{fill:none;stroke:#06c;stroke-width:4;stroke-dasharray:1}`,
     body: [
       clip('caption', 0, 1.4, letters('先看字幕')),

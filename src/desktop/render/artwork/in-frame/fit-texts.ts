@@ -19,7 +19,7 @@ export function fitTexts(stage: Element, width: number, { floor, round, scenes, 
   const isBlock = (element: Element) => {
     const { backgroundColor, backgroundImage, borderTopWidth } = getComputedStyle(element)
     const { width: across, height: down } = element.getBoundingClientRect()
-    const isPainted = backgroundImage !== 'none' || !/, 0\)$/.test(backgroundColor) || borderTopWidth !== '0px'
+    const isPainted = backgroundImage !== 'none' || !/^rgba.*, 0\)$/.test(backgroundColor) || borderTopWidth !== '0px'
     return isPainted && across * down < 0.85 * sheet.width * sheet.height
   }
   const clips = (element: Element) => getComputedStyle(element).overflow === 'hidden'

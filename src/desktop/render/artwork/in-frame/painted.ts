@@ -2,5 +2,5 @@
 export function isPainted(element: Element): boolean {
   const { backgroundColor, backgroundImage, fill } = getComputedStyle(element)
   if (element.matches('rect,circle,ellipse,path,polygon,polyline')) return fill !== 'none'
-  return element.matches('img,image') || backgroundImage !== 'none' || !/, 0\)$/.test(backgroundColor)
+  return element.matches('img,image') || backgroundImage !== 'none' || !/^rgba.*, 0\)$/.test(backgroundColor)
 }

@@ -45,7 +45,7 @@ export function addLooks(): void {
 
   const pixels = (text: string) => [...text.matchAll(/([\d.]+)px/g)].reduce((sum, [, size]) => sum + Number(size), 0)
   const isDrawn = (element: Element, css: CSSStyleDeclaration) =>
-    !/, 0\)$/.test(css.backgroundColor) || hasOrnament(element, css)
+    !/^rgba.*, 0\)$/.test(css.backgroundColor) || hasOrnament(element, css)
   const hasOrnament = (element: Element, css: CSSStyleDeclaration) =>
     css.backgroundImage !== 'none' ||
     css.boxShadow !== 'none' ||
