@@ -1,3 +1,4 @@
+import { TURN, withoutTurns } from '../../../shared/video/line-breaks.ts'
 import { type Message, shareOf } from '../../../shared/video/message.ts'
 import { LINE_HEIGHT, saysTheSame, widthOf } from '../../../shared/video/typesetting.ts'
 import { arrive, leave, QUICK } from './arrivals.ts'
@@ -32,7 +33,7 @@ export function drawFigure(
   const lower = { ...area, top: from, height: floor - from }
   const written = (text: string, box: Box, most: number) => {
     const set = setText({ text, box, most }, grid)
-    const parts = text.split('、')
+    const parts = withoutTurns(text).split('、')
     if (parts.length > 1 && set.lines.length >= parts.length) {
       const widest = Math.max(...parts.map(widthOf))
       const size = Math.min(most * grid.unit, set.box.width / widest, set.box.height / (LINE_HEIGHT * parts.length))
@@ -93,8 +94,9 @@ export const SEEN = 0.6 // seconds: less would only flash
 function aboutFigure({ heading, items }: Message, start: number): Message['items'] {
   const parts = items.slice(1).filter(({ text }) => !saysTheSame(heading, text))
   const said = parts.map(({ at }, k) => {
-    const text = parts.slice(0, k + 1).map(part => part.text)
-    return { text: text.join('、'), at: Math.max(at - 0.06, start + 0.35) }
+    const texts = parts.slice(0, k + 1).map(part => part.text)
+    const text = k ? texts.map(withoutTurns).join(`、${TURN}`) : texts[0]! // no amount parts from what it is for
+    return { text, at: Math.max(at - 0.06, start + 0.35) }
   })
   return said.filter(({ at }, k) => k === said.length - 1 || said[k + 1]!.at - at > SEEN) // the next one has it, too
 }
