@@ -11,7 +11,7 @@ export type MessageKind = Drawing | 'words'
 export interface Message {
   kind: MessageKind
   heading: string // may be empty
-  items: { text: string; at: number; nth?: number }[] // `nth`: of a list that isn't there
+  items: { text: string; at: number; nth?: number }[] // `nth`: of a list that isn't there as a whole
   numbered?: boolean
   flows?: boolean // each item leads to the next
   figure?: string
@@ -108,7 +108,8 @@ export function messageOfScene(scene: StoryboardScene): Message {
   if (isAll) return { kind: 'words', heading: first, items: [] }
   if (said.length === 1 && withoutTurns(heading).includes(withoutTurns(first)))
     return { kind: 'words', heading, items: [] }
-  return { kind, heading, items: said, numbered, flows }
+  const counted = said.map((item, k) => (scene.countsFrom ? { ...item, nth: scene.countsFrom + k } : item))
+  return { kind, heading, items: counted, numbered, flows }
 }
 
 const parts = (text: string) => text.split(/[，,；;]/).filter(part => part.trim())

@@ -45,6 +45,7 @@ export interface StoryboardScene {
   heading: string
   items: string[]
   itemStarts: number[]
+  countsFrom?: number // the number of its first step, where others came before this scene
   start: number
   end: number
   semanticTimingVersion?: number // 1 when it follows what is spoken

@@ -70,13 +70,13 @@ const FLAWS = {
 function design({ width, height, theme, scenes, materials, duration = 1e9 }: Order): string {
   const drawn = scenes.map(scene => ({ scene, name: drawingFor(scene) }))
   const calls = drawn.map(({ scene, name }) => {
-    const { id, start, end, type, presenter, heading, kind, materialId } = scene
+    const { id, start, end, type, presenter, heading, kind, materialId, countsFrom } = scene
     // A picture with one thing to say about it doesn't say its heading twice.
     const told = scene.items.map((_, i) => i).filter(i => !i || !materialId || scene.items[i] !== heading)
     const [items, itemStarts] = [told.map(i => scene.items[i]), told.map(i => scene.itemStarts[i])]
     const material = materials.find(one => one.id === materialId)
     const size = material && { width: material.width, height: material.height }
-    return `${name}(${JSON.stringify({ id, start, end, type, presenter, heading, items, itemStarts, kind, size })})`
+    return `${name}(${JSON.stringify({ id, start, end, type, presenter, heading, items, itemStarts, kind, size, countsFrom })})`
   })
   const names = [...new Set(drawn.map(({ name }) => name))]
   const whole = `position:absolute;left:0;top:0;width:${width}px;height:${height}px`

@@ -44,7 +44,7 @@ export function asidesOf({ start, end, message, scene }: Telling, stage: Stage):
   const [before, last] = items.slice(-2)
   const isList = message.kind === 'rows' || message.kind === 'sides'
   if (!before || !last || !isList || last.at - before.at < SLOW || end - last.at < ALONE + WHOLE) return waits
-  const shows: Message = { ...message, heading: '', items: [{ ...last, nth: items.length }] }
+  const shows: Message = { ...message, heading: '', items: [{ nth: items.length, ...last }] }
   return [...waits, { start: last.at, end: last.at + ALONE, shows }]
 }
 

@@ -24,7 +24,7 @@ import { anchorNamedMaterials } from './material-anchors.ts'
 import { insertsOf, messages, validate } from './storyboard.ts'
 import { askPlanner } from './storyboard-chunks.ts'
 import { phrasesOf } from './turns.ts'
-import { withoutRepeats } from './wording.ts'
+import { countedAsSaid, withoutRepeats } from './wording.ts'
 
 // Has the language model plan the pictures of a narration. A question whose answer got lost is asked again at the user's
 // word only: the same one under the same charge.
@@ -139,7 +139,7 @@ export function planOf(
   plan.subtitleCues = segments
   if (reply.phrases) plan.phrases = phrasesOf(reply.phrases, segments)
   const scenes = validate(reply, { segments: withPauses(segments, cues), duration, materials, selection })
-  plan.scenes = scenes.map(withoutRepeats)
+  plan.scenes = scenes.map(scene => countedAsSaid(withoutRepeats(scene), cues))
   return plan.scenes.length ? withScenes(plan) : plan
 }
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { TURN } from '../../../shared/video/line-breaks.ts'
 import type { StoryboardScene } from '../../../shared/video/render-plan.ts'
-import { withoutEmptyWords, withoutRepeats } from './wording.ts'
+import { countedAsSaid, withoutEmptyWords, withoutRepeats } from './wording.ts'
 
 const marked = (text: string) => text.replaceAll('|', TURN)
 
@@ -34,4 +34,32 @@ test('no row of a list says what its heading has said', () => {
   assert.deepEqual(rows(marked('蒸鱼的汤|一定倒掉'), [marked('汤|倒掉'), '别舍不得']), ['别舍不得'])
   assert.deepEqual(rows('手机放客厅', ['手机放客厅']), ['手机放客厅'], 'something is left to be shown')
   assert.deepEqual(rows('先泡米再下锅', ['泡米', '下锅', '焖十分钟'], 'process').length, 3, 'steps are counted')
+})
+
+test('steps are counted as the narration counts them', () => {
+  const counted = (said: string, start: number, end: number, ...items: string[]) => {
+    const cues = said.split('|').map((text, i) => ({ text, start: i, end: i + 0.9, sentenceIndex: i }))
+    const { type, countsFrom } = countedAsSaid({ type: 'process', items, start, end } as StoryboardScene, cues)
+    return [type, countsFrom]
+  }
+  const photo = '第一，|擦镜头。|第二步开九宫格。|第三，|用两倍焦段。|第四，|放到腰那么低。|脸不变形。'
+  assert.deepEqual(counted(photo, 0.1, 3, '擦镜头', '开九宫格'), ['process', undefined])
+  assert.deepEqual(counted(photo, 3.1, 7.9, '两倍焦段', '放低'), ['process', 3])
+  assert.deepEqual(counted(photo, 4, 7.9, '两倍焦段', '放低'), ['process', 3], 'it begins with what follows the number')
+  assert.deepEqual(
+    counted(photo, 5.1, 7.9, '放低', '脸不变形'),
+    ['features', undefined],
+    'two things that the fourth one says',
+  )
+  assert.deepEqual(counted(photo, 7, 7.9, '放低', '脸不变形'), ['process', undefined], 'nobody counts')
+  assert.deepEqual(counted('三，跟谁汇报？四，|加班多不多？|五，几号发工资？', 1, 2.9, '加班', '发工资'), [
+    'process',
+    4,
+  ])
+  assert.deepEqual(counted('4.留地漏。\n|5.别用开放柜。\n|6.选哑光砖。', 1, 2.9, '不用开放柜', '哑光砖'), [
+    'process',
+    5,
+  ])
+  assert.deepEqual(counted('先洗手。|第二步吃饭。', 0, 1.9, '洗手', '吃饭'), ['process', undefined])
+  assert.deepEqual(counted('加1.5勺盐，|每周一、三、五，翻面', 0, 1.9, '加盐', '翻面'), ['process', undefined])
 })

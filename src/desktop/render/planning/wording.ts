@@ -1,6 +1,6 @@
 import { wordsOf } from '../../../shared/video/dictionary.ts'
 import { TURN, withoutTurns } from '../../../shared/video/line-breaks.ts'
-import type { StoryboardScene } from '../../../shared/video/render-plan.ts'
+import type { RenderPlan, StoryboardScene } from '../../../shared/video/render-plan.ts'
 import { kindOf } from '../../../shared/video/scene-kinds.ts'
 
 // What a language model writes carelessly, put right where that is certain.
@@ -37,4 +37,32 @@ export function withoutRepeats(scene: StoryboardScene): StoryboardScene {
   const left = fresh(items)
   const isClaim = left.length === 1 && items.length > 1 // its heading says the most of it
   return { ...scene, type: isClaim ? 'statement' : type, items: left, itemStarts: fresh(itemStarts) }
+}
+
+const NUMERALS = '一二三四五六七八九十'
+/** 第三， at the head of a clause, and 三， or 3. at that of a sentence. */
+const COUNTS =
+  /(?<![^\s，。！？；：、])第([一二三四五六七八九十]|[1-9]\d?)(?:步|[条点个招件]?[，、：,])|(?<![^\s。！？；：])([一二三四五六七八九十]|[1-9]\d?)(?:[，、]|[.．](?!\d))/g
+const BRINK = 0.5 // seconds: what ends or begins so near to a cut belongs to the other side
+
+/** Whoever hears 第三 reads no 1: steps go on counting where the narration does, or have no numbers. */
+export function countedAsSaid(scene: StoryboardScene, cues: RenderPlan['cues']): StoryboardScene {
+  const { type, items, start, end } = scene
+  if (!kindOf(type).numbered) return scene
+  const text = cues.map(cue => cue.text).join('')
+  const times = cues.flatMap(cue => {
+    const each = (cue.end - cue.start) / cue.text.length
+    return Array.from(cue.text.split(''), (_, i) => cue.start + i * each)
+  })
+  const numbers = [...text.matchAll(COUNTS)]
+  const said = numbers.flatMap(({ index, 1: nth, 2: number = nth! }, k) => {
+    const counted = text.slice(index, numbers[k + 1]?.index).search(/[。！？；\n]|.$/)
+    const isHere = times[index + counted]! > start + BRINK && times[index]! < end - BRINK
+    return isHere ? Number(number) || NUMERALS.indexOf(number) + 1 : []
+  })
+  const [countsFrom = 1] = said
+  const isFirstUnsaid = countsFrom === 2 && said.length === items.length - 1 // 先洗手，第二步吃饭
+  if (countsFrom === 1 || isFirstUnsaid) return scene
+  const isEach = said.length === items.length && said.every((number, k) => number === countsFrom + k)
+  return isEach ? { ...scene, countsFrom } : { ...scene, type: 'features' }
 }

@@ -5,7 +5,7 @@ const process = scene => {
   const mark = (into, { x, y, r }, at, i) => {
     const size = Math.max(least, r * 2)
     const place = { x: x - size / 2, y: y - (size * LINE_HEIGHT) / 2, w: size, h: size * LINE_HEIGHT }
-    write(into.parentNode, String(i + 1), place, { most: size, align: 0.5 })
+    write(into.parentNode, String((scene.countsFrom || 1) + i), place, { most: size, align: 0.5 })
     const flow = add(into, 'path', {
       d: `M${1.7 * u} ${-u}V${2 * y + u}`,
       stroke: 'currentColor',
