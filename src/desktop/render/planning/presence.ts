@@ -1,3 +1,4 @@
+import { withoutTurns } from '../../../shared/video/line-breaks.ts'
 import { messageOfScene, READ } from '../../../shared/video/message.ts'
 import { clausesOf } from '../../../shared/video/pauses.ts'
 import type { StoryboardScene } from '../../../shared/video/render-plan.ts'
@@ -54,12 +55,15 @@ export function withFace(scenes: StoryboardScene[], cues: Cue[]): StoryboardScen
   })
 }
 
+const COUNTS_BOTH = /[两2][个条点种件样招]/ // 两个缺点 above one of them
+
 /** The first of two things that are listed, where the sentence that brings the second one up goes on for long enough. */
 function withoutLast(one: StoryboardScene, cues: Cue[], until: number): StoryboardScene | undefined {
-  const { type, items, itemStarts } = one
+  const { type, heading, items, itemStarts } = one
   const [first = 0, last = 0] = itemStarts
   const said = cues.findLast(({ start }) => start <= last)
-  const isPair = items.length === 2 && isShort(one) && !kindOf(type).numbered
+  const isPair =
+    items.length === 2 && isShort(one) && !kindOf(type).numbered && !COUNTS_BOTH.test(withoutTurns(heading))
   if (!isPair || !said || said.start - first < READ || until - said.start < VISIT) return undefined
   return { ...one, items: items.slice(0, 1), itemStarts: [first], end: said.start }
 }
