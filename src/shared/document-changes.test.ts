@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import test from 'node:test'
-import { changed, DocumentChanges } from './document-changes.ts'
+import { type Change, changed, DocumentChanges } from './document-changes.ts'
 
 test('whatever is changed in a document arrives elsewhere, and only that', () => {
   const changes = new DocumentChanges()
@@ -8,10 +8,14 @@ test('whatever is changed in a document arrives elsewhere, and only that', () =>
   // biome-ignore lint/suspicious/noExplicitAny: a document of any kind
   const here: any = { works: [work('a'), work('b')], drafts: { a: { text: '' } }, deleted: [], rows: [work('r')], n: 1 }
   let there = {}
+  const journal: Change[] = []
   const send = () => {
     const found = changes.look(here)
-    there = changed(there, JSON.parse(JSON.stringify(found.changes)))
+    const sent = JSON.parse(JSON.stringify(found.changes))
+    there = changed(there, sent)
     assert.deepEqual(there, here)
+    journal.push(...sent)
+    assert.deepEqual(changed({}, journal), here, 'and at once, as after a crash')
     return found
   }
   send()

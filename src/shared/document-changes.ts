@@ -70,30 +70,29 @@ export function changed<D extends object>(document: D, changes: Change[]): D {
   const maps = new Set<string>([WHOLE])
   const mapOf = (name: string) => {
     if (name === WHOLE) return members
-    if (!maps.has(name)) members[name] = { ...(members[name] as Members) }
+    if (!maps.has(name) || !members[name]) members[name] = { ...(members[name] as Members) }
     maps.add(name)
     return members[name] as Members
   }
-  const lists = new Map<string, { order?: string[]; elements: Map<string, unknown> }>()
+  /** The elements of lists in their order; one that an order names may come after it. */
+  const lists = new Map<string, Map<string, unknown>>()
   const listOf = (name: string) => {
     const known = members[name]
-    if (!lists.has(name) && isList(known))
-      lists.set(name, { elements: new Map(known.map(element => [element.id, element])) })
+    if (!lists.has(name) && isList(known)) lists.set(name, new Map(known.map(element => [element.id, element])))
     return lists.get(name)
   }
   for (const [part, id, value] of changes) {
-    const list = part !== WHOLE && listOf(part)
-    if (id === ORDER && value) lists.set(part, { elements: new Map(), ...list, order: value as string[] })
+    const list = part === WHOLE ? undefined : listOf(part)
+    if (id === ORDER && value) lists.set(part, new Map((value as string[]).map(id => [id, list?.get(id)])))
     else if (id === ORDER) {
       delete members[part]
       lists.delete(part)
     } else if (list) {
-      if (value === undefined) list.elements.delete(id)
-      else list.elements.set(id, value)
+      if (value === undefined) list.delete(id)
+      else list.set(id, value)
     } else if (value !== undefined) mapOf(part)[id] = value
     else if (part === WHOLE || members[part]) delete mapOf(part)[id]
   }
-  for (const [name, { order, elements }] of lists)
-    members[name] = order ? order.flatMap(id => elements.get(id) ?? []) : [...elements.values()]
+  for (const [name, list] of lists) members[name] = [...list.values()].filter(element => element !== undefined)
   return members as D
 }
