@@ -42,6 +42,10 @@ test('whatever is changed in a document arrives elsewhere, and only that', () =>
     found.arrived()
   }
 
+  here.drafts[''] = {} // of no project
+  assert.deepEqual(changes.look(here).changes, [])
+  delete here.drafts['']
+
   there = { works: [work('a', '旧')], other: 1 } // as another version left it
   changes.look(there).arrived()
   send()

@@ -23,8 +23,10 @@ function* recordsOf(document: object): Generator<Change> {
     if (isList(value)) {
       yield [name, ORDER, value.map(({ id }) => id)]
       for (const element of value) yield [name, element.id, element]
-    } else if (isMap(value)) for (const id in value) yield [name, id, value[id]]
-    else yield [WHOLE, name, value]
+    } else if (isMap(value)) {
+      // An entry without a name would be read as an order. It is nobody's: the session has ended below an open dialog.
+      for (const id in value) if (id !== ORDER) yield [name, id, value[id]]
+    } else yield [WHOLE, name, value]
 }
 
 /** Do the elements that were there still come first, as they were? Then their ids say nothing new. */
