@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
-import { hash } from './digest.ts'
+import { hash, hashFile } from './digest.ts'
 import { replaceFile, rm, writeEnd } from './files.ts'
 import { changesIn, type Entry, journalOf, lineOf, longestJournal } from './record-journal.ts'
 
@@ -86,5 +86,13 @@ export class JournaledFile {
     this.#limit = longestJournal(bytes)
     await rm(this.journal, { force: true })
     return { digest: this.#digest, bytes }
+  }
+
+  /** Somebody else has put another document there: what has changed is for that one then. */
+  async moveOn(): Promise<void> {
+    const digest = await hashFile(this.file)
+    const lines = readFileSync(this.journal).subarray(JSON.stringify(digest).length)
+    await replaceFile(this.journal, [Buffer.from(JSON.stringify(digest)), lines])
+    this.#digest = digest
   }
 }

@@ -1,6 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
 import { type Folded, fold, isAs } from '../../shared/record-changes.ts'
 import type { Task } from '../../shared/tasks/task.ts'
+import { type FileStamp, fileStamp, sameFile } from '../base/file-stamp.ts'
 import { type Part, readParts } from '../base/files.ts'
 import { JournaledFile } from '../base/journaled-file.ts'
 import { type Entry, replay, WHOLE } from '../base/record-journal.ts'
@@ -39,6 +40,8 @@ export class RecordStore {
   /** Tasks that have gone, and with which save. */
   readonly gone: { id: string; round: number }[] = []
   #round = 0
+  /** The document that tasks rest in. */
+  #document?: FileStamp
   /** Another version has written the document: the next start would have to read it whole again. */
   #lacksContents = false
 
@@ -67,6 +70,7 @@ export class RecordStore {
   #readContents() {
     const contents = readContents(this.#file.file, layoutOf(this.#kinds))
     if (!contents) return undefined
+    this.#document = fileStamp(this.#file.file)
     const { state, tasks, ...document } = contents
     const resting = restingTasks(this.#kinds, this.#wake)
     state.tasks = tasks.map(([place, known]) => (known ? resting(place, known) : this.#readTask(place)))
@@ -82,6 +86,16 @@ export class RecordStore {
   #readTask(place: Part): Task {
     const [text] = readParts(this.#file.file, [place])
     return JSON.parse(text!.toString())
+  }
+
+  /** Has somebody else put another document there, such as a backup? Nothing lies in it where it did. */
+  #isReplaced = () => !!this.#document && !sameFile(this.#document, fileStamp(this.#file.file))
+
+  #copy = (place: Part): Buffer => {
+    const { file } = this.#file
+    if (this.#isReplaced()) throw new Error(`${file} is another one`)
+    const [text] = readParts(file, [place])
+    return text!
   }
 
   #wake = (place: Part): Task => {
@@ -126,7 +140,7 @@ export class RecordStore {
 
   /** Resolves when all that has changed is on the disk, and before that the files that it names: `flushNamed` sees to it. */
   async write(state: EngineState, flushNamed: () => Promise<void>, isLast: boolean): Promise<void> {
-    const text = isLast || this.#file.isLong ? new StateText(this.#kinds, this.#file.file) : undefined
+    const text = isLast || this.#file.isLong ? new StateText(this.#kinds, this.#copy) : undefined
     const changes = await this.#changes(state, text)
     await flushNamed()
     if (changes.length) await this.#file.add(changes.map(({ entry }) => entry))
@@ -192,10 +206,12 @@ export class RecordStore {
     let tasks: Listed = []
     const document = await this.#file.renew(text, () => {
       tasks = text.settle()
+      this.#document = fileStamp(this.#file.file)
     })
     const { state } = text
     this.#lacksContents = false
     if (document) await writeContents(this.#file.file, document, { layout: layoutOf(this.#kinds), tasks, state })
+    else if (this.#isReplaced()) await this.#file.moveOn().catch(() => {}) // it stays as it is then
   }
 }
 

@@ -69,5 +69,17 @@ test('finished work of a large library is read when somebody wants it, and nothi
   const looked = open()
   assert.ok(!looked.state.tasks.some(restOf))
   await looked.close()
-  assert.ok(open().state.tasks.some(restOf))
+  const running = open()
+  assert.ok(running.state.tasks.some(restOf))
+
+  // A backup is put back while the application runs.
+  const backup = JSON.stringify({ ...whole, tasks: [film('theirs'), ...whole.tasks] }, null, 2)
+  writeFileSync(file, backup)
+  await running.add(film('f'))
+  await running.close()
+  assert.ok(readFileSync(file, 'utf8') === backup)
+  assert.deepEqual(
+    open().state.tasks.map(({ id }) => id),
+    ['f', 'theirs', ...whole.tasks.map(({ id }) => id)],
+  )
 })

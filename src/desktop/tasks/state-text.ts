@@ -1,6 +1,6 @@
 import { constants } from 'node:buffer'
 import type { Task } from '../../shared/tasks/task.ts'
-import { type Part, readParts } from '../base/files.ts'
+import type { Part } from '../base/files.ts'
 import type { Listed } from './contents.ts'
 import type { TaskKinds } from './kinds.ts'
 import { type Known, knownOf, recordOf, restOf } from './resting.ts'
@@ -23,14 +23,15 @@ const [START, TASK, END] = ['\n  "tasks": [\n', '\n    }', '\n  ]']
  */
 export class StateText {
   readonly #kinds: TaskKinds
-  readonly #file: string
+  readonly #read: (place: Part) => Buffer
   /** The oldest comes first. */
   readonly #tasks: Piece[] = []
   #around = ''
 
-  constructor(kinds: TaskKinds, file: string) {
+  /** `read` copies from the document that there is. */
+  constructor(kinds: TaskKinds, read: (place: Part) => Buffer) {
     this.#kinds = kinds
-    this.#file = file
+    this.#read = read
   }
 
   /** The oldest task comes first. */
@@ -57,9 +58,9 @@ export class StateText {
     let pieces: Buffer[] = [Buffer.from(`${this.#around},${START}`)]
     let bytes = 0
     for (const [at, text] of this.#runs().entries()) {
-      const [piece] = Array.isArray(text) ? readParts(this.#file, [text]) : [text]
-      pieces.push(...(at ? [BETWEEN] : []), piece!)
-      bytes += piece!.length
+      const piece = Array.isArray(text) ? this.#read(text) : text
+      pieces.push(...(at ? [BETWEEN] : []), piece)
+      bytes += piece.length
       if (bytes < AT_ONCE) continue
       yield Buffer.concat(pieces)
       pieces = []
