@@ -11,11 +11,10 @@ import { OnFirstUse } from './bridge/on-first-use.ts'
 import { createOperations } from './bridge/operations.ts'
 import { confirmMaterialImport } from './library/materials/import-estimate.ts'
 import { mediaFile } from './library/media-file.ts'
-import { closePageState } from './library/page-state.ts'
 import { isWindows, thisMachine } from './local/device.ts'
 import type { Machine } from './local/open-machine.ts'
 import { shippedCatalogue } from './local/pack/catalogue.ts'
-import { openLibrary } from './opening/open-library.ts'
+import { closeLibrary, openLibrary } from './opening/open-library.ts'
 import { seedLibrary } from './opening/seeding.ts'
 import { deviceInLedger } from './publishing/credits/ledger.ts'
 import { refused } from './publishing/file-response.ts'
@@ -119,8 +118,7 @@ export async function openBackEnd(options: BackEndOptions): Promise<BackEnd> {
         background.stop()
         await engine.localManager.close()
         await libraryReady().catch(() => {}) // whoever waited for it was told
-        await engine.close()
-        await closePageState(engine)
+        await closeLibrary(engine)
       }
     },
   }

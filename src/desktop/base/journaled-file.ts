@@ -47,6 +47,11 @@ export class JournaledFile {
     return changes
   }
 
+  /** Another one whenever something was saved; what was cut off before it had arrived doesn't count. */
+  get stamp(): string {
+    return `${this.#digest}:${this.#length}`
+  }
+
   /** Is there anything that the document doesn't have? */
   get isChanged(): boolean {
     return this.#length > 0

@@ -58,7 +58,7 @@ export function changesIn(journal: Buffer, digest: string): { changes: Entry[]; 
     if (!length && line !== digest) break
     if (typeof line !== 'string') changes.push(line)
   }
-  return { changes: changes.flat(), length }
+  return { changes: changes.flat(), length: changes.length && length } // without any, the first save was cut off
 }
 
 /** A save as a line of the journal, which begins with the name of its document. */

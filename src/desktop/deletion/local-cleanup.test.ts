@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
-import fs, { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import fs, { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { StoredState } from '../../shared/page-state.ts'
 import type { Operation, Task } from '../../shared/tasks/task.ts'
-import { readPageState, saveFrontendState } from '../library/page-state.ts'
+import { pageStateJournal, readPageState, saveFrontendState } from '../library/page-state.ts'
 import { characters } from '../library/presenters/presenter-import.ts'
 import { Engine } from '../tasks/engine.ts'
 import { resumeCleanup } from './cleanup-journal.ts'
@@ -231,6 +231,14 @@ test('a deletion that was cut off is finished at the next start, and takes nothi
   await assert.rejects(clean(engine, { kind: 'creation', id: 'c1', frontendState }), { message: '磁盘已满' })
   const restarted = new Engine(root)
   assert.equal(restarted.state.tasks.length, 0, 'no store was written before')
+
+  const copy = mkdtempSync(join(tmpdir(), 'copy-'))
+  t.after(() => rmSync(copy, { recursive: true }))
+  cpSync(root, copy, { recursive: true })
+  const cutOff = new Engine(copy)
+  writeFileSync(pageStateJournal(cutOff), '"') // so was the save of the page's state
+  await resumeCleanup(cutOff)
+  assert.deepEqual((await readPageState(cutOff))!.creations, [])
 
   // The same process goes on instead, and changes both states.
   Object.assign(engine, { save })

@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { changed, DocumentChanges } from '../../shared/document-changes.ts'
 import type { StoredState } from '../../shared/page-state.ts'
-import { fileStamp, stampText } from '../base/file-stamp.ts'
 import { replaceFile } from '../base/files.ts'
 import { JournaledFile } from '../base/journaled-file.ts'
 import { turns } from '../base/turns.ts'
@@ -32,11 +31,7 @@ export const pageStateFile = ({ root }: Root) => join(root, 'frontend-state.json
 export const pageStateJournal = (engine: Root) => new JournaledFile(pageStateFile(engine)).journal
 
 /** Another one whenever the state has been saved. */
-export const pageStateStamp = (engine: Root): string =>
-  [pageStateFile(engine), pageStateJournal(engine)]
-    .map(fileStamp)
-    .map(stamp => stamp && stampText(stamp))
-    .join()
+export const pageStateStamp = (engine: Root): string => open(engine)?.file.stamp ?? ''
 
 function open(engine: Root): Kept | undefined {
   const known = kept.get(engine)

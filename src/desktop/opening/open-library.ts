@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { setAside, setAsideUnless } from '../base/json-file.ts'
-import { isJournal, journalFile, resumeCleanup } from '../deletion/cleanup-journal.ts'
-import { isPageState, pageStateFile, pageStateJournal, readPageState } from '../library/page-state.ts'
+import { isInterrupted, isJournal, journalFile, resumeCleanup } from '../deletion/cleanup-journal.ts'
+import { closePageState, isPageState, pageStateFile, pageStateJournal, readPageState } from '../library/page-state.ts'
 import { openPreferences } from '../library/preferences.ts'
 import { Engine, type EngineOptions } from '../tasks/engine.ts'
 
@@ -22,6 +22,16 @@ export async function openLibrary(root: string, { onDamaged, onLost, ...options 
   engine.pageState = () => readPageState(engine)
   await resumeCleanup(engine)
   return engine
+}
+
+/** Leaves everything in its document. A deletion that was cut off has to find the page's state as it is. */
+export async function closeLibrary(engine: Engine): Promise<void> {
+  await engine.close()
+  let isCutOff = false
+  try {
+    isCutOff = isInterrupted(engine)
+  } catch {} // a damaged journal says nothing: the next start puts it aside
+  if (!isCutOff) await closePageState(engine)
 }
 
 /** The page keeps a copy of its own state: what can't be read is put aside, the document or only its journal. */
