@@ -131,6 +131,7 @@ test('many creations begin from one subject, at the price that the dialog names'
 test('the first list shows while the rest is still read: what is pressed there is done then, and nothing is saved', async () => {
   page = await whole.start({ resources: { hold: true } })
   await page.click('.creations li:has-text("三十块钱") > button')
+  await page.click('[aria-label=搜索创作]')
   await page.fill('[aria-label=搜索创作]', '三十块钱')
   assert.equal((await titles()).length, 1)
   const kept = await page.evaluate(() => {

@@ -95,11 +95,18 @@ function saveByKey(event: KeyboardEvent) {
   run(save)
 }
 
-/** The first list shows before the page has all that a press may need: it waits for that. */
+/** What was pressed last before the page was ready. */
+let early: HTMLButtonElement | undefined
+
+/** The first list shows before the page has all that a press may need: it waits for that. Impatient ones count once. */
 async function pressOnceStarted(event: Event) {
   event.preventDefault()
   const button = (event.target as Element).closest('button')
-  if (await vocaretDesktopReady) button?.click()
+  if (!button) return
+  early = button
+  if (!(await vocaretDesktopReady) || early !== button) return
+  early = undefined
+  button.click()
 }
 
 export function startDispatch() {
