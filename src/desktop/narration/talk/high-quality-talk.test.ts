@@ -27,11 +27,13 @@ async function open(t: TestContext, seconds = 16.5) {
     received: 0,
     refuse: undefined as undefined | ((body: Body) => void),
     failed: new Set<string>(), // requests that came to nothing
+    late: new Set<string>(), // requests whose next answer lacks what is known of the result
   }
   const status = (id: string) => {
     const job = jobs.get(id)
     if (!job) throw Object.assign(new Error('unknown'), { status: 404 })
     if (service.failed.has(id)) return { status: 'failed', message: '片段未完成' }
+    if (service.late.delete(id)) return { status: 'succeeded' }
     const { result } = finished(job.video, { duration: job.body.duration, width: 768, height: 1366 })
     return { status: 'succeeded', result, billing: { charge: job.body.duration * 2 } }
   }
@@ -152,6 +154,8 @@ test('what is made stays made, after new prices and after a part that failed', a
   service.refuse = ({ request_id }) => service.failed.add(request_id)
   const agreed = { priceVersion: 4 }
   await assert.rejects(make(agreed), { message: '片段未完成' })
+  service.refuse = ({ request_id }) => service.late.add(request_id)
+  await assert.rejects(make({ ...agreed, fresh: true }), { message: '口播结果信息尚未确认，请继续原任务' })
   const result = await make({ ...agreed, fresh: true })
   assert.deepEqual([service.received, jobs.size, (await make()).id], [3, 3, result.id])
 })

@@ -209,7 +209,12 @@ async function complete(run: HighRun, segment: HighTalkSegment, { result, billin
   const { index, requestId, generationDuration } = segment
   const { bytes = 0, sha256 = '', duration = Number.NaN, width = 0, height = 0 } = result ?? {}
   const isLong = (seconds: number) => Math.abs(seconds - generationDuration) <= 0.25
-  const isKnown = Number.isInteger(bytes) && bytes >= 1 && bytes <= 100 << 20 && /^[0-9a-f]{64}$/.test(sha256)
+  const isFile = Number.isInteger(bytes) && bytes >= 1 && bytes <= 100 << 20 && /^[0-9a-f]{64}$/.test(sha256)
+  const isKnown = isFile && Number.isFinite(duration)
+  if (!isKnown && segment.status !== 'unknown') {
+    segment.status = 'unknown' // it is paid for, and the rest may be told later: only a second such answer is of no use
+    throw new Error('口播结果信息尚未确认，请继续原任务')
+  }
   const isSharp = Math.min(width, height) >= (task.payload.resolution === '2k' ? 1440 : 768)
   const isShaped = Math.abs(width / height - ratioValue(task.highQualityRatio!)) <= 0.015
   if (!isKnown || !isLong(duration) || !isSharp || !isShaped) throw new UnusableAnswer(USELESS)
