@@ -198,6 +198,7 @@ test('all posts of a project are cancelled at their number, with what is paid fo
     { ...own, status: 'queued', billing },
     { ...own, ...prepared },
     { ...own, ...prepared },
+    { ...own, ...prepared, draft: aDraft({}, { scheduleAt: '2026-01-01T00:00:00.000Z' }) }, // what is too late is given back
     { projectId: 'tea' },
   )
   await page.click('[data-route=publishQueue]')
@@ -217,8 +218,8 @@ test('all posts of a project are cancelled at their number, with what is paid fo
   await page.click('dialog :text("不取消")')
   assert.deepEqual(await calls('cancelAllPublishes'), [])
   await page.click('text=取消未完成的任务')
-  await page.click('dialog .danger:text("取消 3 条发布")')
-  await message('已取消 3 条发布')
+  await page.click('dialog .danger:text("取消 4 条发布")')
+  await message('已取消 4 条发布')
 })
 
 test('an account is removed by its name, and not while a post needs it', async () => {
