@@ -45,7 +45,7 @@ const troubles: Trouble[] = [
     name: 'a refusal',
     change: { refusal },
     services: ['unknown', /今日发布已达上限/, 0, 'held'],
-    form: ['unknown', /未收到明确的发布成功提示/, 0, 'held'],
+    form: ['unknown', /未收到明确的发布成功提示.*今日发布已达上限/, 0, 'held'],
     hurry: 'submitting',
   },
   {

@@ -90,6 +90,8 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
   broken = false
   /** What came of the last post that left it, as far as its site has said: "sent" until that has refused it. */
   posted?: 'sent' | 'refused'
+  /** The answer by which its site has refused that. */
+  refusal = ''
   readonly #browser: Browser
   readonly #page: Session
   readonly options: WindowOptions
@@ -222,8 +224,10 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
     const isPost = request.method === 'POST' && this.options.posting?.paths.some(path => pathname.startsWith(path))
     if (paused.responseStatusCode || paused.responseErrorReason) {
       // Heard before the page hears it, which may send the same once more.
-      if (isPost && (await this.#isRefused(paused))) {
+      const answer = isPost && (await this.#answerOf(paused))
+      if (answer && this.options.posting!.refuses(answer)) {
         this.root.posted = 'refused'
+        this.root.refusal = answer.body
         this.root.emit('refused')
       }
       return void page.send('Fetch.continueRequest', { requestId })
@@ -234,7 +238,10 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
       this.root.emit('posting', () => {
         held = true
       })
-      if (!held) this.root.posted = 'sent'
+      if (!held) {
+        this.root.posted = 'sent'
+        this.root.refusal = ''
+      }
     }
     if (held) return void page.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
     if (resourceType !== 'Document') {
@@ -249,10 +256,10 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
     if (this.opener && this.url === 'about:blank') this.close()
   }
 
-  async #isRefused({ requestId, responseStatusCode: status = 0 }: Protocol.Fetch.RequestPausedEvent): Promise<boolean> {
+  async #answerOf({ requestId, responseStatusCode: status = 0 }: Protocol.Fetch.RequestPausedEvent) {
     const answer = await this.#page.send('Fetch.getResponseBody', { requestId }).catch(() => undefined)
     const body = Buffer.from(answer?.body ?? '', answer?.base64Encoded ? 'base64' : 'utf8').toString()
-    return this.options.posting!.refuses({ status, body })
+    return { status, body }
   }
 
   /**

@@ -487,7 +487,10 @@ async function submit<State extends UploadPageState>(
   if (published || (await isListed(run, flow))) {
     run.update({ status: 'published', ...proof(run, published), message: messages.published })
     await run.closePage()
-  } else if (!isSettled(run)) run.update(unconfirmed(run.delivery, outcome?.refused ?? messages.noReceipt))
+  } else if (!isSettled(run)) {
+    const why = page.refusal && `（${flow.label}提示：${page.refusal}）`
+    run.update(unconfirmed(run.delivery, outcome?.refused ?? `${messages.noReceipt}${why || ''}`))
+  }
 }
 
 /** What said that the post of this attempt is there. */

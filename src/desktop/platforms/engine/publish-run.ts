@@ -17,6 +17,8 @@ export interface PublishPage {
   readonly open: boolean
   /** The platform has refused the last post that left it, or wants to see its user first. */
   readonly refused: boolean
+  /** Why, in its own words. */
+  readonly refusal?: string
   navigate(url: string, options?: { force?: boolean }): Promise<void>
   /**
    * Calls a script that is installed in the page, by name, with JSON. Refused once the window, the account, the draft or

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { platformIds } from '../../../shared/publishing/platforms.ts'
 import { platforms } from '../platforms.ts'
-import { isRefusal } from './refusal.ts'
+import { isRefusal, wordsIn } from './refusal.ts'
 
 test('only a platform that says so has refused a post; whatever may be one holds the next back', () => {
   const taken = {
@@ -25,4 +25,9 @@ test('only a platform that says so has refused a post; whatever may be one holds
     for (const body of [JSON.stringify(taken[id]), '{}', 'null', '']) assert.equal(says(200, body), false, id + body)
     assert.deepEqual([says(412, ''), says(502, '<html>'), says(0, '')], [true, false, false], id)
   }
+})
+
+test('a refusal gives its reason, and nothing that it repeats of the post', () => {
+  const answer = { status_code: 21, aweme: { desc: '手冲咖啡的三个误区' }, status_msg: '今日发布已达上限' }
+  assert.equal(wordsIn(JSON.stringify(answer)), '今日发布已达上限')
 })

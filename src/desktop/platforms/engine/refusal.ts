@@ -1,4 +1,5 @@
 import type { PageObject } from './in-page/page-modules.ts'
+import { isForUser } from './user-words.ts'
 
 // What a platform answers to a post, and not what we make of it, decides whether another may leave the same page.
 
@@ -14,4 +15,18 @@ export function isRefusal(codeIn: FailureCode, { status, body }: { status: numbe
   } catch {
     return false
   }
+}
+
+const LONGEST = 150
+const SAYS = /(msg|message)$/i // other fields repeat what the user has written
+
+/** What an answer says to people; nothing when it speaks to programs alone. */
+export function wordsIn(body: string): string {
+  let words = ''
+  try {
+    JSON.parse(body, (field, value) => {
+      if (!words && SAYS.test(field) && isForUser(value)) words = value.slice(0, LONGEST)
+    })
+  } catch {} // a gateway's page
+  return words
 }

@@ -33,8 +33,8 @@ export class Trail {
     return answer
   }
 
-  /** For the delivery to keep, if there is anything. `address` is where its page stands. */
-  told(failure?: unknown, address?: string): Diagnostics | undefined {
+  /** For the delivery to keep, if there is anything. `window` holds its page, and how the platform has refused its post. */
+  told(failure?: unknown, { url = '', refusal = '' } = {}): Diagnostics | undefined {
     if (!failure && !this.#heard.size) return
     const page: string[] = []
     let room = ROOM
@@ -43,7 +43,8 @@ export class Trail {
       if (line) page.unshift(line)
       room -= line.length
     }
-    const path = address && URL.canParse(address) ? new URL(address).pathname : ''
+    if (refusal) page.push(`refusal: ${diagnostic(refusal).slice(0, LONGEST_ERROR)}`)
+    const path = URL.canParse(url) ? new URL(url).pathname : ''
     return { at: Date.now(), step: this.#step, errors: errorsOf(failure), path: diagnostic(path), page }
   }
 }

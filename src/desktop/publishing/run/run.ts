@@ -10,6 +10,7 @@ import type { PlatformWindow } from '../../browser/platform-window.ts'
 import { submissionOf } from '../../platforms/engine/evidence.ts'
 import { type Person, personOf } from '../../platforms/engine/person.ts'
 import type { PlatformSite, PublishPage, PublishRun, SeenIdentity } from '../../platforms/engine/publish-run.ts'
+import { wordsIn } from '../../platforms/engine/refusal.ts'
 import { Trail } from '../../platforms/engine/trail.ts'
 import type { DeliveryWindows } from './delivery-windows.ts'
 import type { PublishHost } from './host.ts'
@@ -67,7 +68,7 @@ export class Run implements PublishRun {
     this.#host.records.update(this.id, {
       ...values,
       ...(begins && { publishAttempt: this.#attempt(values) }),
-      ...(rests && { diagnostics: isWell ? undefined : this.#trail.told(failure, this.#window?.url) }),
+      ...(rests && { diagnostics: isWell ? undefined : this.#trail.told(failure, this.#window) }),
     })
   }
 
@@ -121,6 +122,9 @@ export class Run implements PublishRun {
       },
       get refused() {
         return window.posted === 'refused'
+      },
+      get refusal() {
+        return window.posted === 'refused' ? wordsIn(window.refusal) : ''
       },
       navigate: (url, options) => window.navigate(url, options),
       call: (script, argument, options) => {
