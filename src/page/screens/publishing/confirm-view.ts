@@ -38,12 +38,15 @@ interface Post {
  */
 export type Source = 'services' | 'form' | 'page'
 
-/** How much of it goes out. */
+const isHeld = ({ issues }: Post) => issues.length > 0
+
+/** How much of it goes out, and how much doesn't. */
 export function departure(postings: Posting[]) {
   const going = postings.filter(({ draft }) => draft.accountIds.length)
-  const posts = going.flatMap(({ posts }) => posts.filter(({ issues }) => !issues.length))
+  const posts = going.flatMap(({ posts }) => posts.filter(post => !isHeld(post)))
   const accounts = [...new Map(posts.map(({ account }) => [account.id, account])).values()]
-  return { going, accounts, tasks: posts.length, allToAll: posts.length === going.length * accounts.length }
+  const held = postings.flatMap(({ posts }) => posts.filter(isHeld)).length
+  return { going, accounts, tasks: posts.length, held, allToAll: posts.length === going.length * accounts.length }
 }
 
 /** What a post is filed under. */
@@ -72,8 +75,9 @@ function work({ workId, draft, posts }: Posting, source: Source): TemplateResult
   const known = shell.data.works.find(({ id }) => id === workId)
   const picture = known ? thumbnail(known) : html`<span class="thumb">${title[0] ?? '作'}</span>`
   if (source === 'page') return html`<li>${picture}<div><b>${AS_SHOWN}</b></div></li>`
+  const heldFirst = posts.toSorted((one, other) => Number(isHeld(other)) - Number(isHeld(one))) // texts are long
   return html`<li>${picture}<div><b title=${title}>${title}</b><small title=${words}>${words}</small>
-    <dl>${posts.map(post => html`<dt>${platformName(post.account.platform)}</dt>${post.issues.length ? unready(post, workId) : ready(post, posts, source === 'form')}`)}</dl></div></li>`
+    <dl>${heldFirst.map(post => html`<dt>${platformName(post.account.platform)}</dt>${isHeld(post) ? unready(post, workId) : ready(post, posts, source === 'form')}`)}</dl></div></li>`
 }
 
 /** All accounts of a platform get the same text: it is shown once. */
@@ -100,9 +104,9 @@ function unready({ account, draft, issues }: Post, workId: string): TemplateResu
 }
 
 export function postingList(postings: Posting[], source: Source): TemplateResult {
-  const { going, accounts, tasks, allToAll } = departure(postings)
+  const { going, accounts, tasks, held, allToAll } = departure(postings)
   const [times, equals] = allToAll ? ['×', '='] : ['，', '，']
-  return html`<p class="line numbers"><span><b>${going.length}</b>个作品</span>${times}<span><b>${accounts.length}</b>个账号</span>${equals}<span><b>${tasks}</b>条发布任务</span></p>
+  return html`<p class="line numbers"><span><b>${going.length}</b>个作品</span>${times}<span><b>${accounts.length}</b>个账号</span>${equals}<span><b>${tasks}</b>条发布任务</span>${held ? html`<span class="warning">另有 ${held} 条暂不发布</span>` : nothing}</p>
     <section><h3>发布作品</h3><ul class="rows">${postings.map(posting => work(posting, source))}</ul></section>
     <aside><h3>发布到 ${accounts.length} 个账号</h3><ul class="rows">${byPlatform(accounts).flatMap(([platform, own]) =>
       own.map(account => {
