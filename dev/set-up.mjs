@@ -21,8 +21,20 @@ const OLDEST = '20.18.1'
 if (process.versions.node.localeCompare(OLDEST, 'en', { numeric: true }) < 0)
   fail(`需要 Node ${OLDEST} 或更新的版本，这里是 ${process.version}`)
 
-if (changed('node_modules/.package-lock.json') < changed('package-lock.json')) {
+const INSTALLED = 'node_modules/.package-lock.json'
+
+/** Are the packages there? When npm runs twice at a time, its list of them can be all that is left. */
+function isInstalled() {
+  if (changed(INSTALLED) < changed('package-lock.json')) return false
+  const { packages } = JSON.parse(readFileSync(`${root}/${INSTALLED}`, 'utf8'))
+  return Object.keys(packages).every(place => existsSync(`${root}/${place}`))
+}
+
+if (!isInstalled()) {
+  // Whoever interrupts it waits for npm to take back what it has begun, or the next one would lose its packages to it.
+  process.on('SIGINT', () => {})
   if (!run('npm', ['ci', '--no-audit', '--no-fund'])) fail('npm ci 未能完成，请检查网络后重试')
+  process.removeAllListeners('SIGINT')
 }
 
 const browsers = [
