@@ -221,7 +221,8 @@ function takeMaterials(materials: MaterialView[]): void {
   for (const material of materials) {
     const assets = (state.assets[material.projectId] ??= [])
     const known = assets.find(({ id }) => id === material.id)
-    if (known) Object.assign(known, material)
+    if (known)
+      Object.assign(known, { billingId: undefined }, material) // it may have left its import
     else assets.push({ ...material })
   }
 }

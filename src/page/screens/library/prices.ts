@@ -13,15 +13,22 @@ const cost = (credits: number | null) => html`<span class="cost">· 预计${cred
 
 export const understandingCost = (seconds: number): TemplateResult => cost(understandingCredits(seconds))
 
-type Looked = Pick<Asset, 'kind' | 'duration'>
+/** What is understood at one press: an import of which nothing has been understood yet is paid for as a whole. */
+function askedWith(material: Asset): Asset[] {
+  const { billingId } = material
+  const batch = billingId ? shell.data.assets.filter(one => one.billingId === billingId) : []
+  return batch.length && batch.every(({ analysisStatus }) => analysisStatus !== 'success') ? batch : [material]
+}
 
 /** What it costs to have a picture or a video of a project understood. */
-export const materialCredits = ({ kind, duration = 0 }: Looked): number | null =>
-  kind === '图片'
-    ? operationEstimate(shell.data.account.creationPricing, 'IMAGE_UNDERSTAND', 1)
-    : understandingCredits(duration)
+export function materialCredits(material: Asset): number | null {
+  const asked = askedWith(material)
+  return material.kind === '图片'
+    ? operationEstimate(shell.data.account.creationPricing, 'IMAGE_UNDERSTAND', asked.length)
+    : understandingCredits(asked.reduce((sum, { duration = 0 }) => sum + duration, 0))
+}
 
-export const materialCost = (material: Looked): TemplateResult => cost(materialCredits(material))
+export const materialCost = (material: Asset): TemplateResult => cost(materialCredits(material))
 
 /** The last look before something is paid: the user pays what the button said, or nothing. */
 export async function assertPrice(credits: () => number | null, read: () => Promise<unknown> = confirmedAccount) {
