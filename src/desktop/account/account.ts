@@ -55,6 +55,8 @@ export class Account {
   /** Who was signed in until the last session ended. */
   private last: AccountUser | null = null
   private snapshotSequence = 0
+  /** The refresh that was started last. */
+  #refreshing?: Promise<AccountSnapshot>
   private balanceSequence = 0
   /** How far this machine's clock is ahead of the server's, in milliseconds. */
   private ahead = 0
@@ -179,8 +181,14 @@ export class Account {
     return this.public()
   }
 
-  /** Reads the user, the prices and the summary anew. Only the refresh that was started last is applied. */
-  async refresh(): Promise<AccountSnapshot> {
+  /** Reads the user, the prices and the summary anew. One that another has overtaken answers what that one brings. */
+  refresh(): Promise<AccountSnapshot> {
+    const own = this.#refresh()
+    this.#refreshing = own
+    return own
+  }
+
+  async #refresh(): Promise<AccountSnapshot> {
     if (!this.token) return this.public()
     const { revision } = this
     const snapshot = ++this.snapshotSequence
@@ -190,7 +198,8 @@ export class Account {
       this.request<PriceCatalog>(`/api/products/${PRODUCT}/creation-prices`),
       this.request<AccountSummary>('/api/vocaret/account'),
     ])
-    if (revision !== this.revision || snapshot !== this.snapshotSequence) return this.public()
+    if (revision !== this.revision) return this.public()
+    if (snapshot !== this.snapshotSequence) return this.#refreshing!
     if (session.product_id !== PRODUCT) throw new Error('账号会话与岚音口播不匹配，请重新登录')
     this.user = session.user
     if (balance === this.balanceSequence) this.balance = walletBalance(session)

@@ -6,13 +6,14 @@ import { sharedCopyIssues } from '../../../shared/publishing/copy.ts'
 import type { GeneratedDraft } from '../../../shared/publishing/draft.ts'
 import { render } from '../../frame/render.ts'
 import { failureTakers } from '../../frame/run.ts'
-import { readAccount } from '../../host/account.ts'
+import { confirmedAccount, readAccount } from '../../host/account.ts'
 import { kesto } from '../../host/adapter.ts'
 import { status } from '../../kit/notice.ts'
 import { fresh, isStale } from '../../kit/scope.ts'
 import { shell } from '../../state/shell-state.ts'
 import type { Work } from '../../state/types.ts'
 import { cost } from '../creator/fees.ts'
+import { assertPrice } from '../library/prices.ts'
 import { adopt, refusal, starting } from './adopt.ts'
 import { formOf, type WorkForm } from './drafts.ts'
 import { confirmOverwrite } from './overwrite.ts'
@@ -45,8 +46,13 @@ export function writingLabel(name: string, works: Work[]): unknown {
 
 /** What it costs to have the words of these works written. */
 export function writingFee(works: Work[]): string {
+  const credits = writingCredits(works)
+  return credits === null ? '费用待确认' : `${credits}积分`
+}
+
+function writingCredits(works: Work[]): number | null {
   const credits = works.map(wordsCredits)
-  return credits.includes(null) ? '费用待确认' : `${credits.reduce<number>((sum, one) => sum + one!, 0)}积分`
+  return credits.includes(null) ? null : credits.reduce<number>((sum, one) => sum + one!, 0)
 }
 
 const price = (capability: BillingCapability, units?: number) =>
@@ -157,8 +163,16 @@ export async function generateCopy(workIds: string[]): Promise<void> {
   if (isGenerating()) return
   const ids = [...new Set(workIds)]
   if (!ids.length) throw new Error('请先选择作品')
-  const fee = writingFee(shell.data.works.filter(({ id }) => ids.includes(id)))
-  if (!(await confirmOverwrite(ids, fee)) || isGenerating()) return
+  const works = shell.data.works.filter(({ id }) => ids.includes(id))
+  let isAgreed = false
+  await assertPrice(
+    () => writingCredits(works),
+    async () => {
+      isAgreed = await confirmOverwrite(ids, writingFee(works))
+      if (isAgreed) await confirmedAccount()
+    },
+  )
+  if (!isAgreed || isGenerating()) return
   const own: Batch = { total: ids.length, current: 0, signal: project.signal }
   batch = own
   try {
