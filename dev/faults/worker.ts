@@ -164,11 +164,14 @@ async function record(step: Step): Promise<{ points: Point[]; spent: Spent }> {
   return { points, spent: spentBetween(before, await insight()) }
 }
 
-/** An answer of no use is paid for, and so is the next. Only graphics of no use cost nothing: simple ones take their place. */
-function withAnother(expected: Spent, spent: Spent): Spent {
+/**
+ * An answer of no use is paid for, and so is the next, which only the user asks for: they have read of a failure then. Only
+ * graphics of no use cost nothing: simple ones take their place.
+ */
+function withAnother(expected: Spent, spent: Spent, hasFailed: boolean): Spent {
   const { MOTION, ...others } = expected
   if (MOTION && !spent.MOTION) return others
-  const again = Object.entries(expected).find(([name, { times }]) => spent[name]?.times === times + 1)
+  const again = hasFailed && Object.entries(expected).find(([name, { times }]) => spent[name]?.times === times + 1)
   if (!again) return expected
   const [name, { times, credits }] = again
   return { ...expected, [name]: { times: times + 1, credits: credits + credits / times } }
@@ -280,9 +283,10 @@ for (const { point, expected } of mine) {
   const ended = () => runs.at(-1)!.events.some(({ finished }) => finished)
   if (isKill || !ended()) runs.push(await run(step))
   const after = await insight()
-  const due = request?.useless ? withAnother(expected, spentBetween(before, after)) : expected
-  const wrong = audit(before, after, due, step)
   const events = runs.flatMap(({ events }) => events).filter(event => !event.done && !event.finished)
+  const hasFailed = events.some(({ message }) => message)
+  const due = request?.useless ? withAnother(expected, spentBetween(before, after), hasFailed) : expected
+  const wrong = audit(before, after, due, step)
   say({ point, met, wrong, events, seconds: Math.round((Date.now() - started) / 1000) })
 }
 say({ worker: index, ended: true })
