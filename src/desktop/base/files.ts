@@ -125,12 +125,14 @@ export function isThere(file: string | null | undefined, bytes?: number): boolea
 /** A part of a file, in bytes. */
 export type Part = [from: number, length: number]
 
-/** Opens the file for all of them. */
+/** Opens the file for all of them. Each counts until the next one is read: new memory takes much longer than to read. */
 export function* readParts(file: string, parts: Part[]): Generator<Buffer> {
   const handle = openSync(file, 'r')
   try {
+    let memory = Buffer.alloc(0)
     for (const [from, length] of parts) {
-      const bytes = Buffer.allocUnsafe(length)
+      if (memory.length < length) memory = Buffer.allocUnsafe(length)
+      const bytes = memory.subarray(0, length)
       if (readSync(handle, bytes, 0, length, from) < length) throw new Error(`${file} ends too early`)
       yield bytes
     }

@@ -110,7 +110,8 @@ function finish(engine: Engine, journal: Journal): void {
 function tidy(library: string, folder: string): void {
   if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory() || !mayRemove(library, folder)) return
   try {
-    for (const name of readdirSync(folder)) tidy(library, join(folder, name))
-    if (!readdirSync(folder).length) rmdirSync(folder)
+    for (const entry of readdirSync(folder, { withFileTypes: true }))
+      if (entry.isDirectory()) tidy(library, join(folder, entry.name))
+    rmdirSync(folder) // fails when it still holds anything
   } catch {}
 }

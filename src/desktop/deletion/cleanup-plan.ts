@@ -88,7 +88,8 @@ function dropVoices({ state, page, around, garbage }: Draft, removed: Task[]): s
   const ids = Object.fromEntries([...voices].flatMap(({ id }) => [[id], [`voice-${id}`]]))
   // What the next creation would begin with needs nothing.
   const { voices: _, removedAppearances, creation, ...rest } = page
-  const used = references([rest, state.characters, state.materials, around.preferences], ids)
+  const users = voices.size ? [rest, state.characters, state.materials, around.preferences] : []
+  const used = references(users, ids)
   referencesOfTasks(state.tasks, ids, around.naming, used)
   const dropped = [...voices].filter(({ id }) => !used.has(id) && !used.has(`voice-${id}`))
   state.userVoices = state.userVoices

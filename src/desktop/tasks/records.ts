@@ -124,10 +124,11 @@ export class RecordStore {
           resting.map(({ place }) => place),
         )
       : []
+    const isNaming = finderOf(words)
     let at = 0
     for (const text of texts) {
       const { task } = resting[at++]!
-      if ([...words].some(word => text.includes(word))) yield task
+      if (isNaming(text)) yield task
       if (!words.size) return
     }
   }
@@ -212,6 +213,25 @@ export class RecordStore {
     this.#lacksContents = false
     if (document) await writeContents(this.#file.file, document, { layout: layoutOf(this.#kinds), tasks, state })
     else if (this.#isReplaced()) await this.#file.moveOn().catch(() => {}) // it stays as it is then
+  }
+}
+
+/**
+ * Tells whether a text has one of these words in it. There may be thousands, but ids of one kind begin alike, up to their
+ * first hyphen: only their beginnings are looked for.
+ */
+function finderOf(words: Set<string>): (text: Buffer) => boolean {
+  const lengths = new Map<string, Set<number>>()
+  for (const word of words) {
+    const start = word.slice(0, word.indexOf('-') + 1) || word
+    if (!lengths.has(start)) lengths.set(start, new Set())
+    lengths.get(start)!.add(Buffer.byteLength(word))
+  }
+  return text => {
+    for (const [start, ends] of lengths)
+      for (let at = text.indexOf(start); at >= 0; at = text.indexOf(start, at + 1))
+        for (const length of ends) if (words.has(text.toString('utf8', at, at + length))) return true
+    return false
   }
 }
 

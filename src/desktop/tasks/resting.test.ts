@@ -16,7 +16,7 @@ test('finished work of a large library is read when somebody wants it, and nothi
   const open = () => new Engine(root, { kinds: { render: renderKind } })
   const film = (id: string, status = 'succeeded', more = {}) => {
     const plan = { cues: [{ text: `“${id}”\n`.repeat(120_000) }], inserts: [] }
-    const payload = { creationId: id, requestedMaterials: [] }
+    const payload = { creationId: id, requestedMaterials: [`material-${id}`] }
     return { id, operation: 'render', status, payload, plan, quality: null, stage: 'done', ...more } as never
   }
   const first = open()
@@ -35,6 +35,8 @@ test('finished work of a large library is read when somebody wants it, and nothi
   const resting = () => Object.keys(named).filter(id => restOf(named[id] as Task))
   const { a, b, c, d } = named
   assert.equal(a!.payload.creationId, 'a')
+  const naming = (...words: string[]) => [...engine.naming(engine.state.tasks, new Set(words))].map(({ id }) => id)
+  assert.deepEqual(naming('material-c', 'material-cc', 'output-a', '“e”'), ['e', 'c'])
   assert.deepEqual(resting(), ['e', 'd', 'c', 'b', 'a'])
   const { payload } = a!
   assert.deepEqual({ ...a }, whole.tasks.at(-1))

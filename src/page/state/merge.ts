@@ -5,13 +5,23 @@ type Fields = Record<string, unknown>
 const isRecord = (value: unknown): value is Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 const same = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)
+
+/** Stops at the first difference: the whole state is asked, then each of its members that differ. */
+function isUnchanged(before: unknown, after: unknown): boolean {
+  if (before === after) return true
+  if (!before || !after || typeof before !== 'object' || typeof after !== 'object') return false
+  const keys = Object.keys(before)
+  if (Array.isArray(before) !== Array.isArray(after) || keys.length !== Object.keys(after).length) return false
+  return keys.every(key => isUnchanged((before as Fields)[key], (after as Fields)[key]))
+}
+
 const identity = (element: unknown) => (typeof element === 'string' ? element : isRecord(element) ? element.id : null)
 const identified = (list: unknown[]) => list.every(element => identity(element) != null)
 
 /** Applies what changed from `before` to `after` onto `current`, in place where it can. `current`'s own changes win. */
 export function mergeCleanup<T>(current: T, before: unknown, after: unknown): T
 export function mergeCleanup(current: unknown, before: unknown, after: unknown): unknown {
-  if (same(before, after)) return current
+  if (isUnchanged(before, after)) return current
   if (Array.isArray(current) && Array.isArray(before) && Array.isArray(after) && identified(before.concat(after)))
     return mergeLists(current, before, after)
   if (isRecord(current) && isRecord(after)) return mergeRecords(current, isRecord(before) ? before : {}, after)
