@@ -41,3 +41,11 @@ test('an order that was paid after another pack was chosen is found, once', asyn
   assert.equal((await paidMeanwhile(large.id))!.order.id, small.id)
   assert.equal(await paidMeanwhile(large.id), undefined)
 })
+
+test('no code takes the place of one that was paid just before it ended', async () => {
+  const last = await next()
+  keepOrder('wechat', pack, { ...last, expires_at: Date.now() - 1 })
+  await next()
+  const asked = fake.calls.findLast(({ name }) => name === 'paymentStatus')!
+  assert.deepEqual(asked.args, [{ channel: 'wechat', id: last.id, query: true }], 'the provider is asked')
+})

@@ -66,7 +66,9 @@ async function ask(channel: PaymentChannel, pack: RechargePack, record: Open): P
   const { id: offer_id, amount_cents } = pack
   const create = () => host.paymentCreate({ channel, offer_id, amount_cents, request_key: record.requestKey })
   const { order: known } = record
-  const order = known ? await host.paymentStatus({ channel, id: known.id }) : await create()
+  // Nothing may take the place of one that was paid at the last moment: then the provider knows it before the server.
+  const query = !!known && known.expires_at! <= Date.now()
+  const order = known ? await host.paymentStatus({ channel, id: known.id, query }) : await create()
   const isOver = order.status === 'PENDING' ? order.expires_at! <= Date.now() : order.status !== 'PAID'
   if (!isOver) return order
   Object.assign(record, { requestKey: crypto.randomUUID(), order: undefined })
