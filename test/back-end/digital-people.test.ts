@@ -79,7 +79,12 @@ test('an unsaved result is deleted with its files; a refused order is none', asy
   const refused = await make()
   assert.deepEqual([refused.status, refused.submitted, refused.message], ['failed', false, '积分不足'])
 
+  // Its record comes an answer late.
+  await fault({ endpoint: '/api/vocaret/avatar/tasks/:id', how: { status: 200, body: { status: 'succeeded' } } })
   const picture = await make()
+  assert.deepEqual([picture.status, picture.message], ['unknown', '形象结果信息尚未确认，请继续查询原任务'])
+  await host.avatarResume(picture.id)
+  await until('the end of the task', () => !engine.inflight.has(picture.id))
   assert.notEqual(picture.id, refused.id)
   assert.equal(picture.status, 'succeeded', picture.message)
   const output = engine.file(picture.outputId)

@@ -9,6 +9,17 @@ export class UnusableAnswer extends Error {
   taskId = ''
 }
 
+/**
+ * A finished result is paid for, and what it is may be told an answer later: `record` keeps that it was once missing, and
+ * only the second answer without it is of no use.
+ */
+export function assertTold(isTold: boolean, record: { isUntold?: boolean }, open: string, useless: string): void {
+  if (isTold) return
+  if (record.isUntold) throw new UnusableAnswer(useless)
+  record.isUntold = true
+  throw new Error(open)
+}
+
 /** Takes what is wanted out of an answer that has arrived. Whatever is found wrong with it makes it one of no use. */
 export function readAnswer<Answer, T>(answer: Answer | Unread<Answer>, read: (answer: Answer) => T): T {
   try {

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { UnusableAnswer } from '../../models/proof.ts'
+import { assertTold } from '../../models/proof.ts'
 import { keepDownload } from '../../narration/outputs.ts'
 import { isGone, ResultGone } from '../../narration/remote-job.ts'
 import type { Engine } from '../../tasks/engine.ts'
@@ -18,8 +18,8 @@ export async function takeResult(
 ): Promise<void> {
   await engine.notify(task, 'downloading', { stage: 'downloading' })
   const { bytes: size = 0, sha256 = '', content_type = '' } = result
-  if (!Number.isSafeInteger(size) || size < 1 || size > LARGEST || !/^[0-9a-f]{64}$/.test(sha256))
-    throw new UnusableAnswer('形象结果信息不完整，请重新生成')
+  const isTold = Number.isSafeInteger(size) && size >= 1 && size <= LARGEST && /^[0-9a-f]{64}$/.test(sha256)
+  assertTold(isTold, task, '形象结果信息尚未确认，请继续查询原任务', '形象结果信息不完整，请重新生成')
   const bytes = await engine.account!.request<Buffer>(`/api/vocaret/avatar/tasks/${task.id}/result`).catch(error => {
     throw isGone(error) ? new ResultGone(error) : error
   })
