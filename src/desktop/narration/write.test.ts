@@ -42,6 +42,7 @@ test('an answer that is no whole script leaves an open question, never a second 
     ['一二三四五六七八九十一二三四'],
     ['字'.repeat(2001)],
     [null],
+    ['{"error":"抱歉，我无法处理这个请求"}'],
     ['字'.repeat(100), 'length'],
   ]
   for (const [content, reason] of attempts) {
