@@ -170,6 +170,10 @@ test('a button that takes long says so, and so does a press for which there is n
   await page.waitForSelector('.dock [data-action=platform-add][data-waits]')
   await page.click('[data-action=platform-check-all]')
   await message('上一步操作还在进行，请稍候')
+  await page.evaluate(() => document.querySelector<HTMLElement>('#status')!.hidePopover())
+  await page.click('[aria-label=平台] :text("视频号")')
+  await page.click('.dock [data-action=platform-add]') // the same button, for another platform
+  await message('上一步操作还在进行，请稍候')
   await page.evaluate(() => fake.release('addPlatformAccount'))
   await message('窗口扫码登录')
   assert.equal(await page.locator('[data-waits]').count(), 0)

@@ -54,8 +54,8 @@ function take(event: Event): boolean {
 
 const SHOWS_AFTER = 300 // milliseconds: most operations are over before anybody wonders
 
-/** The button whose operation runs. */
-let pressed: HTMLButtonElement | undefined
+/** What was pressed whose operation runs. Its button may stand for something else by now. */
+let pressed = ''
 
 function press(event: Event) {
   const button = (event.target as Element).closest('button')
@@ -63,11 +63,12 @@ function press(event: Event) {
   if (!button || button.disabled || !(action || route)) return
   if (action && dispatch.direct[action]) return void report(dispatch.direct[action]())
   event.preventDefault() // the button of a form acts here; sending the form would load the page anew
+  const wanted = [action, route, id].join()
   if (shell.busy) {
-    if (button !== pressed) status('上一步操作还在进行，请稍候', 'note')
+    if (wanted !== pressed) status('上一步操作还在进行，请稍候', 'note')
     return
   }
-  pressed = button
+  pressed = wanted
   const shows = setTimeout(() => button.toggleAttribute('data-waits', true), SHOWS_AFTER)
   run(async () => {
     if (route) return openRoute(route as Route)
