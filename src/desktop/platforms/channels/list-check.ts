@@ -35,20 +35,23 @@ const isTheirs = (run: PublishRun, page: PublishPage) =>
     return seen.loggedIn && { same: !strangerIssue(run.person, seen) }
   }).then(found => found?.same === true)
 
-/** What another delivery has sent, by services or by a click; nothing when it hasn't, or was refused. */
-function sentWords(delivery: Delivery): SentWords[] {
+/** What a delivery has sent. A click that an earlier version recorded may lack words: the draft's serve there. */
+function wordsOf(delivery: Delivery): SentWords & ClickRecord {
   const { draft } = delivery
   const { startedAt = 0 } = submissionOf(delivery) ?? {}
-  const words = { title: channelsTitle(draft), caption: channelsText(draft), ...clickOf(delivery), startedAt }
-  return hasSentPublication(delivery) && !clickOf(delivery)?.refused ? [words] : []
+  return { title: channelsTitle(draft), caption: channelsText(draft), ...clickOf(delivery), startedAt }
 }
+
+/** Those of another delivery, by services or by a click; nothing when it hasn't sent any, or was refused. */
+const sentWords = (delivery: Delivery): SentWords[] =>
+  hasSentPublication(delivery) && !clickOf(delivery)?.refused ? [wordsOf(delivery)] : []
 
 export const ownList: OwnList<ChannelsPageState> = {
   note: async run => ({ before: await readList(run, () => true).catch(() => undefined) }),
   words: ({ title, description }) => ({ title, caption: description }),
   async holds(run) {
-    const noted = clickOf(run.delivery) as (ClickRecord & NotedPost) | undefined
-    if (!noted?.before || noted.refused) return false
+    const noted: NotedPost & ClickRecord = wordsOf(run.delivery)
+    if (!noted.before || noted.refused) return false
     const sent = run.others.flatMap(sentWords)
     const isThere = (list: PostList) => holdsPost(list, noted, sent, Date.now())
     return (await readList(run, isThere)) !== undefined
