@@ -35,6 +35,7 @@ export async function makeVideo(wish: VideoWish): Promise<{ video: TaskResult; f
     push: (_, event) => onProgress(event as Record<string, unknown>),
   })
   const host = hostOf(backEnd.operations)
+  let isMade = false
   try {
     await host.accountLogin({ username: DEMO_USER.email, password: DEMO_USER.password })
     const own = { projectId: 'demo', creationId: 'demo' }
@@ -57,10 +58,13 @@ export async function makeVideo(wish: VideoWish): Promise<{ video: TaskResult; f
       musicId: music[0]?.id,
     })
     const { files = [] } = await host.exportBundle({ taskId: video.id, title: subject })
+    isMade = true
     return { video, files }
+  } catch (cause) {
+    throw new Error(`${(cause as Error).message}\n制作过程保留在 ${folder}`, { cause })
   } finally {
     await backEnd.close()
     await services.stop()
-    rmSync(folder, { recursive: true, force: true })
+    if (isMade) rmSync(folder, { recursive: true, force: true })
   }
 }
