@@ -33,7 +33,13 @@ if (!Object.values(systems).every(system => existsSync(nodeOf(system)))) {
   execFileSync('npm', install, { cwd: runtimes, stdio: ['ignore', 'ignore', 'inherit'] })
   tell('Node for every system')
 }
-for (const name of uncompiled) {
+await buildPage()
+for (const name of chosen) {
+  if (uncompiled.includes(name)) compileMedia(name)
+  await pack(name, systems[name]!)
+}
+
+function compileMedia(name: string): void {
   const made = spawnSync('bash', [join(root, 'dev/package/ffmpeg.sh'), name], { stdio: 'inherit' })
   if (made.status !== 0) {
     console.error(`${name}: FFmpeg could not be made, for the reason above. Its script needs Debian and its packages.
@@ -42,8 +48,6 @@ Programs that were made elsewhere belong into build/ffmpeg/${name}, beside a fol
   }
   tell(`${name}: FFmpeg`)
 }
-await buildPage()
-for (const name of chosen) await pack(name, systems[name]!)
 
 async function pack(name: string, system: System): Promise<void> {
   const media = join(root, 'build/ffmpeg', name)
