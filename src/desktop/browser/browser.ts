@@ -4,6 +4,7 @@ import type { Protocol } from 'devtools-protocol'
 import { within } from '../base/within.ts'
 import { Connection, type Session } from './connection.ts'
 import { findBrowser } from './find-browser.ts'
+import { dropForeignLock } from './foreign-lock.ts'
 
 // One process of a Chromium-family browser with a profile of its own, driven over its debugging pipe: no other
 // program can reach that, and the browser ends with us, however we end.
@@ -101,6 +102,7 @@ export class Browser {
   }
 
   static async start(options: BrowserOptions): Promise<Browser> {
+    dropForeignLock(options.profile)
     // Right after an update it puts the new version in its place, starts itself again without our pipe, and ends.
     const browser = (await Browser.#answering(options)) ?? (await Browser.#answering(options))
     if (!browser) throw new Error('浏览器未能启动，请重新安装 Google Chrome 或 Microsoft Edge 后重试')
