@@ -28,6 +28,12 @@ test('a suggested person is drawn, speaks, and becomes a presenter with their ow
   await fault({ endpoint: '/api/vocaret/avatar/images', how: 'drop', done: true })
   const picture = await made('avatar-image', await host.avatarImage(wish))
   assert.deepEqual([picture.status, picture.submitted], ['unknown', true])
+  // What it has become is told an answer late; the first one only says that the service has the order.
+  const untold = { status: 200, body: { status: 'succeeded' } }
+  for (const how of [untold, untold]) await fault({ endpoint: `/api/vocaret/avatar/tasks/${picture.id}`, how })
+  await host.avatarResume(picture.id)
+  await made('avatar-image', picture)
+  assert.deepEqual([picture.status, picture.message], ['unknown', '形象结果信息尚未确认，请继续查询原任务'])
   await host.avatarResume(picture.id)
   assert.equal((await made('avatar-image', picture)).status, 'succeeded')
 
@@ -79,12 +85,7 @@ test('an unsaved result is deleted with its files; a refused order is none', asy
   const refused = await make()
   assert.deepEqual([refused.status, refused.submitted, refused.message], ['failed', false, '积分不足'])
 
-  // Its record comes an answer late.
-  await fault({ endpoint: '/api/vocaret/avatar/tasks/:id', how: { status: 200, body: { status: 'succeeded' } } })
   const picture = await make()
-  assert.deepEqual([picture.status, picture.message], ['unknown', '形象结果信息尚未确认，请继续查询原任务'])
-  await host.avatarResume(picture.id)
-  await until('the end of the task', () => !engine.inflight.has(picture.id))
   assert.notEqual(picture.id, refused.id)
   assert.equal(picture.status, 'succeeded', picture.message)
   const output = engine.file(picture.outputId)
