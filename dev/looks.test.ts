@@ -68,6 +68,20 @@ test('in every look all texts lie within the frame, clear of the window and of e
   assert.deepEqual(wrong, [])
 })
 
+test('letters that hang below their line stay on its strip', async () => {
+  const look = looks.find(({ name }) => name === 'singles-full-portrait')!
+  await openLook(page, folder, look)
+  await seek(page, look.times[0]!)
+  const [below, hangs] = await page.evaluate(() => {
+    const line = document.querySelector<HTMLElement>('#opening>.line')!
+    const baseline = line.appendChild(document.createElement('img')).getBoundingClientRect().bottom
+    const pen = document.createElement('canvas').getContext('2d')!
+    pen.font = `900 ${getComputedStyle(line).fontSize} Poster`
+    return [line.getBoundingClientRect().bottom - baseline, pen.measureText('gjpqy').actualBoundingBoxDescent]
+  })
+  assert.ok(hangs! > 0 && below! > hangs! - 2, `${below} px for ${hangs}`)
+})
+
 test('a frame looks the same whichever way it is reached', async () => {
   const look = looks.find(({ name }) => name === 'transitions-sage')!
   const shot = async (time: number) => {

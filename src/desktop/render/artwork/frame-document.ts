@@ -37,7 +37,7 @@ export async function childHTML(
 })()})}`
   return `<!doctype html><html><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${policy}">
 <meta http-equiv="Content-Security-Policy" content="script-src 'unsafe-inline'"><style>
-@font-face{font-family:Poster;font-weight:900;src:url(${await posterFor(html + css + js)})}
+${posterFont.face(await posterFor(html + css + js))}
 *{box-sizing:border-box}html,body{margin:0;${size};background:transparent}
 #stage{position:relative;${size};word-break:keep-all;overflow-wrap:break-word;text-wrap:balance}
 svg{overflow:visible}

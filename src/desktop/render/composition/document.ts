@@ -109,6 +109,9 @@ export const posterFont = {
   file: shipped('fonts', posterName),
   url: `/vendor/${posterName}`,
   family: "Poster,'Noto Sans CJK SC','PingFang SC','Microsoft YaHei',sans-serif",
+  /** By its own measures it stands low: a g would hang out of its line, and so out of the ground behind that. */
+  face: (url: string): string =>
+    `@font-face{font-family:Poster;font-weight:900;ascent-override:107%;descent-override:38%;src:url(${url})}`,
 }
 
 const UNITLESS = new Set(['opacity', 'zIndex', 'fontWeight', 'lineHeight'])
@@ -202,7 +205,7 @@ window.__timelines.main=tl;`
 export function writeDocument(composition: Composition): string {
   const { width, height, duration, font, variables, css, presenter, blocks, layer } = composition
   const values = Object.entries(variables).map(([name, value]) => `--${name}:${value};`)
-  const sheet = `@font-face{font-family:Poster;font-weight:900; src:url(${posterName})}
+  const sheet = `${posterFont.face(posterName)}
 :root{--u:${rounded(Math.min(width, height) / 100)}px;${values.join('')}}
 *{box-sizing:border-box;margin:0;padding:0}
 html,body,#root{width:${width}px;height:${height}px;overflow:hidden;background:var(--background);color:var(--text);font-family:${font}}
