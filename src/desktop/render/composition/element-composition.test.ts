@@ -264,6 +264,32 @@ test('nothing lies over a sheet that is read, and one that is longer than the fr
   assert.deepEqual(shown(1080, 1920, { ...phone, description: '高楼' }), [true, false])
 })
 
+test('the heading of a photo leaves its middle free in a wide picture', () => {
+  const shown = (materials: string, picture: VisualAsset) => {
+    const plan = {
+      scenes: [scene(5, { type: 'material', materialId: 'a', heading: '它每天都在门口等我', items: ['下雨也来'] })],
+      inserts: [insert('a', 5)],
+      visualAssets: { a: picture },
+    }
+    const choice = { materials, materialsMode: 'fixed', materialsChoices: [materials] }
+    const { blocks } = compose(plan, choice, presets[0], { width: 1920, height: 1080 })
+    const { top, width, height } = blocks.find(({ id }) => id === 'insert-0')!.style as Record<string, number>
+    const over = blocks.find(({ kind }) => kind.includes('scene-headline'))?.style
+    return { width: width!, free: !over || Number(over.top) > top! + 0.6 * height! }
+  }
+  for (const [across, down] of [
+    [1600, 900],
+    [1500, 1000],
+    [1200, 900],
+    [2000, 950],
+  ] as const) {
+    const { width, free } = shown('full', asset(across, down))
+    assert.ok(free && width > 0.6 * 1920 && width < 0.7 * 1920, `${across} ${down}: ${width}`)
+  }
+  assert.ok(shown('split', asset(1000, 1000)).free)
+  assert.equal(shown('full', { ...asset(1600, 900), kind: '视频' }).width, 1920, 'a film is seen whole')
+})
+
 test('the heading over a film goes when it has been read, and a subtitle takes its place', () => {
   const shown = (kind: 'image' | 'video') => {
     const plan = {

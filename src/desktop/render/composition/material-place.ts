@@ -73,10 +73,13 @@ function fill(
     if (shape < 0.95 * ratio) return { room: hug(below(area), picture), crop: false, cells }
     if (picture?.kind === '图片') return { room: below(whole), crop: true, cells }
   }
-  if (Math.min(shape / ratio, ratio / shape) > LEFT) return { room: whole, crop: true, cells: [] }
+  const isAlike = Math.min(shape / ratio, ratio / shape) > LEFT
+  // Beside a photo a wide frame has room for what would else lie on its subject; a film is clear as soon as that is read.
+  const isBeside = isAlike && !!heading && picture?.kind === '图片' && grid.shape === 'wide' && ratio < 1
+  if (isAlike && !isBeside) return { room: whole, crop: true, cells: [] }
   if (!heading) return { room: whole, crop: Math.min(shape / ratio, ratio / shape) > 0.5, cells: [] }
   const cells = [ground(whole)]
-  if (shape < ratio) {
+  if (shape < ratio && !isBeside) {
     const natural = area.width * shape
     const forHeading = Math.max(0.42 * (area.height - natural), 0.13 * grid.frame.height)
     // What is said about a picture may take a little of it.
@@ -220,13 +223,19 @@ export function placeMaterial(
   }
 }
 
-/** A picture that fills its part has its heading on it. */
+/** A picture that fills its part has its heading on it, below its subject. */
 function overlaid(placed: MaterialPlace, { heading }: MaterialTexts, { floor, unit }: Grid): MaterialPlace {
   const { room, cells } = placed
   if (cells.length || !heading) return placed
   return {
     ...placed,
-    words: { edge: 'left', left: room.left, width: room.width, top: 0.6 * floor, height: 0.4 * floor - unit },
+    words: {
+      edge: 'left',
+      left: room.left,
+      width: room.width - 2 * unit,
+      top: 0.8 * floor,
+      height: 0.2 * floor - unit,
+    },
   }
 }
 
