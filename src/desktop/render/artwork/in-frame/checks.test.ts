@@ -105,6 +105,8 @@ test('texts become smaller until they are clear of the window and of the subtitl
       subtitles: fitted([['练腿', 1000]]),
       edge: fitted([['周五练胸和肩膀', 100]]),
       row: fitted([['练腿', 0]], 'position:absolute;top:100px;width:400px;height:60px;overflow:hidden'),
+      border: fitted([['练腿', 0, 'line-height:1.2']], 'position:absolute;width:400px;height:104px;border:12px solid'),
+      card: fitted([['周五练胸 和肩膀', 100, 'width:420px;height:190px;background:#246']]), // two lines on their own
       strip: fitted([['练腿', 970, 'padding:10px;background:#246']]), // its letters alone would be clear
     }
   }, CHECKS)
@@ -115,6 +117,8 @@ test('texts become smaller until they are clear of the window and of the subtitl
   assert.deepEqual(sizes.inTurn, [small, Math.floor(1.2 * small!)])
   assert.ok(7 * sizes.edge[0]! * 1.04 <= 720, `${sizes.edge}, which grows by a little`)
   assert.ok(sizes.row[0]! <= 75, `${sizes.row}, which its row would cut off`)
+  for (const [size] of [sizes.border, sizes.card])
+    assert.ok(size! > 80 && size! < 100, `${size}, on the edge of its block`)
   assert.ok(sizes.drawn[1]! > 60 && sizes.drawn[1]! < 75, `${sizes.drawn}, wider than its box`)
   assert.ok(sizes.subtitles[0]! < 90, `${sizes.subtitles}`)
   assert.ok(sizes.strip[0]! < 90, `${sizes.strip}`)

@@ -29,12 +29,24 @@ export function fitTexts(stage: Element, width: number, { floor, round, scenes, 
     return stage
   }
   const sizeOf = (element: Element) => Number.parseFloat(getComputedStyle(element).fontSize)
-  const isClear = (element: Element) => {
+  const isClear = (element: Element, lines: DOMRect[]) => {
     const hasWindow = scenes.some(scene => scene?.contains(element))
     if (isBlock(element) && element.getBoundingClientRect().bottom > floor + 2) return false
-    return window.checks.inkOf(element).every(({ left, right, top, bottom }) => {
+    return lines.every(({ left, right, top, bottom }) => {
       const isBeside = right <= round.left || left >= round.right || bottom <= round.top || top >= round.bottom
       return bottom <= floor && (isBeside || !hasWindow)
+    })
+  }
+  /** Do lines lie between the borders of a block, and the last one a little above it? What is empty of one may hang out. */
+  const isBetween = (element: Element, lines: DOMRect[], block: Element) => {
+    const { top, bottom } = block.getBoundingClientRect()
+    const { borderTopWidth, borderBottomWidth } = getComputedStyle(block)
+    const from = top + Number.parseFloat(borderTopWidth) - 1
+    const to = bottom - Number.parseFloat(borderBottomWidth) + 1
+    const high = Number.parseFloat(getComputedStyle(element).lineHeight) || Number.POSITIVE_INFINITY // normal
+    return lines.every(line => {
+      const empty = (high - line.height) / 2 // less than nothing in a low line
+      return line.top - Math.min(0, empty) >= from && line.bottom + Math.min(0.07 * sizeOf(element), empty) <= to
     })
   }
   const stood = new Map<Element, { time: number; place: string }>()
@@ -47,13 +59,11 @@ export function fitTexts(stage: Element, width: number, { floor, round, scenes, 
     const words = document.createRange()
     words.selectNodeContents(element)
     const { left, right } = words.getBoundingClientRect()
-    const { top, bottom } = element.getBoundingClientRect()
-    const size = sizeOf(element)
-    const air = (clips(block) ? 0.1 : 0.2) * size // above and below the letters of a line
-    const side = block !== element && isBlock(block) ? 0.1 * size : -2
+    const lines = window.checks.inkOf(element)
+    const side = block !== element && isBlock(block) ? 0.1 * sizeOf(element) : -2
     const isWhole = element.scrollWidth <= element.clientWidth + 2 || !element.clientWidth
     const isAcross = isWhole && left >= bounds.left + side && right <= Math.min(bounds.right - side, sheet.right - edge)
-    return isAcross && top + air > bounds.top && bottom - air < bounds.bottom && isClear(element)
+    return isAcross && isBetween(element, lines, block) && isClear(element, lines)
   }
   const elements = [...stage.querySelectorAll('*')]
   const moves = new Map<Element, string>()
