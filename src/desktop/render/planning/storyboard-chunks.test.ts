@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { cut, emptyPlan, merge } from './storyboard-chunks.ts'
+import { fromCues } from '../../../shared/video/subtitle-track.ts'
+import type { StoryboardRequest } from './storyboard.ts'
+import { cut, emptyPlan, merge, spanData } from './storyboard-chunks.ts'
 
 const starts = (...times: number[]) => times.map(start => ({ start, text: '一句' }))
 
@@ -17,6 +19,18 @@ test('a narration is cut where its segments begin, and silent spans are left out
   ])
   const long = cutAt(starts(0, 20, 31, 36, 50), 61, 2, '一句，一句，一句。一句。一句。')
   assert.deepEqual(long[0], { first: 0, end: 3 }, 'a sentence stays whole')
+})
+
+test('a span has its part of the script, with the figures as they are written', () => {
+  const script = '成本6842.5元。“¥139”一个月！电价涨5%-10%，零下-5℃也开；C++写的。'
+  const segments = fromCues([{ start: 0, end: 30, text: script }], script)
+  const parts = segments.map((_, first) =>
+    spanData({ script } as StoryboardRequest, segments, { first, end: first + 1 }),
+  )
+  assert.deepEqual(
+    parts.map(part => part.script),
+    ['成本6842.5元。', '“¥139”一个月！', '电价涨5%-10%，零下-5℃也开；', 'C++写的。'],
+  )
 })
 
 test('replies are merged under the numbers of the whole narration', () => {

@@ -2,7 +2,7 @@ import type { ModelAnswer, Unread } from '../../../shared/model-answer.ts'
 import type { ChatRequest, PlanReply, Span } from '../../../shared/video/storyboard-chunks.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import type { Engine } from '../../tasks/engine.ts'
-import { sentenceMarks } from './sentence-marks.ts'
+import { scriptOf, sentenceMarks } from './sentence-marks.ts'
 import type { StoryboardRequest } from './storyboard.ts'
 
 // A long narration is planned span by span; the replies are merged into one of the usual shape.
@@ -43,9 +43,9 @@ export function cut(
 export const dataOf = (request: ChatRequest): StoryboardRequest => JSON.parse(request.messages[1]!.content)
 
 /** The same question for one span, whose segments are numbered from 0. */
-export function spanData(data: StoryboardRequest, segments: SubtitleCue[], { first, end }: Span): StoryboardRequest {
-  const own = segments.slice(first, end).map((segment, index) => ({ ...segment, index }))
-  return { ...data, script: own.map(({ text }) => text).join(''), segments: own }
+export function spanData(data: StoryboardRequest, segments: SubtitleCue[], span: Span): StoryboardRequest {
+  const own = segments.slice(span.first, span.end).map((segment, index) => ({ ...segment, index }))
+  return { ...data, script: scriptOf(segments, data.script, span), segments: own }
 }
 
 export const withoutFence = (text: string): string =>
