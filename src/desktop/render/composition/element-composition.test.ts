@@ -606,6 +606,8 @@ test('a figure counts up with the decimals and the unit that it is written with'
     { target: '#graphic-0>.line', value: 3.5, decimals: 1, unit: '倍', at: 1.225, duration: 1 },
   ])
   assert.deepEqual(compose({ graphics: [graphic] }).counts, [])
+  const range = { ...graphic, text: '要110-130元', number: '110-130元' }
+  assert.deepEqual(compose({ graphics: [range] }, counting).counts, [], 'nobody pays 0-130元')
   const change = scene(0, { type: 'price', heading: '从23℃调到26℃', items: ['26℃', '每天少用3度电'] })
   assert.equal(compose({ scenes: [change] }, counting).counts![0]!.from, 23)
 })

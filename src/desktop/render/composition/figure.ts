@@ -33,7 +33,7 @@ export function drawFigure(
   const lower = { ...area, top: from, height: floor - from }
   const written = (text: string, box: Box, most: number) => {
     const set = setText({ text, box, most }, grid)
-    const parts = withoutTurns(text).split('、')
+    const parts = withoutTurns(text).split(BETWEEN)
     if (parts.length > 1 && set.lines.length >= parts.length) {
       const widest = Math.max(...parts.map(widthOf))
       const size = Math.min(most * grid.unit, set.box.width / widest, set.box.height / (LINE_HEIGHT * parts.length))
@@ -88,6 +88,8 @@ export function drawFigure(
   }
 }
 
+const BETWEEN = '，' // amounts as well as clauses
+
 export const SEEN = 0.6 // seconds: less would only flash
 
 /** All that has been said so far about a figure, besides its heading. */
@@ -95,7 +97,7 @@ function aboutFigure({ heading, items }: Message, start: number): Message['items
   const parts = items.slice(1).filter(({ text }) => !saysTheSame(heading, text))
   const said = parts.map(({ at }, k) => {
     const texts = parts.slice(0, k + 1).map(part => part.text)
-    const text = k ? texts.map(withoutTurns).join(`、${TURN}`) : texts[0]! // no amount parts from what it is for
+    const text = k ? texts.map(withoutTurns).join(BETWEEN + TURN) : texts[0]! // no amount parts from what it is for
     return { text, at: Math.max(at - 0.06, start + 0.35) }
   })
   return said.filter(({ at }, k) => k === said.length - 1 || said[k + 1]!.at - at > SEEN) // the next one has it, too
@@ -109,7 +111,7 @@ export function countsOf(
   duration: number,
 ): Count[] {
   const [, digits, unit = ''] = /^(\d+(?:\.\d+)?)(.*)$/.exec(figure) ?? []
-  if (!digits) return []
+  if (!digits || /\d/.test(unit)) return [] // 110-130元, 9:00
   const value = Number(digits)
   const [, named] = (unit && /(\d+(?:\.\d+)?)\s*$/.exec(heading.split(unit)[0]!)) || []
   const from = /[从由到成]/.test(heading) && Number(named) !== value ? Number(named ?? 0) : 0
