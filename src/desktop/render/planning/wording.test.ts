@@ -51,6 +51,7 @@ test('steps are counted as the narration counts them', () => {
     ['features', undefined],
     'two things that the fourth one says',
   )
+  assert.deepEqual(counted(photo, 0, 1.9, '擦镜头', '用软布'), ['features', undefined], 'the first one says both')
   assert.deepEqual(counted(photo, 7, 7.9, '放低', '脸不变形'), ['process', undefined], 'nobody counts')
   assert.deepEqual(counted('三，跟谁汇报？四，|加班多不多？|五，几号发工资？', 1, 2.9, '加班', '发工资'), [
     'process',

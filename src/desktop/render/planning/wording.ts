@@ -62,7 +62,8 @@ export function countedAsSaid(scene: StoryboardScene, cues: RenderPlan['cues']):
   })
   const [countsFrom = 1] = said
   const isFirstUnsaid = countsFrom === 2 && said.length === items.length - 1 // 先洗手，第二步吃饭
-  if (countsFrom === 1 || isFirstUnsaid) return scene
+  const isOnlyFirst = said.length === 1 && items.length > 1 // what 第一 says, and no 第二
+  if ((countsFrom === 1 && !isOnlyFirst) || isFirstUnsaid) return scene
   const isEach = said.length === items.length && said.every((number, k) => number === countsFrom + k)
   return isEach ? { ...scene, countsFrom } : { ...scene, type: 'features' }
 }
