@@ -69,7 +69,13 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     assert.equal(high(text.replace('|', '')).join('|'), text, 'four characters fill a page two by two')
   const wide = (text: string) => poster(text, 950, 460, 324).map(line => line.text)
   assert.deepEqual(high('R1、R2比较稳'), ['R1、R2', '比较稳'])
-  assert.deepEqual(wide('大理玩三天，人均300元'), ['大理玩三天', '人均300元'])
+  for (const text of [
+    '大理玩三天，人均300元',
+    '不是Type-C，线要单独带',
+    '涨了30%吧，工资没涨',
+    '米、面、油，都要提前囤',
+  ])
+    assert.deepEqual(wide(text), text.split('，'))
   const narrow = ['每个月白扔|80多块钱', '一百多张|照片', '直接打|人工客服', '遥控器|掉进|沙发底下']
   assert.deepEqual(
     narrow.flatMap(text => torn(text, 520, 600, 216)),

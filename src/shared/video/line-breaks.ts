@@ -114,7 +114,8 @@ const LEADS_ON =
 /** 他说, 然后: a part of a sentence that only leads on belongs to what follows, whatever mark stands between them, as 妈 does. */
 export const leadsOn = (part: string): boolean => LEADS_ON.test(withoutTurns(part))
 
-const AFTER_A_MARK = /[\p{P}\u2002]([^\p{P}\u2002]+)[，,：:\u2002]$/u
+/** What stands between two pauses. The marks of Type-C, 元/斤 and 9.9 are none. */
+const AFTER_A_PAUSE = /(?:[，；：。！？…—\u2002\p{Ps}\p{Pi}]|[,;:!?](?!\d))\p{Pf}*([^\p{P}\u2002]+)[，,：:\u2002]$/u
 
 /** Is this a place within a short quote? */
 function isQuoted(before: string, after: string): boolean {
@@ -167,7 +168,7 @@ export function piecesOf(marked: string, torn = TORN): Piece[] {
         ? costBesideTurns(bare, n, traits[n]!, phrased)
         : costAfter(bare, n, traits[n]!, torn)
     const before = text.slice(0, at)
-    const [, part = ''] = AFTER_A_MARK.exec(before) ?? []
+    const [, part = ''] = AFTER_A_PAUSE.exec(before) ?? []
     if (cost === NEVER || (next && (part.length === 1 || leadsOn(part))) || isQuoted(before, text.slice(at))) continue
     const beside = !isFree && text.includes(PAUSE) ? BESIDE_A_PAUSE : 0
     pieces.push({ text: open, cost: cost + beside, denies, turns: !!next && turns.has(n) })
