@@ -55,6 +55,8 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     '放1升水|煮开',
     '专咬|带你味道的东西',
     '给奶奶|买部新手机',
+    '一天掉|五十到一百根',
+    '草莓|9.9元/斤|真便宜',
   ]
   assert.deepEqual(
     texts.flatMap(text => torn(text, 950, 460, 324)),
@@ -124,6 +126,7 @@ test('a subtitle never parts what belongs together, in sentences of any length',
   const sentences = [
     '把揉好的面团|放在案板上|用两只手|使劲打一打|它就会|变得光滑',
     '我们|从早上八点半|一直等到|下午三点二十|才见到了|那位大夫',
+    '出摊时间|是|7:00至9:30|和|17:00至20:00|下雨不出',
     '医生说|头三个月|每天|只能喝|两杯咖啡|而且|不能在空腹的时候喝',
   ]
   for (const marked of sentences) {

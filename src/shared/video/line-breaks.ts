@@ -80,10 +80,19 @@ const BESIDE_A_PAUSE = 1 // where a subtitle has one
 const AT_A_TURN = 0.2 // of its usual price
 const BESIDE_A_TURN = 1.5 // where a text has some
 
+const SPANS = /^[至到~～/]$/
+
+/** 7:00至9:30, 三斤到五斤, 周一到周五, 9元/斤: is that word between two others that are one amount with it? */
+function spans(words: string[], n: number): boolean {
+  if (!SPANS.test(words[n] ?? '')) return false
+  const [before, after] = [words[n - 1], words[n + 1]].map((word = '') => kindOf(word))
+  return words[n] === '/' ? before === 'm' : before === after && /[mt]/.test(before!)
+}
+
 /** The price of a line's end behind the nth word. */
 function costAfter(words: string[], n: number, traits: string[], torn: number): number {
   const [last = '', next = ''] = [words[n], words[n + 1]]
-  if (CLOSES.test(next) || OPENS.test(last)) return NEVER
+  if (CLOSES.test(next) || OPENS.test(last) || spans(words, n) || spans(words, n + 1)) return NEVER
   if (MARKS.test(last)) return !LISTED.test(words[n - 1] + last) ? FREE : n < 2 ? NEVER : IN_A_COUNT // 一、不懂装懂
   if (LATIN.test(last) && LATIN.test(next)) return IN_A_NAME
   const cost = EVEN - SURE * traits.reduce((sum, trait) => sum + weightOf(trait), 0)
