@@ -57,6 +57,8 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     '给奶奶|买部新手机',
     '一天掉|五十到一百根',
     '草莓|9.9元/斤|真便宜',
+    '特斯拉Model 3|和Model Y',
+    '从iPhone 13|换到iPhone 16',
   ]
   assert.deepEqual(
     texts.flatMap(text => torn(text, 950, 460, 324)),

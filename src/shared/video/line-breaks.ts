@@ -28,6 +28,7 @@ const OPENS = /[\p{Ps}\p{Pi}¥￥$€£#@-]$/u
 const MARKS = /[，、；：。！？,;:!?]$/
 const LISTED = /[\d一二两三四五六七八九十]、$/ // 第二、三、七天
 const LATIN = /^[!-~]*[a-z][!-~]*$/i
+const BARE = /^\d+(?:\.\d+)*$/ // a figure that counts nothing: iPhone 15, but not iPhone 3个月
 const NEVER = Number.POSITIVE_INFINITY
 
 function classOf(word: string): string {
@@ -94,6 +95,8 @@ function costAfter(words: string[], n: number, traits: string[], torn: number): 
   const [last = '', next = ''] = [words[n], words[n + 1]]
   if (CLOSES.test(next) || OPENS.test(last) || spans(words, n) || spans(words, n + 1)) return NEVER
   if (MARKS.test(last)) return !LISTED.test(words[n - 1] + last) ? FREE : n < 2 ? NEVER : IN_A_COUNT // 一、不懂装懂
+  if (LATIN.test(last) && BARE.test(next)) return NEVER
+  if (LATIN.test(next) && BARE.test(last)) return IN_A_COUNT // 15 Pro, 300 USD
   if (LATIN.test(last) && LATIN.test(next)) return IN_A_NAME
   const cost = EVEN - SURE * traits.reduce((sum, trait) => sum + weightOf(trait), 0)
   return cost > torn ? NEVER : Math.max(FREE, cost)
