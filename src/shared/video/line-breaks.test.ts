@@ -59,6 +59,7 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     '草莓|9.9元/斤|真便宜',
     '特斯拉Model 3|和Model Y',
     '从iPhone 13|换到iPhone 16',
+    '我的|MacBook Pro|卡死了',
   ]
   assert.deepEqual(
     texts.flatMap(text => torn(text, 950, 460, 324)),
@@ -129,6 +130,7 @@ test('a subtitle never parts what belongs together, in sentences of any length',
     '把揉好的面团|放在案板上|用两只手|使劲打一打|它就会|变得光滑',
     '我们|从早上八点半|一直等到|下午三点二十|才见到了|那位大夫',
     '出摊时间|是|7:00至9:30|和|17:00至20:00|下雨不出',
+    '剪视频|的话|我一般|都用|Final Cut Pro|或者剪映',
     '医生说|头三个月|每天|只能喝|两杯咖啡|而且|不能在空腹的时候喝',
   ]
   for (const marked of sentences) {

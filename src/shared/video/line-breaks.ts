@@ -28,6 +28,7 @@ const OPENS = /[\p{Ps}\p{Pi}¥￥$€£#@-]$/u
 const MARKS = /[，、；：。！？,;:!?]$/
 const LISTED = /[\d一二两三四五六七八九十]、$/ // 第二、三、七天
 const LATIN = /^[!-~]*[a-z][!-~]*$/i
+const HAN = /\p{Script=Han}/u
 const BARE = /^\d+(?:\.\d+)*$/ // a figure that counts nothing: iPhone 15, but not iPhone 3个月
 const NEVER = Number.POSITIVE_INFINITY
 
@@ -76,7 +77,8 @@ const SURE = 0.55 // and how much less, the surer it is a good one
 const TORN = 3.8 // nobody ends a line there
 const FREE = 0
 const IN_A_COUNT = 2.5
-const IN_A_NAME = 1.2 // Visual Studio
+const IN_A_NAME = 3.5 // Visual Studio, 15 Pro
+const IN_ENGLISH = 1.2
 const BESIDE_A_PAUSE = 1 // where a subtitle has one
 const AT_A_TURN = 0.2 // of its usual price
 const BESIDE_A_TURN = 1.5 // where a text has some
@@ -96,8 +98,8 @@ function costAfter(words: string[], n: number, traits: string[], torn: number): 
   if (CLOSES.test(next) || OPENS.test(last) || spans(words, n) || spans(words, n + 1)) return NEVER
   if (MARKS.test(last)) return !LISTED.test(words[n - 1] + last) ? FREE : n < 2 ? NEVER : IN_A_COUNT // 一、不懂装懂
   if (LATIN.test(last) && BARE.test(next)) return NEVER
-  if (LATIN.test(next) && BARE.test(last)) return IN_A_COUNT // 15 Pro, 300 USD
-  if (LATIN.test(last) && LATIN.test(next)) return IN_A_NAME
+  if (LATIN.test(next) && (LATIN.test(last) || BARE.test(last)))
+    return words.some(word => HAN.test(word)) ? IN_A_NAME : IN_ENGLISH
   const cost = EVEN - SURE * traits.reduce((sum, trait) => sum + weightOf(trait), 0)
   return cost > torn ? NEVER : Math.max(FREE, cost)
 }
