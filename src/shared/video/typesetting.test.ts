@@ -57,9 +57,19 @@ test('the last line is the loud one, and none is larger', () => {
 })
 
 test('a subtitle is known from a large text that says the same', () => {
-  assert.ok(saysTheSame('水温降到 92℃', '水温降到九十二度'))
-  assert.ok(saysTheSame('关注我，明天讲怎么选豆子', '明天讲怎么选豆子'))
-  assert.ok(!saysTheSame('水太烫', '刚烧开的水会把苦味一起冲出来'))
+  const same = [
+    ['水温降到 92℃', '水温降到九十二度'],
+    ['关注我，明天讲怎么选豆子', '明天讲怎么选豆子'],
+    ['9:00-10:30', '9:00至10:30'],
+    ['110～130元', '110至130元'],
+    ['3点～5点', '三点到五点'],
+  ] as const
+  const other = [
+    ['水太烫', '刚烧开的水会把苦味一起冲出来'],
+    ['9:00-10:30', '14:00至18:30'],
+  ] as const
+  for (const [text, subtitle] of same) assert.ok(saysTheSame(text, subtitle), subtitle)
+  for (const [text, subtitle] of other) assert.ok(!saysTheSame(text, subtitle), subtitle)
 })
 
 test('on one line a gap tells two phrases apart, and parts no phrase', () => {

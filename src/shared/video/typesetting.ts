@@ -238,12 +238,19 @@ function breakInto(
   }
 }
 
+const FIGURE = '[\\d零一二两三四五六七八九十百千万]'
+const SPAN = new RegExp(`(?<=${FIGURE}.{0,2})[-–—~～至到](?=¥?${FIGURE})`, 'gu')
+
+/** 9:00-10:30 is 9:00至10:30 as a subtitle, and 三点到五点 may be 3～5点. */
+const alike = (text: string) => withoutTurns(text).replace(SPAN, '-')
+
 const plain = (text: string) => text.replace(/[\p{P}\p{S}\p{Cf}\s\d零一二两三四五六七八九十百千万度]/gu, '')
 
 /** Does a large text of the moment say what a subtitle says? Then nobody needs to read it twice. */
 export function saysTheSame(text: string, subtitle: string): boolean {
-  if (withoutTurns(text).includes(withoutTurns(subtitle))) return true
-  const [said, letters] = [plain(text), [...plain(subtitle)]]
+  const [large, small] = [alike(text), alike(subtitle)]
+  if (large.includes(small)) return true
+  const [said, letters] = [plain(large), [...plain(small)]]
   let from = 0
   const found = letters.filter(char => {
     const at = said.indexOf(char, from)
