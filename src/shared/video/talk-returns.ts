@@ -7,7 +7,7 @@ import type { VisualElementSelection } from './visual-elements.ts'
 // While a scene beside the window waits for its next item, the talk fills the frame, and says its sentences large.
 
 export const RESTS = { calm: 3, balanced: 2.5, brisk: 2 } // seconds without anything new
-const AWAY = 3 // seconds: a shorter look at the talk between two pictures of one scene seems a mistake
+export const AWAY = 3 // seconds: a shorter look at the talk between two pictures seems a mistake
 
 export interface TalkReturn {
   start: number

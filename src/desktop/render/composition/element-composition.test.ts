@@ -238,15 +238,20 @@ test('each way to show a material looks different', () => {
     }
 })
 
-test('a picture that makes way for the talk keeps the presentation that the user chose', () => {
+test('a picture makes way for the talk alone, once all that it says is said, and keeps the presentation that the user chose', () => {
   const shown = scene(2.5, { type: 'material', materialId: 'a', kind: 'image', items: ['不溅水'], end: 12 })
   const plan = { scenes: [shown], inserts: [insert('a', 2.5, 9.5)], visualAssets: { a: asset(1200, 900) } }
   for (const materials of ['card', 'split', 'topbottom'] as const) {
     const { blocks } = compose(plan, { materialsMode: 'custom', materialsChoices: [materials, 'zoom'] })
     const panel = blocks.find(({ id }) => id === 'insert-0')!
     assert.match(panel.kind, new RegExp(`material-${materials}`))
-    assert.ok(panel.end < 11)
+    assert.ok(panel.end < 9)
+    assert.deepEqual(ids(blocks.filter(({ kind, end }) => kind !== 'ring' && end > panel.end)), [], materials)
   }
+  const cues = [{ text: shown.heading, start: 7.5, end: 8.8, sentenceIndex: 0 }]
+  const { blocks } = compose({ ...plan, cues })
+  assert.ok(blocks.find(({ id }) => id === 'insert-0')!.end >= 8.8)
+  assert.ok(!blocks.some(({ kind }) => kind === 'caption'), 'it is read in the heading')
 })
 
 test('nothing lies over a sheet that is read, and one that is longer than the frame scrolls', () => {

@@ -4,7 +4,7 @@ import { type Box, bottomOf, inset, rightOf } from './geometry.ts'
 import { HAIR, NEARER } from './grid.ts'
 import { element } from './markup.ts'
 import { quietMoments } from './rhythm.ts'
-import { comesAtOnce, type PlottedScene, type Standing, usualPresenter } from './scene-plot.ts'
+import { type PlottedScene, type Standing, usualPresenter } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
 
 // The talk fills the frame, closes to a round window while a scene needs the room, or moves aside for a material.
@@ -119,24 +119,23 @@ interface Stay {
   standing: Standing
   from: number
   to: number
-  atOnce?: boolean // without a move
 }
 
 /** Where the presenter stands from when on. */
 function staysOf(scenes: PlottedScene[], { plan, selection, pace }: Stage): Stay[] {
   const usual = usualPresenter(selection)
   const stays: Stay[] = [{ standing: usual, from: 0, to: plan.duration }]
-  const go = (standing: Standing, from: number, atOnce?: boolean) => {
+  const go = (standing: Standing, from: number) => {
     const last = stays.at(-1)!
     if (last.standing === standing) return
     if (last.from < from) {
       last.to = from
-      stays.push({ standing, from, to: plan.duration, atOnce })
+      stays.push({ standing, from, to: plan.duration })
     } else last.standing = standing
   }
   for (const { entry, standing, moves, returns, until, asides } of scenes) {
     if (!moves) continue
-    go(standing, entry.start, comesAtOnce(entry))
+    go(standing, entry.start)
     for (const aside of asides) {
       if ('shows' in aside) continue
       go(usual, aside.start)
@@ -149,13 +148,12 @@ function staysOf(scenes: PlottedScene[], { plan, selection, pace }: Stage): Stay
 
 function move(stay: Stay, before: Stay, stage: Stage): Step[] {
   const { pace } = stage
-  const { standing, from: at, atOnce } = stay
+  const { standing, from: at } = stay
   const [isRound, wasRound] = [stay, before].map(({ standing }) => !!windowOf(standing, stage))
   const { radius: _, ...place } = placeOf(standing, stage)
   const duration = Math.min(pace, stay.to - at)
   const moved: Step = { target: TARGET, to: place, at, duration, ease: 'power3.inOut' }
   const clipPath = cut(placeOf(standing, stage), stage)
-  if (atOnce) return [{ target: TARGET, to: { ...place, clipPath }, at }]
   // The picture closes round the face before it goes, and opens after it has come.
   if (isRound) return [{ target: TARGET, to: { clipPath }, at, duration: 0.7 * duration, ease: 'power3.out' }, moved]
   if (!wasRound) return [moved]
@@ -172,9 +170,9 @@ export const surroundings = (id: string, end: number): Block => {
 }
 
 /** The ring that cuts the window out of the grounds behind it. */
-function ring({ from, to, atOnce }: Stay, window: Box, n: number, { unit, pace, plan }: Stage): Drawn {
+function ring({ from, to }: Stay, window: Box, n: number, { unit, pace, plan }: Stage): Drawn {
   const width = 1.8 * unit
-  const start = from && from + (atOnce ? 0 : 0.87 * pace)
+  const start = from && from + 0.87 * pace
   const end = to < plan.duration ? to : plan.duration
   if (end - start < 0.3) return { blocks: [], steps: [] }
   const { left, top, width: size } = window
@@ -182,19 +180,18 @@ function ring({ from, to, atOnce }: Stay, window: Box, n: number, { unit, pace, 
   const id = `ring-${n}`
   return {
     blocks: [{ id, kind: 'ring', track: 1, start, end, style: box }],
-    steps:
-      start && !atOnce
-        ? [
-            {
-              target: `#${id}`,
-              from: { scale: 0.8 },
-              to: { scale: 1 },
-              at: start,
-              duration: 0.2 * pace,
-              ease: 'power2.out',
-            },
-          ]
-        : [],
+    steps: start
+      ? [
+          {
+            target: `#${id}`,
+            from: { scale: 0.8 },
+            to: { scale: 1 },
+            at: start,
+            duration: 0.2 * pace,
+            ease: 'power2.out',
+          },
+        ]
+      : [],
   }
 }
 
@@ -210,9 +207,9 @@ function cuts(stays: Stay[], scenes: PlottedScene[], stage: Stage): Step[] {
       ...(entry.kind === 'message' ? inTurn(entry.message.items, entry.end).map(({ start }) => start) : []),
     ]),
   ].sort((a, b) => a - b)
-  return stays.flatMap(({ standing, from, to, atOnce }) => {
+  return stays.flatMap(({ standing, from, to }) => {
     if (standing !== 'full' || !stage.grid.mayComeNearer) return []
-    const start = from && from + (atOnce ? 0 : pace)
+    const start = from && from + pace
     const times = [start, ...news.filter(time => time > start && time < to), to]
     const quiet = times.slice(1).flatMap((until, k) => quietMoments(stage, times[k]!, until))
     return quiet.map((at, k): Step => {

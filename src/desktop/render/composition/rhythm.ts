@@ -1,9 +1,11 @@
 import { inMilliseconds } from '../../../shared/seconds.ts'
 import { drawnSubtitles } from '../../../shared/video/large-texts.ts'
 import { aloneUntil, fromTheStart, itemsOf, type Message, READ } from '../../../shared/video/message.ts'
+import { type Clause, clausesOf } from '../../../shared/video/pauses.ts'
 import type { StoryboardScene } from '../../../shared/video/render-plan.ts'
-import { RESTS, type TalkReturn, talkWithin } from '../../../shared/video/talk-returns.ts'
-import type { Entry, Showing, Telling } from './scene-plot.ts'
+import { AWAY, RESTS, type TalkReturn, talkWithin } from '../../../shared/video/talk-returns.ts'
+import { saysTheSame } from '../../../shared/video/typesetting.ts'
+import type { Showing, Telling } from './scene-plot.ts'
 import type { Stage } from './stage.ts'
 
 // Every two or three seconds there is something new to look at. Where what is said brings nothing, the picture changes.
@@ -60,18 +62,19 @@ export function postersOf({ start, end, message }: Telling, stage: Stage): Aside
 
 const LOOKED_AT = 2 // seconds more than a text needs
 
-/** A picture that has been looked at, with all its notes, gives way to the talk, too; a film goes on by itself. */
-export function withTalk(entry: Showing, end: number, stage: Stage): Entry[] {
+/**
+ * A picture that has been looked at, with all that is noted about it, gives way to the talk alone: over newer words its
+ * heading would belie what is being said. A film goes on by itself.
+ */
+export function withoutRest(entry: Showing, end: number, stage: Stage): Showing {
   const { start, scene, insert } = entry
-  if (!scene || stage.plan.inserts[insert]!.kind !== 'image') return [entry]
+  const { plan } = stage
+  if (!scene || plan.inserts[insert]!.kind !== 'image') return entry
   const noted = itemsOf(scene).at(-1)?.at ?? start
-  const [at] = quietMoments(stage, Math.max(start + LOOKED_AT, noted), end)
-  if (!at) return [entry]
-  const message: Message = { kind: 'words', heading: scene.heading, items: [] }
-  return [
-    { ...entry, end: at },
-    { kind: 'message', start: at, end: entry.end, scene, message, standing: 'full', atOnce: true },
-  ]
+  const isHeading = (said: Clause) => said.start < entry.end && saysTheSame(scene.heading, said.text)
+  const headed = drawnSubtitles(plan).flatMap(clausesOf).findLast(isHeading)?.end ?? start
+  const [at] = quietMoments(stage, Math.max(start + LOOKED_AT, noted, headed - RESTS[stage.selection.pace]), end, AWAY)
+  return at ? { ...entry, end: at } : entry
 }
 
 /** A video that opens in a way of its own does so as long as its title stands alone. */

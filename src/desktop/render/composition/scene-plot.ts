@@ -13,7 +13,7 @@ import {
 } from '../../../shared/video/visual-elements.ts'
 import type { CompositionPlan } from './composition-plan.ts'
 import { chooseMaterialStyle, choosePresenter } from './option-choice.ts'
-import { type Aside, asidesOf, postersOf, returnsIn, withOpening, withTalk } from './rhythm.ts'
+import { type Aside, asidesOf, postersOf, returnsIn, withOpening, withoutRest } from './rhythm.ts'
 import type { Stage } from './stage.ts'
 
 // What is shown when: the plan's scenes, materials and cards in their order, and where the presenter is meanwhile.
@@ -29,7 +29,7 @@ export interface Telling extends Span {
   message: Message
   scene?: StoryboardScene
   standing?: Standing // instead of the scene's
-  atOnce?: true // without a move, also of the presenter
+  atOnce?: true // without a move
 }
 
 /** A picture or video of the user's own. */
@@ -170,7 +170,7 @@ export function plotScenes(stage: Stage): PlottedScene[] {
     return {
       ...scene,
       follows: meet(scenes[position - 1], scene),
-      comes: scene.moves && entry.start > 0 && stood !== standing && !comesAtOnce(entry),
+      comes: scene.moves && entry.start > 0 && stood !== standing,
       asides: asidesIn(entry, standing, stage),
       ...timingOf(scene, next, stage),
     }
@@ -187,9 +187,9 @@ function asidesIn(entry: Entry, standing: Standing, stage: Stage): Aside[] {
 /** Scenes that would stand still for long go on over the talk. */
 function inRhythm(entries: Entry[], stage: Stage): Entry[] {
   const { grid, selection } = stage
-  return entries.flatMap((entry, i) => {
+  return entries.flatMap((entry, i): Entry[] => {
     const end = lastsUntil(entry, entries[i + 1]?.start ?? entry.end, stage.plan.duration)
-    if (entry.kind === 'material') return withTalk(entry, end, stage)
+    if (entry.kind === 'material') return [withoutRest(entry, end, stage)]
     if (entry.kind !== 'message' || entry.scene?.presenter !== 'full') return [entry]
     // Where the head would leave the first title small, the video opens with the talk in a large window.
     const opens = grid.opening && !i && entry.start < OPENING && mayLeave(selection)
