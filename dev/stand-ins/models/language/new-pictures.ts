@@ -54,16 +54,18 @@ function core(clause: string): string {
   return withFigures(words.join(''))
 }
 
-const NUMBER = String.raw`[-−]?[¥￥$]?\d[\d.,]*万?(?:\s*[-–~—至到]\s*\d[\d.,]*万?)?`
-const SUM = String.raw`[¥￥$]?(?:\d[\d.,]+万?|\d万)`
+const VALUE = String.raw`[¥￥$]?\d[\d.,]*万?`
+const NUMBER = String.raw`(?<![\d:：.])[-−]?${VALUE}(?:\s*${UNIT}?\s*[-–~～—至到]\s*${VALUE})?`
+const SUM = String.raw`(?<![\d:：.]|[A-Za-z]\s*)[¥￥$]?(?:\d[\d.,]+万?|\d万)` // but GCC 13 is a name
 const FIGURE = new RegExp(
-  `^(.*?)(?:就?是|为|到|就|只要|只需|一共|总共)?(大?约|大概|差不多|将近)?\\s*(${NUMBER}\\s*${UNIT}(?:起|左右|以上|以下|以内)?|${SUM})$`,
+  `^(.*?)(?:就?是|为|就|只要|只需|一共|总共)?(大?约|大概|差不多|将近|不到)?\\s*(${NUMBER}\\s*${UNIT}(?:起|左右|以上|以下|以内)?|${SUM})$`,
 )
 
 /** What is counted, and the figure with which a clause ends. */
 function counted({ text }: Point): { what: string; figure: string } | undefined {
-  const [, what = '', hedge, figure] = FIGURE.exec(text) ?? []
-  return figure ? { what: what.trim(), figure: hedge ? `约${figure}` : figure } : undefined
+  const [, what = '', hedge = '', figure] = FIGURE.exec(text) ?? []
+  const about = hedge && hedge !== '不到' ? '约' : hedge
+  return figure ? { what: what.trim(), figure: about + figure } : undefined
 }
 
 /** What a clause says of something, and so much of it: 碗里放 3瓣蒜末 */
@@ -121,8 +123,10 @@ function figureIn(points: Point[]): Drawn | undefined {
     const others = points.filter(other => !used.includes(other))
     return { heading, type: 'price', points: [{ ...point, text: shown }, ...inRows(others, '，', 2)] }
   }
+  // 我家4口人，水果从860元降到512元: a sentence with more figures tells how they belong together.
+  if (lead && /\d/.test(lead.text + what)) return
   // 30 分钟充到 60%: the first figure belongs to the second one.
-  if (/\d/.test(what)) return priced((lead ?? point).text, figure, [lead ?? point, point])
+  if (/\d/.test(what)) return priced(point.text, figure, [point])
   // 买燃油车，最高补贴 1.5万: what stands right before the figure is too little for a heading.
   if (lead && what.length < 5) return priced(what ? `${lead.text}，${what}` : lead.text, figure, [lead, point])
   return what.length > 2 ? priced(what, figure, [point]) : undefined
