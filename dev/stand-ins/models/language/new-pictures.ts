@@ -37,10 +37,14 @@ export function clausesOf(script: string, segments: Segment[]): Clause[] {
 const LEADS = new Set(
   '其实 所以 但是 但 而且 并且 不过 因为 因此 那么 那 然后 接着 首先 其次 最后 另外 还有 后来 于是 结果'.split(' '),
 )
+const NTH = String.raw`第(?:[一二三四五六七八九十]+|\d+)`
 /** 第二，… or 第三个原因，… but not 第三方, 第一个月 */
-const COUNTS =
-  /^第[一二三四五六](?:$|(?=[，、：\s])|个?(?:原因|理由|方法|办法|问题|好处|坏处|误区)|[点步条招种]|件事?|句话?|个(?![月人小]))/
+const COUNTS = new RegExp(
+  String.raw`^${NTH}(?:$|(?=[，、：\s])|个?(?:原因|理由|方法|办法|问题|好处|坏处|误区)|[点步条招种]|件事?|句话?|个(?![月人小]))`,
+)
 const NUMBERED = /^[0-9]+[、.](?!\d)/
+/** What is counted without a word for what it is. */
+const NUMBER_ALONE = new RegExp(`^${NTH}$|${NUMBERED.source}`)
 const ONLY_COUNTS = /^(首先|其次|然后|最后|另外|还有|其实|所以|但是|记住|来|好|对)$/
 
 /** What a clause says, as one would write it. */
@@ -133,7 +137,7 @@ function figureIn(points: Point[]): Drawn | undefined {
 }
 
 const TURNS = /^(?:不是|别|不要)(.+)$/
-const STEP = /^(?:第[一二三四五六]步|首先|先)/
+const STEP = new RegExp(`^(?:${NTH}步|首先|先)`)
 const MOST_OF_A_TITLE = 15 // characters
 const ASKS = /为什么|怎么|如何|到底|哪|什么|多少|吗$/
 
@@ -178,16 +182,35 @@ function pictureOf(
     const each = counts.flatMap((from, n) => inRows(pointsOf(said.slice(from, counts[n + 1])), '，', 1))
     return [{ heading: announced, type: /步/.test(said[0]!.text) ? 'process' : 'features', points: inRows(each) }]
   }
-  const drawn = listIn(points, announced) ?? figureIn(points)
-  if (drawn) return [drawn]
-  const [lead, ...rest] = points as [Point, ...Point[]]
-  if (rest.length === 1 && TURNS.test(said[0]!.text) && /^(而是|是|要)/.test(said[1]!.text))
-    return [{ heading: announced ?? lead.text, type: 'comparison', points }]
-  // Only what is announced as steps is numbered, and then all of it.
-  const type = rest.length > 1 && !STEP.test(said[0]!.text) && STEP.test(said[1]!.text) ? 'process' : 'network'
-  return [{ heading: lead.text, type, points: rest.length ? inRows(rest) : [lead] }]
+  const drawn = listIn(points, announced) ?? figureIn(points) ?? toldIn(said, points, announced)
+  return [numbered(drawn, points[0]!.text, said)]
 }
 
+/** Whoever hears 第三 reads it, too, above the one thing that it counts. */
+function numbered(drawn: Drawn, first: string, said: Clause[]): Drawn {
+  const { heading, points } = drawn
+  const [number, another] = said.flatMap(({ text }) => NUMBER_ALONE.exec(text) ?? [])
+  const isAbove = first.startsWith(heading) || heading.startsWith(first)
+  if (!number || another || !said[0]!.text.startsWith(number) || !isAbove) return drawn
+  const told = `${number}${number.startsWith('第') ? '，' : ''}${heading}`
+  return {
+    ...drawn,
+    heading: told,
+    points: points.map(point => (point.text === heading ? { ...point, text: told } : point)),
+  }
+}
+
+/** What is said first is the heading of the rest. */
+function toldIn(said: Clause[], points: Point[], announced?: string): Drawn {
+  const [lead, ...rest] = points as [Point, ...Point[]]
+  if (rest.length === 1 && TURNS.test(said[0]!.text) && /^(而是|是|要)/.test(said[1]!.text))
+    return { heading: announced ?? lead.text, type: 'comparison', points }
+  // Only what is announced as steps is numbered, and then all of it.
+  const type = rest.length > 1 && !STEP.test(said[0]!.text) && STEP.test(said[1]!.text) ? 'process' : 'network'
+  return { heading: lead.text, type, points: rest.length ? inRows(rest) : [lead] }
+}
+
+const BEGINS = new RegExp(`^(?:${NTH}(?![次眼口])|首先)|${NUMBERED.source}`)
 const SHORTEST = 1.8 // seconds
 const LONGEST = 12.5
 const ENOUGH = 2.2 // for a picture; a shorter sentence shares that of the next one
@@ -224,7 +247,7 @@ export function newPictures(segments: Segment[], all: Segment[], clauses: Clause
     const part = parts.at(-1)
     const before = own[i - 1]
     const lasts = part ? all[clause.segment]!.start - all[part[0]!.segment]!.start : 0
-    const begins = i === farewell || i === list?.[1] || /^(第[一二三四五六](?![次眼口])|首先)/.test(clause.text)
+    const begins = i === farewell || i === list?.[1] || BEGINS.test(clause.text)
     // What is left of a sentence has to be enough for a picture.
     const next = own.findIndex((other, k) => k > i && own[k - 1]!.ends && other.segment > clause.segment)
     const left = (next < 0 ? all.at(-1)!.end : all[own[next]!.segment]!.start) - all[clause.segment]!.start

@@ -57,6 +57,8 @@ test('what a sentence says is all there, in the form that it has', () => {
     ['编译器用GCC 13，别纠结。', 'network', '编译器用GCC 13', ['别纠结']],
     ['出摊时间是7:00-9:30，下雨不出。', 'network', '出摊时间是7:00-9:30', ['下雨不出']],
     ['我家4口人，水果从860元降到512.5元。', 'network', '我家4口人', ['水果从860元降到512.5元']],
+    ['第七，每天提交一次，面试官会看。', 'network', '第七，每天提交一次', ['面试官会看']],
+    ['2. 镜头先用套头，别急着买定焦。', 'network', '2.镜头先用套头', ['别急着买定焦']],
   ]
   for (const [sentence, ...shown] of cases) {
     const [, { type, heading, items }] = plan(opening + sentence + closing) as [unknown, StoryboardScene]
