@@ -38,7 +38,8 @@ const price = scene => {
   const node = add(rises, 'p', { style: `${at};font-size:${size}px;line-height:${size * LINE_HEIGHT}px` })
   node.textContent = figure
   const [, before, digits, after] = /^([^\d]*)(\d+)([^\d].*|)$/.exec(figure) || []
-  if (digits && !/[:：.]/.test(figure)) {
+  // Nobody pays 69-130元 on the way to 110-130元.
+  if (digits && !/\d/.test(after)) {
     // 从 23℃ 调到 26℃: it starts at the figure that is said first.
     const [, first = 0] = after.trim() ? scene.heading.split(after.trim())[0].match(/(\d+)$/) || [] : []
     const count = { now: /[从由到成]/.test(scene.heading) && first !== digits ? Number(first) : 0 }
