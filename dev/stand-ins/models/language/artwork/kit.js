@@ -21,7 +21,12 @@ const add = (into, tag, attributes) => {
   return into.appendChild(node)
 }
 const area = ({ x, y, w, h }) => `left:${x}px;top:${y}px;width:${w}px;height:${h}px`
-const ground = (into, place, kind) => Object.assign(add(into, 'div', { style: area(place) }), { place, kind })
+// Its edges lie between pixels, so that nothing shines through where two grounds meet.
+const onPixels = ({ x, y, w, h }) => {
+  const [from, above] = [x, y].map(Math.round)
+  return { x: from, y: above, w: Math.round(x + w) - from, h: Math.round(y + h) - above }
+}
+const ground = (into, place, kind) => Object.assign(add(into, 'div', { style: area(onPixels(place)) }), { place, kind })
 const paint = (node, kind) => Object.assign(node.style, GROUNDS[kind])
 const canvas = (into, { w, h }) =>
   add(into, 'svg', { viewBox: `0 0 ${w} ${h}`, width: w, height: h, style: 'overflow:visible' })
