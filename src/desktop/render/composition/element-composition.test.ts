@@ -295,7 +295,7 @@ test('the heading of a photo leaves its middle free in a wide picture', () => {
   assert.equal(shown('full', { ...asset(1600, 900), kind: '视频' }).width, 1920, 'a film is seen whole')
 })
 
-test('the heading over a film goes when it has been read, and a subtitle takes its place', () => {
+test('the heading over a picture goes before the next one comes, and over a film when it has been read, for a subtitle', () => {
   const shown = (kind: 'image' | 'video') => {
     const plan = {
       scenes: [scene(5, { type: 'material', materialId: 'a', heading: '一只手拉出来', kind })],
@@ -309,6 +309,11 @@ test('the heading over a film goes when it has been read, and a subtitle takes i
   }
   assert.deepEqual(shown('image'), [true, false])
   assert.deepEqual(shown('video'), [false, true])
+  const scenes = [5, 10].map(start => scene(start, { type: 'material', materialId: 'a', heading: `第${start}秒` }))
+  const visualAssets = { a: asset(1080, 1920) }
+  const { blocks } = compose({ scenes, inserts: [insert('a', 5), insert('a', 10)], visualAssets })
+  const [one, next] = blocks.filter(({ kind }) => kind.includes('scene-headline'))
+  assert.ok(one!.end <= next!.start, 'no heading lies on another')
 })
 
 test('a long page scrolls to what matters on it, and not past it', () => {

@@ -64,7 +64,9 @@ export function drawMaterialScene(scene: PlottedScene, stage: Stage, motion: Mot
     steps: [...steps, ...panels.animate(shown)],
   }
   const common = { start, motion: textMotion }
-  const gone = Math.min(until, leaves === undefined ? until : leaves + 0.4 * pace)
+  // The heading lies above all that could close over it: it is gone when another scene begins.
+  const alone = until > entry.end ? until - pace : until
+  const gone = Math.min(alone, leaves === undefined ? until : leaves + 0.4 * pace)
   return join([
     ...(place.cells.length
       ? [
