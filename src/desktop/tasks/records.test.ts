@@ -4,6 +4,7 @@ import { open as openFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import { storedState } from '../../../dev/stored-state.ts'
 import { fold, isAs } from '../../shared/record-changes.ts'
 import type { Task } from '../../shared/tasks/task.ts'
@@ -72,6 +73,26 @@ test('records are changed in place, at any depth; the document follows when the 
   assert.deepEqual([now.tasks.map(({ id }) => id), now.files], [['newest', 'old'], {}])
   await engine.close()
   assert.deepEqual([existsSync(journal), JSON.parse(readFileSync(file, 'utf8'))], [false, now])
+})
+
+test('a deletion that comes while a save looks at the tasks is saved as a whole', async t => {
+  const { open, stored, file } = library(t)
+  const engine = open()
+  engine.state.tasks = [film('c'), film('b'), film('a')]
+  await engine.save()
+  let now = 0
+  t.mock.method(performance, 'now', () => (now += 1000)) // each task takes its time
+  for (const save of [engine.save, engine.close]) {
+    const saving = save.call(engine)
+    while (!now) await setImmediate()
+    engine.state.tasks = engine.state.tasks.slice(1)
+    engine.state.lastCleanup = engine.state.tasks[0]!.id
+    await saving
+    const { tasks, lastCleanup } = stored()
+    assert.deepEqual([tasks[0]!.id, lastCleanup], [lastCleanup, engine.state.tasks[0]!.id])
+    now = 0
+  }
+  assert.equal(JSON.parse(readFileSync(file, 'utf8')).tasks.length, 1)
 })
 
 test('what was being written when the power went is left out; any other damage stops the start', async t => {

@@ -141,8 +141,12 @@ export class RecordStore {
 
   /** Resolves when all that has changed is on the disk, and before that the files that it names: `flushNamed` sees to it. */
   async write(state: EngineState, flushNamed: () => Promise<void>, isLast: boolean): Promise<void> {
-    const text = isLast || this.#file.isLong ? new StateText(this.#kinds, this.#copy) : undefined
-    const changes = await this.#changes(state, text)
+    let text: StateText | undefined
+    let changes: Change[] | undefined
+    while (!changes) {
+      text = isLast || this.#file.isLong ? new StateText(this.#kinds, this.#copy) : undefined
+      changes = await this.#changes(state, text)
+    }
     await flushNamed()
     if (changes.length) await this.#file.add(changes.map(({ entry }) => entry))
     for (const { part, id, now } of changes) {
@@ -159,8 +163,9 @@ export class RecordStore {
   /**
    * Looks at each record in one moment. If the document is to be written, its text is made in the same. The oldest task comes
    * first: one that another names is always there too. Nobody has changed one that rests. The rest follows in one moment.
+   * Answers nothing when a deletion has come meanwhile: it is saved as a whole, or not at all.
    */
-  async #changes(state: EngineState, text?: StateText): Promise<Change[]> {
+  async #changes(state: EngineState, text?: StateText): Promise<Change[] | undefined> {
     this.#round++
     const changes: Change[] = []
     const add = (now: Folded | undefined, ...entry: Entry) =>
@@ -172,11 +177,9 @@ export class RecordStore {
       return held !== undefined
     }
     const { tasks } = state
-    const seen: Task[] = [] // whatever goes meanwhile is for the next save, as it is in the text of this one
     let [kept, started] = [0, performance.now()]
     for (let done = 1; done <= tasks.length; done++) {
       const task = tasks[tasks.length - done]! // new tasks come in at the front meanwhile
-      seen.push(task)
       text?.add(task)
       const record = recordOf(task)
       if (!record || look(TASKS, task.id, record, largeOf(this.#kinds, record))) kept++
@@ -184,6 +187,7 @@ export class RecordStore {
       await setImmediate()
       started = performance.now()
     }
+    if (state.tasks !== tasks) return undefined
     /** Most saves remove nothing: then all that were there have been seen. */
     const lookForGone = (part: string, kept: number, there: () => Iterable<string>) => {
       const held = this.#part(part)
@@ -191,7 +195,7 @@ export class RecordStore {
       const ids = new Set(there())
       for (const id of held.keys()) if (!ids.has(id)) add(undefined, part, id)
     }
-    lookForGone(TASKS, kept, () => seen.map(({ id }) => id))
+    lookForGone(TASKS, kept, () => tasks.map(({ id }) => id))
     const others = othersOf(state)
     for (const part of new Set([...this.#held.keys(), ...Object.keys(others)])) {
       if (part === TASKS) continue
