@@ -2,7 +2,6 @@ import type { Task } from '../../shared/tasks/task.ts'
 import { clean } from '../deletion/local-cleanup.ts'
 import { resumeAvatar } from '../library/digital-people/resume.ts'
 import { queueMaterialAnalysis, resumeMaterialBatch } from '../library/materials/material-analysis.ts'
-import { readPageState } from '../library/page-state.ts'
 import { tidyRenders } from '../render/tidy.ts'
 import { restoreEmptied } from '../tasks/emptied-outputs.ts'
 import type { Engine } from '../tasks/engine.ts'
@@ -28,9 +27,7 @@ export class BackgroundWork {
     const engine = this.#engine
     this.#recovery = new TaskRecovery(engine, {
       async remove(id) {
-        const frontendState = await readPageState(engine)
-        if (!frontendState) throw new Error('工程记录尚未保存')
-        await clean(engine, { kind: 'creation', id, archivePending: true, frontendState }, { background: true })
+        await clean(engine, { kind: 'creation', id, archivePending: true }, { background: true })
       },
     })
     this.takeUp()

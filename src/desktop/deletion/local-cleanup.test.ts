@@ -199,6 +199,21 @@ test('what is in use, shipped or unknown is not deleted', async t => {
   assert.deepEqual(state, before)
 })
 
+test('what the page saves while a deletion in the background waits for it stays', async t => {
+  const { engine, task } = library(t)
+  task('talk', 'talk', { creationId: 'c1' }, { detached: true, detachedOutcome: 'succeeded' })
+  const write = (script: string) => {
+    const creations = ['c1', 'c2'].map(id => ({ id, projectId: 'p' }))
+    return saveFrontendState(engine, JSON.stringify(page({ creations, creatorDrafts: { c2: { script } } })))
+  }
+  await write('第一稿')
+  const saving = write('第二稿')
+  await clean(engine, { kind: 'creation', id: 'c1', archivePending: true }, { background: true })
+  await saving
+  const { creations, creatorDrafts } = (await readPageState(engine))!
+  assert.deepEqual([ids(creations!), creatorDrafts], [['c2'], { c2: { script: '第二稿' } }])
+})
+
 test('only files of the library go, and only those that nothing names', async t => {
   const { engine, state, file, left } = library(t)
   const outside = mkdtempSync(join(tmpdir(), 'outside-'))

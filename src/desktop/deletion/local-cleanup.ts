@@ -1,7 +1,7 @@
 import type { DeletionRequest, DeletionResult } from '../../shared/contract.ts'
 import type { StoredState } from '../../shared/page-state.ts'
 import { catalog } from '../base/resources.ts'
-import { pageStateTurn } from '../library/page-state.ts'
+import { pageStateTurn, readPageState } from '../library/page-state.ts'
 import { reconcile } from '../library/reconcile.ts'
 import type { Engine } from '../tasks/engine.ts'
 import type { Surroundings } from './cleanup-draft.ts'
@@ -12,10 +12,13 @@ import { targets } from './cleanup-targets.ts'
 import { references } from './media-references.ts'
 import { difference } from './state-change.ts'
 
-/** Deletes one thing of the user with all that only it used. What anything else still uses stays. */
+/**
+ * Deletes one thing of the user with all that only it used. What anything else still uses stays. Without the page's own state
+ * the saved one counts, as it is when the saves before this have ended.
+ */
 export function clean(
   engine: Engine,
-  { frontendState, ...request }: DeletionRequest & { frontendState: string | StoredState },
+  { frontendState, ...request }: DeletionRequest & { frontendState?: string | StoredState },
   { background }: Pick<Surroundings, 'background'> = {},
 ): Promise<DeletionResult> {
   return pageStateTurn(engine, async () => {
@@ -23,7 +26,8 @@ export function clean(
     if (!Object.hasOwn(targets, kind) || typeof id !== 'string' || !id || id.length > 160)
       throw new Error('删除对象无效')
     if (isInterrupted(engine)) throw new Error('上次清理尚未完成，请重启客户端后重试')
-    const page = typeof frontendState === 'string' ? JSON.parse(frontendState) : structuredClone(frontendState)
+    const own = frontendState ?? (await readPageState(engine))
+    const page = typeof own === 'string' ? JSON.parse(own) : structuredClone(own)
     if (!Array.isArray(page?.projects) || !Array.isArray(page.works)) throw new Error('工程状态未准备好，请稍后重试')
 
     const { state } = engine

@@ -98,7 +98,7 @@ export async function openPublishing(options: PublishingOptions) {
   async function clearSource(id: string): Promise<void> {
     const page = await readPageState(engine)
     if (sources.map.value.works[id]?.owner !== owner() || !page?.works.some(work => work.id === id)) return
-    await clean(engine, { kind: 'work', id, frontendState: page })
+    await clean(engine, { kind: 'work', id })
   }
 
   const mode = () => preferences.get().mode
