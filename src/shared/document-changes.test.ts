@@ -2,6 +2,21 @@ import assert from 'node:assert/strict'
 import test from 'node:test'
 import { type Change, changed, DocumentChanges } from './document-changes.ts'
 
+test('what is taken back while its change is on its way is told again', () => {
+  const changes = new DocumentChanges()
+  const here = { drafts: { a: '一', b: '' } as Record<string, string>, works: [{ id: 'x' }, { id: 'y' }] }
+  const first = structuredClone(here)
+  changes.look(here).arrived()
+  const { drafts, works } = here
+  Object.assign(here, { drafts: { ...drafts, a: '二', c: '三' }, works: works.toReversed() })
+  const sent = changes.look(here).changes
+  Object.assign(here, { drafts, works })
+  const { changes: taken, arrived } = changes.look(here)
+  for (const there of [first, changed(first, sent)]) assert.deepEqual(changed(there, taken), here)
+  arrived()
+  assert.deepEqual(changes.look(here).changes, [])
+})
+
 test('whatever is changed in a document arrives elsewhere, and only that', () => {
   const changes = new DocumentChanges()
   const work = (id: string, title = id) => ({ id, title })

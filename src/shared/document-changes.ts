@@ -35,28 +35,37 @@ function isAppended(before: Map<string, unknown>, ids: string[]): boolean {
   return [...before.keys()].filter(id => now.has(id)).every((id, at) => ids[at] === id)
 }
 
+/** What a document was, by part and id. */
+type Records = Map<string, Map<string, Folded>>
+
 /** Tells what has changed in a document that is changed in place. */
 export class DocumentChanges {
-  /** What somebody else has of it, by part and id. */
-  #held = new Map<string, Map<string, Folded>>()
+  /** What somebody else has of it. */
+  #held: Records = new Map()
+  /** What they have been told last: they have one or the other until that has arrived. */
+  #told = this.#held
 
   /** What differs from that. Once it has got there, `arrived` is called. */
   look(document: object): { changes: Change[]; arrived(): void } {
-    const held = this.#held
-    const now = new Map<string, Map<string, Folded>>()
+    const [held, told] = [this.#held, this.#told]
+    const now: Records = new Map()
     const changed: Change[] = []
     for (const [part, id, value] of recordsOf(document)) {
       if (value === undefined) continue
       const known = held.get(part)?.get(id)
-      const isSame = known && isAs(value, known)
-      if (!isSame && !(id === ORDER && known && isAppended(held.get(part)!, value as string[])))
+      const isSame = known !== undefined && isAs(value, known)
+      const isOnItsWay = told.get(part)?.get(id) !== known
+      if (isOnItsWay || !(isSame || (id === ORDER && known && isAppended(held.get(part)!, value as string[]))))
         changed.push([part, id, value])
       if (!now.has(part)) now.set(part, new Map())
       now.get(part)!.set(id, isSame ? known : fold(value))
     }
-    const gone = [...held].flatMap(([part, records]) =>
-      [...records.keys()].filter(id => !now.get(part)?.has(id)).map((id): Change => [part, id]),
+    const gone = [...new Set([held, told])].flatMap(before =>
+      [...before].flatMap(([part, records]) =>
+        [...records.keys()].filter(id => !now.get(part)?.has(id)).map((id): Change => [part, id]),
+      ),
     )
+    this.#told = now
     return {
       changes: [...gone, ...changed], // a member may have become one of another kind
       arrived: () => {
