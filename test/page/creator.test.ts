@@ -261,11 +261,17 @@ test('a change of the text drops its narration and is saved when the typing paus
   assert.equal(await page.isVisible(action('listen')), false, 'it belongs to the other one')
 })
 
-test('composing again after a failure is the same request', async () => {
+test('composing again after a failure is the same request, which is saved meanwhile', async () => {
   await talk()
   await compose()
-  for (const turn of [{ refuse: { message: '磁盘空间不足' } }, {}, {}]) {
-    await next('recompose', turn)
+  await next('recompose', { hold: true, refuse: { message: '磁盘空间不足' } })
+  await press('recompose')
+  await page.waitForFunction(() =>
+    fake.calls.some(({ name, args }) => name === 'saveState' && String(args[0]).includes('recomposeRequest')),
+  )
+  await page.evaluate(() => fake.release('recompose'))
+  await page.waitForSelector(action('recompose'))
+  for (let times = 0; times < 2; times++) {
     await press('recompose')
     await page.waitForSelector(action('recompose'))
   }

@@ -15,7 +15,7 @@ import {
   standardQualityAvailable,
   talkAbility,
 } from '../content/quality.ts'
-import { characterOf, chosen, draft } from '../draft.ts'
+import { characterOf, chosen, draft, save } from '../draft.ts'
 import { session, speechMatches, spoken, take } from '../session.ts'
 import { liveTasks, owner } from '../state.ts'
 import { packagingMatches, renderConfig, reusablePlan } from '../style/packaging.ts'
@@ -174,7 +174,10 @@ export async function recomposeFinal(): Promise<void> {
   const { final, planTaskId: planId } = session()
   if (!final || !planId) return
   const choices = draft()
-  if (choices.recomposeRequest?.planId !== planId) choices.recomposeRequest = { planId, requestId: vocaretLocal.id() }
+  if (choices.recomposeRequest?.planId !== planId) {
+    choices.recomposeRequest = { planId, requestId: vocaretLocal.id() }
+    save()
+  }
   const { requestId } = choices.recomposeRequest
   const keep = keepFinal()
   await operation({
