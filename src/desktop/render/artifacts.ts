@@ -1,4 +1,6 @@
 import { writeFile } from 'node:fs/promises'
+import { PAUSE } from '../../shared/video/line-breaks.ts'
+import { withPauses } from '../../shared/video/pauses.ts'
 import type { RenderPlan } from '../../shared/video/render-plan.ts'
 import { readVideo } from './checks/quality.ts'
 
@@ -6,15 +8,15 @@ import { readVideo } from './checks/quality.ts'
 export async function artifacts(
   file: string,
   base: string,
-  plan: Pick<RenderPlan, 'duration' | 'cues' | 'subtitleCues'>,
+  { duration, cues, subtitleCues }: Pick<RenderPlan, 'duration' | 'cues' | 'subtitleCues'>,
 ): Promise<{ cover: string; srt: string; vtt: string }> {
   const cover = `${base}.jpg`
-  const at = String(Math.min(0.7, plan.duration / 2))
+  const at = String(Math.min(0.7, duration / 2))
   await readVideo(['-y', '-v', 'error', '-ss', at, '-i', file, '-frames:v', '1', cover])
-  const cues = plan.subtitleCues ?? plan.cues
+  const drawn = subtitleCues ? withPauses(subtitleCues, cues) : cues // 9.9 is kept as 9点9
   const written = { cover, srt: `${base}.srt`, vtt: `${base}.vtt` }
-  await writeFile(written.srt, subtitles(cues, 'srt'))
-  await writeFile(written.vtt, subtitles(cues, 'vtt'))
+  await writeFile(written.srt, subtitles(drawn, 'srt'))
+  await writeFile(written.vtt, subtitles(drawn, 'vtt'))
   return written
 }
 
@@ -28,7 +30,7 @@ export function subtitles(cues: TimedText[], format: 'srt' | 'vtt' = 'srt'): str
   const separator = format === 'srt' ? ',' : '.'
   const blocks = cues.map(({ start, end, text }, i) => {
     const times = `${clock(start, separator)} --> ${clock(end, separator)}`
-    return `${format === 'srt' ? `${i + 1}\n` : ''}${times}\n${text.replaceAll('\r', '')}`
+    return `${format === 'srt' ? `${i + 1}\n` : ''}${times}\n${text.replaceAll('\r', '').replaceAll(PAUSE, ' ')}`
   })
   return `${format === 'vtt' ? 'WEBVTT\n\n' : ''}${blocks.join('\n\n')}\n`
 }
