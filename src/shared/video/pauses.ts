@@ -5,6 +5,7 @@ import type { SubtitleCue } from './subtitle-types.ts'
 
 const MARK = /[，,、；;：:…—]/
 const NUMBERED = /^\d[.．]\p{Script=Han}/u // 3.关火
+const LEADS = /[\p{Sc}\p{Ps}\p{Pi}]/u // the ¥ of an amount comes after the pause before it
 const bare = (text: string) => withoutTurns(text).replace(/[\p{P}\p{S}\s]/gu, '')
 
 /** What a text still lacks of the signs before its next letter; it may turn between them. */
@@ -43,13 +44,17 @@ export function withPauses(cues: SubtitleCue[], spoken: readonly { text: string 
     from = at + letters.length
     let text = ''
     let next = at
+    let paused = at // the pause before the first letter is nobody's
     for (const char of cue.text) {
       if (char === TURN) {
         if (!pauses.has(next)) text += char
         continue
       }
       const isLetter = !!bare(char)
-      if (isLetter && text && pauses.has(next)) text = text.trimEnd() + PAUSE
+      if ((isLetter || LEADS.test(char)) && next > paused && pauses.has(next)) {
+        text = text.trimEnd() + PAUSE
+        paused = next
+      }
       if (isLetter && text) text += missing(joints.get(next) ?? '', text)
       text += isLetter && points.has(next) ? '.' : char
       next += Number(isLetter)

@@ -11,6 +11,7 @@ const PAUSE = /[，,、；;：:]/
 function glyph(char: string, before: string, after: string): string {
   if (!SIGN.test(char) || KEPT_SYMBOLS.has(char)) return char
   if (/[/／]/.test(char) && /\d\p{Script=Han}{0,2}$/u.test(before) && /^\p{Script=Han}/u.test(after)) return char // 9元/斤
+  if (/×/.test(char) && /\d\p{Script=Han}{1,2}$/u.test(before) && /^\d/.test(after)) return char // 1米×2米
   const between = /[-−－–—~～]/.test(char) && betweenAmounts(char, before, after)
   if (between) return between
   const [left] = /[0-9０-９]+$/.exec(before) ?? []

@@ -14,6 +14,7 @@ test('punctuation goes and numbers stay readable', () => {
     '5%-10%，¥5-¥10，3元~5元': '5%至10%¥5至¥10 3元至5元',
     '满300元-50元': '满300元-50元',
     '哈尔滨1月-20度': '哈尔滨1月-20度',
+    '阳台1米×2米': '阳台1米×2米',
     '5元—10元，¥9/斤，3次/周': '5元至10元¥9/斤3次/周',
     '+5': '正5',
     '50%': '50%',
@@ -149,6 +150,8 @@ test('where the script has a mark, a subtitle is drawn with a gap, and breaks th
   )
   const step = [{ start: 0, end: 2, text: '3.醋放1.5勺。' }]
   assert.equal(withPauses(fromCues(step), step)[0]!.text, '3\u2002醋放1.5勺')
+  const priced = [{ start: 0, end: 2, text: '承重20kg，¥89，省5%，划算。' }]
+  assert.equal(withPauses(fromCues(priced), priced)[0]!.text, '承重20kg\u2002¥89\u2002省5%\u2002划算')
   const older = { ...drawn[0]!, text: '大人12片孩子12片' }
   const [healed] = withPauses([older], [{ text: '大人1~2片，孩子1/2片' }])
   assert.equal(healed!.text, '大人1~2片\u2002孩子1/2片', 'what an older plan has lost is there again')

@@ -67,6 +67,7 @@ test('a subtitle is known from a large text that says the same', () => {
   const other = [
     ['水太烫', '刚烧开的水会把苦味一起冲出来'],
     ['9:00-10:30', '14:00至18:30'],
+    ['二手咖啡机', '二手咖啡机¥2680'],
   ] as const
   for (const [text, subtitle] of same) assert.ok(saysTheSame(text, subtitle), subtitle)
   for (const [text, subtitle] of other) assert.ok(!saysTheSame(text, subtitle), subtitle)

@@ -250,6 +250,7 @@ const plain = (text: string) => text.replace(/[\p{P}\p{S}\p{Cf}\s\d零一二两�
 export function saysTheSame(text: string, subtitle: string): boolean {
   const [large, small] = [alike(text), alike(subtitle)]
   if (large.includes(small)) return true
+  if (/\d/.test(small) && !/[\d十百千万]/.test(large)) return false // 二手咖啡机 tells no price
   const [said, letters] = [plain(large), [...plain(small)]]
   let from = 0
   const found = letters.filter(char => {
