@@ -118,6 +118,8 @@ test('the choice of the user and the length of the material bind a scene', () =>
   const [shown] = scenesOf(reply(picture))
   assert.equal(shown!.end - shown!.start, 6)
   assert.ok(!('focus' in shown!), 'a detail that is no detail is not pointed out')
+  const [gone] = scenesOf(reply({ ...picture, items: ['第一件', '第二件', '做好了'], itemSegments: [0, 1, 4] }))
+  assert.deepEqual([gone!.items, gone!.itemStarts.length], [['第一件', '第二件'], 2], 'the last is said after it')
   assert.deepEqual(scenesOf(reply({ materialId: 'film', sourceStart: 9 })), [])
 
   const open = { ...context, selection: createDefaultVisualElements() }

@@ -110,6 +110,10 @@ function sceneOf(
   const end = Math.min(stop, start + available)
   if (!(end - start >= SHORTEST)) return undefined
 
+  const times = itemTimes(reply, items, segments, trigger.index, last, { start, end })
+  // A picture may go before all about it is said: the subtitle tells what comes too late for it.
+  const isRead = (_: unknown, i: number) => !i || end === stop || times[i]! <= end - SHORTEST
+
   const focus = material && soundFocus(reply.focus)
   const layout = free ? shortText(reply.layout) || 'custom' : oneOf(layouts, reply.layout, 'stack')
   return {
@@ -117,8 +121,8 @@ function sceneOf(
     type,
     goal,
     heading,
-    items,
-    itemStarts: itemTimes(reply, items, segments, trigger.index, last, { start, end }),
+    items: items.filter(isRead),
+    itemStarts: times.filter(isRead),
     start,
     end,
     semanticTimingVersion: 1,
