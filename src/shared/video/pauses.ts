@@ -1,11 +1,10 @@
 import { inMilliseconds } from '../seconds.ts'
 import { PAUSE, TURN, withoutTurns } from './line-breaks.ts'
-import { glyphs } from './subtitle-text.ts'
+import { glyphs, LEADS } from './subtitle-text.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
 
 const MARK = /[，,、；;：:…—]/
 const NUMBERED = /^\d[.．]\p{Script=Han}/u // 3.关火
-const LEADS = /[\p{Sc}\p{Ps}\p{Pi}]/u // the ¥ of an amount comes after the pause before it
 const bare = (text: string) => withoutTurns(text).replace(/[\p{P}\p{S}\s]/gu, '')
 
 /** What a text still lacks of the signs before its next letter; it may turn between them. */

@@ -6,6 +6,8 @@ const KEPT_SYMBOLS = new Set('%％‰℃℉°±¥￥$€£')
 const JOINT = /[-−－–—~～/／.．'’&_@#+＋×÷*=＝<>≤≥≈^]/
 const COLON = /[:：]/
 const PAUSE = /[，,、；;：:]/
+/** What belongs to the letter behind it: ¥139 is one word. */
+export const LEADS = /[\p{Sc}\p{Ps}\p{Pi}]/u
 
 /** What one character shows as, given the text on both sides of it; one glyph each keeps script and timing in step. */
 function glyph(char: string, before: string, after: string): string {

@@ -1,4 +1,5 @@
 import { PAUSE, TURN } from '../../../shared/video/line-breaks.ts'
+import { LEADS } from '../../../shared/video/subtitle-text.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 
 // A language model knows where the lines of its texts may end. It writes a mark there, which nobody is shown.
@@ -21,8 +22,6 @@ export function shortText(value: unknown, most = 60): string {
 /** Only what is spoken, the point of a decimal too, so that marks and spaces don't keep a phrase from being found. */
 export const spoken = (text: unknown): string =>
   typeof text === 'string' ? text.replace(/(?<=\d)\.(?=\d)/g, '点').replace(/[\p{P}\p{S}\p{Cf}\s]/gu, '') : ''
-
-const LEADS = /[\p{Sc}\p{Ps}\p{Pi}]/u // ¥139 is one word
 
 /** What the subtitles say, with the turns that a reply has in the same words. */
 export function phrasesOf(given: unknown, segments: Pick<SubtitleCue, 'text'>[]): string[] {
