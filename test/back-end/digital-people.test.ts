@@ -29,7 +29,7 @@ test('a suggested person is drawn, speaks, and becomes a presenter with their ow
   const picture = await made('avatar-image', await host.avatarImage(wish))
   assert.deepEqual([picture.status, picture.submitted], ['unknown', true])
   // What it has become is told an answer late; the first one only says that the service has the order.
-  const untold = { status: 200, body: { status: 'succeeded' } }
+  const untold = { status: 200, body: { status: 'succeeded', result: null } }
   for (const how of [untold, untold]) await fault({ endpoint: `/api/vocaret/avatar/tasks/${picture.id}`, how })
   await host.avatarResume(picture.id)
   await made('avatar-image', picture)

@@ -1,4 +1,5 @@
 import type { Unread } from '../../shared/model-answer.ts'
+import type { ServerResult } from '../../shared/tasks/task.ts'
 
 // Whatever a service sends is proven before it is taken. What didn't arrive whole is fetched again. What did, and isn't what
 // was asked for, ends its attempt: asked again, the service would only send the same.
@@ -8,6 +9,12 @@ export class UnusableAnswer extends Error {
   /** The task whose attempt it has ended. */
   taskId = ''
 }
+
+const LARGEST = 100 << 20 // bytes
+
+/** Does the service of digital people say by what the file that it has made is known? */
+export const namesFile = ({ bytes = 0, sha256 = '' }: ServerResult): boolean =>
+  Number.isSafeInteger(bytes) && bytes >= 1 && bytes <= LARGEST && /^[0-9a-f]{64}$/.test(sha256)
 
 /**
  * A finished result is paid for, and what it is may be told an answer later: `record` keeps that it was once missing, and

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { assertTold } from '../../models/proof.ts'
+import { assertTold, namesFile } from '../../models/proof.ts'
 import { keepDownload } from '../../narration/outputs.ts'
 import { isGone, ResultGone } from '../../narration/remote-job.ts'
 import type { Engine } from '../../tasks/engine.ts'
@@ -7,19 +7,18 @@ import { acceptOutput } from '../../tasks/execution.ts'
 import { type AvatarTask, owned } from './ownership.ts'
 import type { AvatarStatus } from './resume.ts'
 
-const LARGEST = 100 << 20
 const PICTURES: Record<string, string> = { 'image/jpeg': '.jpg', 'image/webp': '.webp' }
 
 /** Downloads a finished picture or video and keeps it when it is what the server says it is. */
 export async function takeResult(
   engine: Engine,
   task: AvatarTask,
-  { result = {}, billing }: AvatarStatus,
+  { result: told, billing }: AvatarStatus,
 ): Promise<void> {
   await engine.notify(task, 'downloading', { stage: 'downloading' })
+  const result = told ?? {} // null as long as it isn't known
   const { bytes: size = 0, sha256 = '', content_type = '' } = result
-  const isTold = Number.isSafeInteger(size) && size >= 1 && size <= LARGEST && /^[0-9a-f]{64}$/.test(sha256)
-  assertTold(isTold, task, '形象结果信息尚未确认，请继续查询原任务', '形象结果信息不完整，请重新生成')
+  assertTold(namesFile(result), task, '形象结果信息尚未确认，请继续查询原任务', '形象结果信息不完整，请重新生成')
   const bytes = await engine.account!.request<Buffer>(`/api/vocaret/avatar/tasks/${task.id}/result`).catch(error => {
     throw isGone(error) ? new ResultGone(error) : error
   })

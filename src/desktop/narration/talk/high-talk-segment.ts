@@ -6,7 +6,7 @@ import type { MediaInfo } from '../../../shared/library/media.ts'
 import { ratioValue } from '../../../shared/narration/talk-format.ts'
 import type { Billing, ServerResult } from '../../../shared/tasks/task.ts'
 import { digest } from '../../base/digest.ts'
-import { assertTold, UnusableAnswer } from '../../models/proof.ts'
+import { assertTold, namesFile, UnusableAnswer } from '../../models/proof.ts'
 import type { RemoteRequest } from '../../tasks/kinds.ts'
 import { succeeded } from '../../tasks/service-job.ts'
 import { keepDownload } from '../outputs.ts'
@@ -210,8 +210,12 @@ async function complete(run: HighRun, segment: HighTalkSegment, { result, billin
   const { index, requestId, generationDuration } = segment
   const { bytes = 0, sha256 = '', duration = Number.NaN, width = 0, height = 0 } = result ?? {}
   const isLong = (seconds: number) => Math.abs(seconds - generationDuration) <= 0.25
-  const isFile = Number.isInteger(bytes) && bytes >= 1 && bytes <= 100 << 20 && /^[0-9a-f]{64}$/.test(sha256)
-  assertTold(isFile && Number.isFinite(duration), segment, '口播结果信息尚未确认，请继续原任务', USELESS)
+  assertTold(
+    namesFile({ bytes, sha256 }) && Number.isFinite(duration),
+    segment,
+    '口播结果信息尚未确认，请继续原任务',
+    USELESS,
+  )
   const isSharp = Math.min(width, height) >= (task.payload.resolution === '2k' ? 1440 : 768)
   const isShaped = Math.abs(width / height - ratioValue(task.highQualityRatio!)) <= 0.015
   if (!isLong(duration) || !isSharp || !isShaped) throw new UnusableAnswer(USELESS)
