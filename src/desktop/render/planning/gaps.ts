@@ -9,7 +9,7 @@ import { clausesInTitle, inWords, saysTheSame, tellsMostOf } from '../../../shar
 import { selectedVisualOptions } from '../../../shared/video/visual-elements.ts'
 import { CLOSING, PAUSE as GAP, isSentence, lastsUntil } from '../composition/scene-plot.ts'
 import { withFace, withLastWords, withoutVisits } from './presence.ts'
-import { type Cue, tellsWhen, withEnds } from './sentence-marks.ts'
+import { type Cue, tellsWhen, withEnds } from './subtitles-in-script.ts'
 
 // What is large in the picture where the storyboard has no scene: the title, then the sentence that is said. No artwork
 // is made for them.

@@ -4,7 +4,7 @@ import { clausesOf } from '../../../shared/video/pauses.ts'
 import type { StoryboardScene } from '../../../shared/video/render-plan.ts'
 import { kindOf } from '../../../shared/video/scene-kinds.ts'
 import { PAUSE } from '../composition/scene-plot.ts'
-import type { Cue } from './sentence-marks.ts'
+import type { Cue } from './subtitles-in-script.ts'
 
 // When whoever speaks fills the frame again: neither for a moment only, nor after too long, and in the end.
 

@@ -2,8 +2,8 @@ import type { ModelAnswer, Unread } from '../../../shared/model-answer.ts'
 import type { ChatRequest, PlanReply, Span } from '../../../shared/video/storyboard-chunks.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 import type { Engine } from '../../tasks/engine.ts'
-import { scriptOf, sentenceMarks } from './sentence-marks.ts'
 import type { StoryboardRequest } from './storyboard.ts'
+import { scriptOf, sentenceMarks } from './subtitles-in-script.ts'
 
 // A long narration is planned span by span; the replies are merged into one of the usual shape.
 
