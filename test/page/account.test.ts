@@ -57,6 +57,8 @@ test('a paid button says what it costs before it is pressed', async () => {
   await page.click('[data-route=tasks]')
   await page.hover('[data-action=publish-ai-current]')
   assert.match((await hint())!, /文案每次 \d+ 积分.*积分按实际调用结算/s)
+  await page.dispatchEvent('video', 'resize', { bubbles: false }) // as when one has loaded
+  assert.equal(await page.locator('[role=tooltip]').count(), 1)
   await page.keyboard.press('Escape')
   assert.equal(await page.locator('[role=tooltip]').count(), 0)
 })

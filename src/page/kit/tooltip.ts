@@ -122,5 +122,6 @@ export function startTooltip() {
     },
     true,
   )
-  for (const type of ['scroll', 'close', 'resize']) addEventListener(type, hide, true)
+  for (const type of ['scroll', 'close']) addEventListener(type, hide, true)
+  addEventListener('resize', hide) // of the window alone: a video that loads tells of its size by the same name
 }
