@@ -128,6 +128,9 @@ export class RecordStore {
     let at = 0
     for (const text of texts) {
       const { task } = resting[at++]!
+      // In a document that somebody else has put there meanwhile others lie here: a deletion would take what is in use.
+      if (!text.includes(`"id": ${JSON.stringify(task.id)}`))
+        throw new Error('本机任务记录已被替换，请重启客户端后重试')
       if (isNaming(text)) yield task
       if (!words.size) return
     }

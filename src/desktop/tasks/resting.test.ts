@@ -77,6 +77,7 @@ test('finished work of a large library is read when somebody wants it, and nothi
   // A backup is put back while the application runs.
   const backup = JSON.stringify({ ...whole, tasks: [film('theirs'), ...whole.tasks] }, null, 2)
   writeFileSync(file, backup)
+  assert.throws(() => [...running.naming(running.state.tasks, new Set(['material-a']))], { message: /请重启客户端/ })
   await running.add(film('f'))
   await running.close()
   assert.ok(readFileSync(file, 'utf8') === backup)
