@@ -222,7 +222,7 @@ function takeMaterials(materials: MaterialView[]): void {
     const assets = (state.assets[material.projectId] ??= [])
     const known = assets.find(({ id }) => id === material.id)
     if (known)
-      Object.assign(known, { billingId: undefined }, material) // it may have left its import
+      Object.assign(known, { billingId: undefined, billingPayload: undefined }, material) // it may have left its import
     else assets.push({ ...material })
   }
 }

@@ -13,19 +13,22 @@ const cost = (credits: number | null) => html`<span class="cost">· 预计${cred
 
 export const understandingCost = (seconds: number): TemplateResult => cost(understandingCredits(seconds))
 
-/** What is understood at one press: an import of which nothing has been understood yet is paid for as a whole. */
-function askedWith(material: Asset): Asset[] {
-  const { billingId } = material
-  const batch = billingId ? shell.data.assets.filter(one => one.billingId === billingId) : []
-  return batch.length && batch.every(({ analysisStatus }) => analysisStatus !== 'success') ? batch : [material]
+/**
+ * The pictures or seconds that are paid for at one press: an import of which nothing has been understood yet is paid for as it
+ * was ordered, with what the user has removed since.
+ */
+function unitsAskedWith({ kind, duration = 0, billingId, billingPayload }: Asset): number {
+  const isBegun = shell.data.assets.some(one => one.billingId === billingId && one.analysisStatus === 'success')
+  const ordered = isBegun ? [] : Object.values(billingPayload?.assetUnits ?? {})
+  return ordered.length ? ordered.reduce((sum, units) => sum + units) : kind === '图片' ? 1 : duration
 }
 
 /** What it costs to have a picture or a video of a project understood. */
 export function materialCredits(material: Asset): number | null {
-  const asked = askedWith(material)
+  const units = unitsAskedWith(material)
   return material.kind === '图片'
-    ? operationEstimate(shell.data.account.creationPricing, 'IMAGE_UNDERSTAND', asked.length)
-    : understandingCredits(asked.reduce((sum, { duration = 0 }) => sum + duration, 0))
+    ? operationEstimate(shell.data.account.creationPricing, 'IMAGE_UNDERSTAND', units)
+    : understandingCredits(units)
 }
 
 export const materialCost = (material: Asset): TemplateResult => cost(materialCredits(material))
