@@ -177,4 +177,16 @@ test('a button that takes long says so, and so does a press for which there is n
   await page.evaluate(() => fake.release('addPlatformAccount'))
   await message('窗口扫码登录')
   assert.equal(await page.locator('[data-waits]').count(), 0)
+
+  // What is asked for elsewhere than with such a button takes its time, too.
+  await page.click('#project-manager-toggle')
+  await page.evaluate(() => fake.next('taskSnapshot', { hold: true }))
+  await page.click('[data-engineering-switch]:not([aria-current])')
+  await page.click('.dock [data-action=platform-add]')
+  await message('上一步操作还在进行，请稍候')
+  await page.evaluate(() => document.querySelector<HTMLElement>('#status')!.hidePopover())
+  await page.click('#project-manager-toggle')
+  await page.click('[data-engineering-switch]:not([aria-current])')
+  await message('上一步操作还在进行，请稍候')
+  await page.evaluate(() => fake.release('taskSnapshot'))
 })

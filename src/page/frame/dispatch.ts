@@ -3,7 +3,7 @@ import type { Route } from '../state/shell-state.ts'
 import { shell } from '../state/shell-state.ts'
 import { vocaretDesktopReady } from './product-start.ts'
 import { render } from './render.ts'
-import { run, save } from './run.ts'
+import { askToWait, run, save } from './run.ts'
 import { drawing } from './screens.ts'
 
 /** Takes an event by answering with anything but false. What it does may take its time. */
@@ -65,7 +65,7 @@ function press(event: Event) {
   event.preventDefault() // the button of a form acts here; sending the form would load the page anew
   const wanted = [action, route, id].join()
   if (shell.busy) {
-    if (wanted !== pressed) status('上一步操作还在进行，请稍候', 'note')
+    if (wanted !== pressed) askToWait()
     return
   }
   pressed = wanted
@@ -74,6 +74,7 @@ function press(event: Event) {
     if (route) return openRoute(route as Route)
     for (const handler of dispatch.actions) if (await handler(action!, id, button)) return
   }).finally(() => {
+    pressed = ''
     clearTimeout(shows)
     button.removeAttribute('data-waits')
   })

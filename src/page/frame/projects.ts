@@ -10,7 +10,7 @@ import { status } from '../kit/notice.ts'
 import { field } from '../kit/ui-components.ts'
 import { shell } from '../state/shell-state.ts'
 import type { Project } from '../state/types.ts'
-import { run, save } from './run.ts'
+import { askToWait, run, save } from './run.ts'
 import { drawing } from './screens.ts'
 import { refresh } from './workspace.ts'
 
@@ -24,7 +24,7 @@ export function openProject(id: string): Promise<void> {
 }
 
 export function newProject(): void {
-  if (shell.busy) return
+  if (shell.busy) return void askToWait()
   manager?.close()
   let error = ''
   const tell = (fault: string) => {

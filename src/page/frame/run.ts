@@ -16,9 +16,12 @@ function setBusy(busy: boolean): void {
   document.getElementById('status')!.ariaBusy = busy ? 'true' : null
 }
 
+/** Answers a press for which there is no time. */
+export const askToWait = (): void => status('上一步操作还在进行，请稍候', 'note')
+
 /** Runs what the user asked for. One at a time: whatever comes meanwhile is dropped, not kept for later. */
 export async function run(operation: () => Promise<unknown>): Promise<void> {
-  if (shell.busy) return
+  if (shell.busy) return askToWait()
   setBusy(true)
   try {
     await operation()
