@@ -126,7 +126,7 @@ export function messageOfGraphic({ kind, text, number, start, end }: PlanGraphic
 
 /** A side of a comparison names itself before a colon, or is all name. */
 export function namedPart(text: string): [name: string, say: string] {
-  const [, name = text, say = ''] = /^([^：:]{1,12})[：:]\s*(.+)$/.exec(text) ?? []
+  const [, name = text, say = ''] = /^(.{1,12}?)(?!(?<=\d):\d)[：:]\s*(.+)$/.exec(text) ?? [] // 9:00开门 has no name 9
   return [name, say]
 }
 

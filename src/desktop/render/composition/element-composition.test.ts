@@ -421,6 +421,15 @@ test('what a claim says itself is not added to it', () => {
   assert.equal(said.join().match(/30分钟内/g)!.length, 1)
 })
 
+test('a name stands above what it has to say, but no hour above its minutes', () => {
+  const written = (...items: string[]) => {
+    const { blocks } = compose({ scenes: [scene(3, { items, itemStarts: [4, 6] })] })
+    return toHTML(blocks.map(({ content }) => content))
+  }
+  assert.match(written('自己做：39元', '去店里：80元'), />自己做<.*>39元</)
+  assert.match(written('9:00开门', '18:00关门'), />9:00开门<.*>18:00关门</)
+})
+
 test('two things that are said below a claim are what it is about, and large when their turn comes', () => {
   const claim = { type: 'statement', presenter: 'full' as const, heading: '楼下坐坐', items: ['它看树', '我看它'] }
   const { blocks } = compose({ scenes: [scene(3, { ...claim, itemStarts: [6, 7], end: 9 })] })
