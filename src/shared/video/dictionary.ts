@@ -107,8 +107,10 @@ export const wordsOf = (text: string): string[] =>
     han ? cut(han) : [...others.segment(part)].map(({ segment }) => segment),
   )
 
-/** 八万, 十四岁: does a text say how much? 一次, 第三个 and 每天 don't. */
-export const namesAmount = (text: string): boolean =>
-  wordsOf(text).some(
+/** The amounts that a text tells: 八万, 十四岁. 一次, 第三个 and 每天 are none. */
+export const amountsOf = (text: string): string[] =>
+  wordsOf(text).filter(
     word => kindOf(word) === 'm' && /[\d二两三四五六七八九十百千万]/.test(word) && !/^[第这那每某哪几]/.test(word),
   )
+
+export const namesAmount = (text: string): boolean => amountsOf(text).length > 0

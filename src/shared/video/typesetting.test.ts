@@ -63,11 +63,15 @@ test('a subtitle is known from a large text that says the same', () => {
     ['9:00-10:30', '9:00至10:30'],
     ['110～130元', '110至130元'],
     ['3点～5点', '三点到五点'],
+    ['¥1,299起', '¥1299起'],
+    ['吃两片退烧药', '吃2片退烧药'],
   ] as const
   const other = [
     ['水太烫', '刚烧开的水会把苦味一起冲出来'],
     ['9:00-10:30', '14:00至18:30'],
     ['二手咖啡机', '二手咖啡机¥2680'],
+    ['满100减20', '满200减50'],
+    ['七岁睡十小时', '十岁睡九小时'],
   ] as const
   for (const [text, subtitle] of same) assert.ok(saysTheSame(text, subtitle), subtitle)
   for (const [text, subtitle] of other) assert.ok(!saysTheSame(text, subtitle), subtitle)

@@ -1,5 +1,5 @@
 import { sayNumber } from '../narration/spoken-numbers.ts'
-import { kindOf, wordsOf } from './dictionary.ts'
+import { amountsOf, kindOf, wordsOf } from './dictionary.ts'
 import { PAUSE, type Piece, piecesOf, TURN, withoutTurns } from './line-breaks.ts'
 
 // How large type is and where its lines break, for any text and without measuring in a browser.
@@ -242,7 +242,10 @@ const FIGURE = '[\\d零一二两三四五六七八九十百千万]'
 const SPAN = new RegExp(`(?<=${FIGURE}.{0,2})[-–—~～至到](?=¥?${FIGURE})`, 'gu')
 
 /** 9:00-10:30 is 9:00至10:30 as a subtitle, and 三点到五点 may be 3～5点. */
-const alike = (text: string) => withoutTurns(text).replace(SPAN, '-')
+const alike = (text: string) =>
+  withoutTurns(text)
+    .replace(SPAN, '-')
+    .replace(/(?<=\d),(?=\d{3})/g, '')
 
 const plain = (text: string) => text.replace(/[\p{P}\p{S}\p{Cf}\s\d零一二两三四五六七八九十百千万度]/gu, '')
 
@@ -250,7 +253,6 @@ const plain = (text: string) => text.replace(/[\p{P}\p{S}\p{Cf}\s\d零一二两�
 export function saysTheSame(text: string, subtitle: string): boolean {
   const [large, small] = [alike(text), alike(subtitle)]
   if (large.includes(small)) return true
-  if (/\d/.test(small) && !/[\d十百千万]/.test(large)) return false // 二手咖啡机 tells no price
   const [said, letters] = [plain(large), [...plain(small)]]
   let from = 0
   const found = letters.filter(char => {
@@ -258,7 +260,21 @@ export function saysTheSame(text: string, subtitle: string): boolean {
     if (at >= 0) from = at + 1
     return at >= 0
   })
-  return letters.length > 1 && found.length >= 0.75 * letters.length
+  return letters.length > 1 && found.length >= 0.75 * letters.length && hasAmounts(large, small)
+}
+
+const NUMERALS = /[零一二三四五六七八九十百千万亿]+/g
+
+/** Its figures, each as it is spoken. */
+const figuresOf = (text: string): string[] =>
+  text.split(/[^\p{L}\p{N}.%]/u).flatMap(part => inWords(part).replaceAll('两', '二').match(NUMERALS) ?? [])
+
+/** 满100减20 doesn't tell 满200减50, nor 二手咖啡机 a price. */
+function hasAmounts(text: string, subtitle: string): boolean {
+  const told = figuresOf(text)
+  return amountsOf(subtitle)
+    .flatMap(figuresOf)
+    .every(figure => told.includes(figure))
 }
 
 /** Letters only, and figures as they are spoken. */
