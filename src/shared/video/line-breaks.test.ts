@@ -131,6 +131,8 @@ test('a subtitle never parts what belongs together, in sentences of any length',
     '我们|从早上八点半|一直等到|下午三点二十|才见到了|那位大夫',
     '出摊时间|是|7:00至9:30|和|17:00至20:00|下雨不出',
     '剪视频|的话|我一般|都用|Final Cut Pro|或者剪映',
+    '高速上|时速|超过|120km/h|就会|被扣分|罚款',
+    '在日本|吃|一碗拉面|大概|要花|1000日元|也就是|50块钱',
     '医生说|头三个月|每天|只能喝|两杯咖啡|而且|不能在空腹的时候喝',
   ]
   for (const marked of sentences) {

@@ -89,7 +89,7 @@ const SPANS = /^[至到~～/×]$/
 function spans(words: string[], n: number): boolean {
   if (!SPANS.test(words[n] ?? '')) return false
   const [before, after] = [words[n - 1], words[n + 1]].map((word = '') => kindOf(word))
-  return words[n] === '/' ? before === 'm' : before === after && /[mt]/.test(before!)
+  return words[n] === '/' ? before === 'm' || /[a-z]$/i.test(words[n - 1]!) : before === after && /[mt]/.test(before!)
 }
 
 /** The price of a line's end behind the nth word. */

@@ -40,6 +40,12 @@ test('phrases end with their sentence and are cut between words', () => {
   assert.deepEqual(phrases('a'.repeat(40)), ['a'.repeat(16), 'a'.repeat(16), 'a'.repeat(8)])
   assert.deepEqual(phrases('早上8:30吃1,299粒？按Ctrl+;保存'), ['早上8:30吃1299粒', '按Ctrl+;保存'])
   assert.deepEqual(phrases('支持 iPhone, iPad, Mac'), ['支持 iPhone', 'iPad Mac'])
+  assert.deepEqual(phrases('血肌酐的正常值一般是在44.2-97.3μmol/L这个范围'), [
+    '血肌酐的正常值一般是在',
+    '44点2至97点3μmol/L',
+    '这个范围',
+  ])
+  assert.deepEqual(phrases('Nice to meet you, how have you been?'), ['Nice to meet you', 'how have', 'you been'])
   const long = '很多人第一次使用这个产品的时候都会觉得操作界面特别简单清楚明白'
   const cut = phrases(long)
   assert.equal(cut.join(''), long)

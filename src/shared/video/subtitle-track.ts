@@ -42,12 +42,17 @@ function grouped(pieces: Piece[]): string[] {
   return ways.at(-1)!.phrases
 }
 
-/** A text that is too long for a subtitle, in about equal parts; no word is torn that isn't too long itself. */
-function partsOf(text: string): string[] {
+/** A clause that is too long for a subtitle, in about equal parts; no word is torn that isn't too long itself. */
+function partsOf(clause: string): string[] {
+  const raw = [...clause]
+  const shown = glyphs(clause).map((char, i) => (char === '点' ? raw[i]! : char)) // 44.2 is one word, 44点2 are two
+  const text = shown.join('').trim()
   const words = wordsOf(text).flatMap(word => word.match(/.{1,16}/gsu) ?? [])
   for (let count = 2; count < words.length; count++) {
-    const parts = evenLines(text, count)
-    if (parts.every(part => lengthOf(part) <= LONGEST)) return parts
+    const lines = evenLines(text, count)
+    let at = 0 // the gaps between them are kept: two lines may make one phrase
+    if (lines.every(line => lengthOf(line) <= LONGEST))
+      return lines.map(line => text.slice(at, (at = text.indexOf(line, at) + line.length)))
   }
   return words
 }
@@ -75,7 +80,7 @@ function pieces(sentence: string): Piece[] {
     const text = cleanText(clause)
     // Neither two figures nor two Latin words ever become one.
     const gap = /[\da-z]$/i.test(cleanText(clauses[i - 1] ?? '')) && /^\s*[\da-z]/i.test(clause) ? ' ' : ''
-    const [first = '', ...rest] = lengthOf(text) <= LONGEST ? [text] : partsOf(text)
+    const [first = '', ...rest] = lengthOf(text) <= LONGEST ? [text] : partsOf(clause)
     const parts = [gap + first, ...rest]
     const pause = COSTS[clause.at(-1)!] ?? 0
     const end = isAmount(clauses[i + 1]) ? PARTS_AN_AMOUNT : pause && lengthOf(text) < 3 ? CALLS : pause
