@@ -1,3 +1,4 @@
+import { UNIT_SIGNS } from './subtitle-text.ts'
 import words from './words.json' with { type: 'json' }
 
 // Where one Chinese word ends and the next begins. Browsers know that too, each a little differently, and few everyday
@@ -14,7 +15,7 @@ const UNIT =
   '(?:流明|分钟|小时|厘米|毫米|平米|公里|公斤|毫升|毫安|千克|星期|礼拜|个月|块钱|日元(?![旦宵])|平方米?|点钟|刻钟|个半?小时|个半月|' +
   '[年月日号天周岁个次件条张把只台杯份块元斤克米秒分时点页章层楼家位名步招种遍口勺颗粒成倍度句本行笔排套盆箱桶瓶集季期寸圈趟顿盒串朵样根针茬折毛节' +
   '袋包碗片滴升两锅双副辆间座棵头匹首幅篇段场回声眼吨室厅所尺菜汤泡])'
-const DIGITS = '(?<![A-Za-z\\d.])\\d+(?:[.,:：/–~～-]\\d+)*[%％℃℉°]?(?![A-Za-z\\d.])'
+const DIGITS = `(?<![A-Za-z\\d.])\\d+(?:[.,:：/–~～-]\\d+)*[${UNIT_SIGNS}]?(?![A-Za-z\\d.])`
 const NUMBER = `(?:${DIGITS}|${FIGURES}+)`
 const MORE = `(?<=[块毛米点斤尺度年个])(?:半|[二三四五六七八九](?!${FIGURES}|${UNIT}))` // 两米|五
 const MINUTES = `(?<=点)[二三四五]?十[一二三四五六七八九]?(?!${FIGURES}|${UNIT})` // 三点|二十

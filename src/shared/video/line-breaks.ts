@@ -1,5 +1,6 @@
 import { kindOf, wordsOf } from './dictionary.ts'
 import learned from './line-breaks.json' with { type: 'json' }
+import { LEADS, UNIT_SIGNS } from './subtitle-text.ts'
 
 // Where the lines of a text may end, and how good each place is. Chinese has no spaces: whoever breaks anywhere tears
 // words, and whoever breaks between any two words leaves a "把" or a "第" alone at the end of a line. What makes a good
@@ -23,8 +24,9 @@ export interface Piece {
   turns: boolean // its writer lets a line end after it
 }
 
-const CLOSES = /^(?:[\p{Pe}\p{Pf}\p{Po}%℃℉°…—～~-]|\s)+$/u
-const OPENS = /[\p{Ps}\p{Pi}¥￥$€£#@-]$/u
+const CLOSES = new RegExp(`^(?:[\\p{Pe}\\p{Pf}\\p{Po}${UNIT_SIGNS}…—～~-]|\\s)+$`, 'u')
+const OPENS = new RegExp(`(?:${LEADS.source}|[#@-])$`, 'u')
+const ADDS = /^[+=≈×÷→]$/
 const MARKS = /[，、；：。！？,;:!?]$/
 const LISTED = /[\d一二两三四五六七八九十]、$/ // 第二、三、七天
 const LATIN = /^[!-~]*[a-z][!-~]*$/i
@@ -77,6 +79,7 @@ const SURE = 0.55 // and how much less, the surer it is a good one
 const TORN = 3.8 // nobody ends a line there
 const FREE = 0
 const IN_A_COUNT = 2.5
+const BEHIND_A_SIGN = 0.5 // 299元+|99元
 const IN_A_NAME = 3.5 // Visual Studio, 15 Pro
 const IN_ENGLISH = 1.2
 const BESIDE_A_PAUSE = 1 // where a subtitle has one
@@ -95,8 +98,9 @@ function spans(words: string[], n: number): boolean {
 /** The price of a line's end behind the nth word. */
 function costAfter(words: string[], n: number, traits: string[], torn: number): number {
   const [last = '', next = ''] = [words[n], words[n + 1]]
-  if (CLOSES.test(next) || OPENS.test(last) || spans(words, n) || spans(words, n + 1)) return NEVER
+  if (CLOSES.test(next) || ADDS.test(next) || OPENS.test(last) || spans(words, n) || spans(words, n + 1)) return NEVER
   if (MARKS.test(last)) return !LISTED.test(words[n - 1] + last) ? FREE : n < 2 ? NEVER : IN_A_COUNT // 一、不懂装懂
+  if (ADDS.test(last) && !LATIN.test(next)) return BEHIND_A_SIGN
   if (LATIN.test(last) && BARE.test(next)) return NEVER
   if (LATIN.test(next) && (LATIN.test(last) || BARE.test(last)))
     return words.some(word => HAN.test(word)) ? IN_A_NAME : IN_ENGLISH

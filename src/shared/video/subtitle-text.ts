@@ -1,21 +1,26 @@
 // The displayed form of subtitle text: what is left when punctuation goes, with figures, words and keys still readable.
 
 const SIGN = /[\p{P}\p{S}]/u
-const KEPT_SYMBOLS = new Set('%％‰℃℉°±¥￥$€£')
+/** The units that are signs, as in 60㎡. */
+export const UNIT_SIGNS = '%％‰℃℉°㎀-㏟'
+/** Signs that are said, and never end or part a sentence: 1斤=500克. */
+const KEPT = new RegExp(`[${UNIT_SIGNS}¥￥$€£±=＝≈≠≤≥×÷→]`)
 /** What holds a figure or a Latin word together: 1/2, 9:00, Wi-Fi, C#. */
 const JOINT = /[-−－–—~～/／.．'’&_@#+＋×÷*=＝<>≤≥≈^]/
 const COLON = /[:：]/
 const PAUSE = /[，,、；;：:]/
+/** What holds any two words together: 周一-周五, 男/女, 299元+99元; 10万+ has nothing behind it. Before a figure a minus is 负. */
+const JOINS = new RegExp(`^(?:[+＋]|[–~～/／&<>] ?[\\p{L}\\p{N}${UNIT_SIGNS}]|[-−－] ?\\p{L})`, 'u')
+const JOINED = new RegExp(`[\\p{L}\\p{N}\\p{Pe}\\p{Pf}${UNIT_SIGNS}] ?$`, 'u')
 /** What belongs to the letter behind it: ¥139 is one word. */
-export const LEADS = /[\p{Sc}\p{Ps}\p{Pi}]/u
+export const LEADS = /[\p{Sc}\p{Ps}\p{Pi}±≤≥]/u
 
 /** What one character shows as, given the text on both sides of it; one glyph each keeps script and timing in step. */
 function glyph(char: string, before: string, after: string): string {
-  if (!SIGN.test(char) || KEPT_SYMBOLS.has(char)) return char
-  if (/[/／]/.test(char) && /\d\p{Script=Han}{0,2}$/u.test(before) && /^\p{Script=Han}/u.test(after)) return char // 9元/斤
-  if (/×/.test(char) && /\d\p{Script=Han}{1,2}$/u.test(before) && /^\d/.test(after)) return char // 1米×2米
+  if (!SIGN.test(char) || KEPT.test(char)) return char
   const between = /[-−－–—~～]/.test(char) && betweenAmounts(char, before, after)
   if (between) return between
+  if (JOINS.test(char + after) && JOINED.test(before)) return char
   const [left] = /[0-9０-９]+$/.exec(before) ?? []
   const [right] = /^[0-9０-９]+/.exec(after) ?? []
   if (left && right) {
@@ -23,7 +28,8 @@ function glyph(char: string, before: string, after: string): string {
     // The parts of a date, of a telephone number or of a version are no amounts.
     const isOneOfMore = before.at(-1 - left.length) === char || after[right.length] === char
     if (/[.．]/.test(char) && !isOneOfMore) return '点'
-    if (/[-−－]/.test(char) && !isOneOfMore && isRange(left, right)) return '至'
+    const isName = /[a-z]\d+$/i.test(before) // i5-13400
+    if (/[-−－]/.test(char) && !isOneOfMore && !isName && isRange(left, right)) return '至'
     if (COLON.test(char)) return char
   }
   const follows = /[\da-z]$/i.test(before)
@@ -39,9 +45,11 @@ function glyph(char: string, before: string, after: string): string {
 /** 3-5 and 9:00-18:30, but neither a result of 3-1 nor 010-62345678. */
 const isRange = (from: string, to: string): boolean => Number(from) < Number(to) && to.length < 7
 
+const AMOUNT = new RegExp(`(\\d[\\d.]*)([${UNIT_SIGNS}]|\\p{Script=Han}{1,2})?$`, 'u')
+
 /** 5%-10%, 5元-10元, ¥5-¥10: after an amount with its unit comes no 负. 1月-20度 is no range either, and stays as written. */
 function betweenAmounts(char: string, before: string, after: string): string | undefined {
-  const [, from, unit = ''] = /(\d[\d.]*)([%％‰℃℉°]|\p{Script=Han}{1,2})?$/u.exec(before) ?? []
+  const [, from, unit = ''] = AMOUNT.exec(before) ?? []
   const [, sign, to, rest] = /^([¥￥$€£]?)(\d[\d.]*)(.*)/s.exec(after) ?? []
   if (!from || !to || !(unit || sign)) return
   return isRange(from, to) && rest!.startsWith(unit) ? '至' : char

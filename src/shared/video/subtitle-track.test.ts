@@ -16,6 +16,11 @@ test('punctuation goes and numbers stay readable', () => {
     '哈尔滨1月-20度': '哈尔滨1月-20度',
     '阳台1米×2米': '阳台1米×2米',
     '5元—10元，¥9/斤，3次/周': '5元至10元¥9/斤3次/周',
+    '周一-周五，三～五天，早晚/饭后': '周一-周五三～五天早晚/饭后',
+    '299元+99元，牛奶+2勺糖，粉丝10万+': '299元+99元牛奶+2勺糖粉丝10万+',
+    '1斤=500克，利润=收入-成本': '1斤=500克利润=收入-成本',
+    '89㎡-120㎡，1.2万/㎡，年龄≥18岁': '89㎡至120㎡1点2万/㎡年龄≥18岁',
+    'i5-13400F，血氧<93%': 'i5-13400F血氧<93%',
     '+5': '正5',
     '50%': '50%',
     '大人1~2片，孩子1/2片': '大人1~2片孩子1/2片',
@@ -45,6 +50,7 @@ test('phrases end with their sentence and are cut between words', () => {
     '44点2至97点3μmol/L',
     '这个范围',
   ])
+  assert.deepEqual(phrases('早餐7:00-10:00(周末到10:30)，凭房卡用餐'), ['早餐7:00至10:00', '周末到10:30凭房卡用餐'])
   assert.deepEqual(phrases('Nice to meet you, how have you been?'), ['Nice to meet you', 'how have', 'you been'])
   const long = '很多人第一次使用这个产品的时候都会觉得操作界面特别简单清楚明白'
   const cut = phrases(long)
@@ -78,6 +84,12 @@ test('each phrase is shown while its own characters are spoken', () => {
 
   const [first, second] = fromCues([{ start: 1, end: 3, text: '一二三四。五六！' }])
   assert.deepEqual([first!.start, first!.end, second!.start, second!.end], [1, 2.333, 2.333, 3])
+
+  const route = [
+    { start: 0, end: 6, text: '北京-天津-济南-南京-上海-杭州。' },
+    { start: 6, end: 8, text: '一共玩九天八晚。' },
+  ]
+  assert.equal(fromCues(route).at(-1)!.start, 6, 'a sign that is lost between two phrases takes no time')
 
   const longer = fromCues([{ start: 0, end: 1, text: '一二三' }], '！！\n一二。三。四五六。')
   assert.deepEqual(
@@ -158,6 +170,10 @@ test('where the script has a mark, a subtitle is drawn with a gap, and breaks th
   assert.equal(withPauses(fromCues(step), step)[0]!.text, '3\u2002醋放1.5勺')
   const priced = [{ start: 0, end: 2, text: '承重20kg，¥89，省5%，划算。' }]
   assert.equal(withPauses(fromCues(priced), priced)[0]!.text, '承重20kg\u2002¥89\u2002省5%\u2002划算')
+  const pills = [{ start: 0, end: 2, text: '每次0.25g(1/2片)。' }]
+  assert.equal(withPauses(fromCues(pills), pills)[0]!.text, '每次0.25g\u20021/2片')
+  const ages = [{ start: 0, end: 2, text: '年龄≥18岁、≤60岁。' }]
+  assert.equal(withPauses(fromCues(ages), ages)[0]!.text, '年龄≥18岁\u2002≤60岁')
   const older = { ...drawn[0]!, text: '大人12片孩子12片' }
   const [healed] = withPauses([older], [{ text: '大人1~2片，孩子1/2片' }])
   assert.equal(healed!.text, '大人1~2片\u2002孩子1/2片', 'what an older plan has lost is there again')

@@ -71,7 +71,7 @@ const PARTS_AN_AMOUNT = 6 // 房租押一付三，一万六
 
 /** A clause with its marks. What only leads to it, as "第二，" does, belongs to it. */
 const LEAD = '第[^，,]{1,2}|首先|其次|再次|然后|后来|最后|另外|还有|但是?|不过|可是|所以|而且|其实|比如|那么'
-const CLAUSE = new RegExp(`(?:(?:${LEAD})[，,]\\s*)?(?:[^，,、；;：:]|${HELD})+[，,、；;：:]*`, 'gi')
+const CLAUSE = new RegExp(`(?:(?:${LEAD})[，,]\\s*)?(?:[^，,、；;：:（(]|${HELD})+[，,、；;：:（(]*`, 'gi')
 
 /** The clauses of a sentence without their marks, cut where one is too long for a subtitle. */
 function pieces(sentence: string): Piece[] {
@@ -105,7 +105,7 @@ export function fromCues(cues: readonly TimedText[], script = ''): SubtitleCue[]
   const spoken = characterTimes(cues)
   let next = 0
   return phrases(script || cues.map(cue => cue.text).join('')).flatMap((text, p) => {
-    const length = lengthOf(text.replace(/\s/g, ''))
+    const length = lengthOf(lettersOf(text))
     const first = spoken[next]
     const last = spoken[next + length - 1]
     next += length
@@ -114,12 +114,15 @@ export function fromCues(cues: readonly TimedText[], script = ''): SubtitleCue[]
   })
 }
 
-/** When each displayed character is spoken: those of a cue share its span evenly. */
+/** A phrase may lose the sign at its end, as the first one of 老人/ and 小孩: only letters have their time. */
+const lettersOf = (text: string) => text.replace(/[\p{P}\p{S}\s]/gu, '')
+
+/** When each displayed letter is spoken: those of a cue share its span evenly. */
 function characterTimes(cues: readonly TimedText[]): { start: number; end: number }[] {
   const all = glyphs(cues.map(cue => cue.text).join(''))
   let position = 0
   return cues.flatMap(({ start, end, text }) => {
-    const shown = [...text].filter(() => all[position++]!.trim())
+    const shown = [...text].filter(() => lettersOf(all[position++]!))
     const share = (end - start) / shown.length
     return shown.map((_, k) => ({ start: start + share * k, end: start + share * (k + 1) }))
   })

@@ -3,6 +3,7 @@ import { PAUSE, withoutTurns } from '../../../shared/video/line-breaks.ts'
 import { clausesOf } from '../../../shared/video/pauses.ts'
 import type { RenderPlan } from '../../../shared/video/render-plan.ts'
 import type { Span } from '../../../shared/video/storyboard-chunks.ts'
+import { UNIT_SIGNS } from '../../../shared/video/subtitle-text.ts'
 import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 
 // Subtitles have no marks, and read 9.9 as 9点9. The script says what there is, and with which mark a sentence ends.
@@ -35,6 +36,8 @@ export function sentenceMarks(subtitles: readonly { text: string }[], script: st
   return endsIn(spoken, subtitles).map(end => (end === undefined ? '。' : (/[。！？!?]/.exec(spoken[end]!)?.[0] ?? '')))
 }
 
+const ENDS = new RegExp(`^[\\p{Pe}\\p{Pf}\\s。！？!?，、；：,;:.…—${UNIT_SIGNS}]*`, 'u')
+
 /** What the script says from the first subtitle of a span up to its last, with all marks and figures. */
 export function scriptOf(subtitles: readonly { text: string }[], script: string, { first, end }: Span): string {
   const { letters, places } = lettersOf(script)
@@ -43,7 +46,7 @@ export function scriptOf(subtitles: readonly { text: string }[], script: string,
     const last = border ? ends[border - 1] : 0
     if (!last) return last
     const next = places[last - 1]! + 1
-    return next + /^[\p{Pe}\p{Pf}\s。！？!?，、；：,;:.…—%％‰℃℉°]*/u.exec(script.slice(next))![0].length
+    return next + ENDS.exec(script.slice(next))![0].length
   })
   if (!script || from === undefined || to === undefined)
     return subtitles
