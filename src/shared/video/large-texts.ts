@@ -6,7 +6,7 @@ import { cleanText } from './subtitle-text.ts'
 import { fromCues } from './subtitle-track.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
 import { talkWithin } from './talk-returns.ts'
-import { saysTheSame, tellsMostOf } from './typesetting.ts'
+import { hasAmounts, saysTheSame, tellsMostOf } from './typesetting.ts'
 
 // A subtitle stays away while a large text of the picture says the same.
 
@@ -108,8 +108,9 @@ function besideTitle(cue: SubtitleCue, title: LargeText): SubtitleCue[] {
   const isBeside = ({ start }: Clause) => start < title.end
   const textOf = (some: Clause[]) => some.map(({ text }) => text).join(PAUSE)
   const clauses = clausesOf(cue)
-  const isTold = tellsMostOf(title.text, textOf(clauses.filter(isBeside)))
-  const left = clauses.filter(one => !isBeside(one) || !(isTold || tellsMostOf(title.text, one.text)))
+  const tells = (text: string) => tellsMostOf(title.text, text) && hasAmounts(title.text, text)
+  const isTold = tells(textOf(clauses.filter(isBeside)))
+  const left = clauses.filter(one => !isBeside(one) || !(isTold || tells(one.text)))
   if (left.length === clauses.length) return [cue]
   return left.length ? [{ ...cue, text: textOf(left), start: left[0]!.start, end: left.at(-1)!.end }] : []
 }

@@ -270,7 +270,7 @@ const figuresOf = (text: string): string[] =>
   text.split(/[^\p{L}\p{N}.%]/u).flatMap(part => inWords(part).replaceAll('两', '二').match(NUMERALS) ?? [])
 
 /** 满100减20 doesn't tell 满200减50, nor 二手咖啡机 a price. */
-function hasAmounts(text: string, subtitle: string): boolean {
+export function hasAmounts(text: string, subtitle: string): boolean {
   const told = figuresOf(text)
   return amountsOf(subtitle)
     .flatMap(figuresOf)

@@ -383,6 +383,7 @@ test('a title stands alone in covers, and has no subtitle that tells the most of
     return blocks.flatMap(({ kind, start, end }) => (kind === 'caption' ? [[start, end]] : []))
   }
   assert.deepEqual(shown('昨天跑了十一个小时，流水四百二十块', 2.9), [])
+  assert.deepEqual(shown('上周跑单9小时流水300', 2.9), [[1, 2.9]], 'other amounts are news')
   assert.deepEqual(shown('我在平台干了三年', 2.9), [[1, 2.9]])
   assert.deepEqual(shown('下个月起整条街都跟着涨，跑单', 2.9), [[1, 2.485]], 'nor a part of it')
   assert.deepEqual(shown('我在平台干了三年', 2), [], 'what is left is too short')
