@@ -3,14 +3,13 @@
 const SIGN = /[\p{P}\p{S}]/u
 /** The units that are signs, as in 60㎡. */
 export const UNIT_SIGNS = '%％‰℃℉°㎀-㏟'
-/** Signs that are said, and never end or part a sentence: 1斤=500克. */
-const KEPT = new RegExp(`[${UNIT_SIGNS}¥￥$€£±=＝≈≠≤≥×÷→]`)
+const KEPT = new RegExp(`[${UNIT_SIGNS}¥￥$€£±≈≤≥]`)
 /** What holds a figure or a Latin word together: 1/2, 9:00, Wi-Fi, C#. */
 const JOINT = /[-−－–—~～/／.．'’&_@#+＋×÷*=＝<>≤≥≈^]/
 const COLON = /[:：]/
 const PAUSE = /[，,、；;：:]/
-/** What holds any two words together: 周一-周五, 男/女, 299元+99元; 10万+ has nothing behind it. Before a figure a minus is 负. */
-const JOINS = new RegExp(`^(?:[+＋]|[–~～/／&<>] ?[\\p{L}\\p{N}${UNIT_SIGNS}]|[-−－] ?\\p{L})`, 'u')
+/** What holds any two words together: 周一-周五, 男/女, 1斤=500克; 10万+ has nothing behind it. Before a figure a minus is 负. */
+const JOINS = new RegExp(`^(?:[+＋]|[–~～/／&<>=＝≠×÷→] ?[\\p{L}\\p{N}${UNIT_SIGNS}]|[-−－] ?\\p{L})`, 'u')
 const JOINED = new RegExp(`[\\p{L}\\p{N}\\p{Pe}\\p{Pf}${UNIT_SIGNS}] ?$`, 'u')
 /** What belongs to the letter behind it: ¥139 is one word. */
 export const LEADS = /[\p{Sc}\p{Ps}\p{Pi}±≤≥]/u
