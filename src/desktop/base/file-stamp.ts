@@ -5,7 +5,7 @@ export type FileId = number | string
 
 /** Which file it is, and since when it holds what it holds. Times are milliseconds with their fraction. */
 export interface FileStamp {
-  device: FileId
+  device: FileId // a Mac may give its disks other numbers when it starts, so nothing that is kept is known by it
   inode: FileId
   size: number
   mtime: number
@@ -29,9 +29,10 @@ export function fileStamp(file: string): FileStamp | undefined {
   return info?.isFile() ? stampOf(info) : undefined
 }
 
-/** The same file with the same content. Links and renames change only `ctime`, which doesn't count here. */
-export const sameFile = (one: Omit<FileStamp, 'ctime'>, other: Omit<FileStamp, 'ctime'> | undefined): boolean =>
-  !!other && (['device', 'inode', 'size', 'mtime'] as const).every(key => one[key] === other[key])
+type Identity = Pick<FileStamp, 'inode' | 'size' | 'mtime'>
 
-export const stampText = ({ device, inode, size, mtime, ctime }: FileStamp): string =>
-  [device, inode, size, mtime, ctime].join(':')
+/** The same file of a disk with the same content. Links and renames change only `ctime`, which doesn't count here. */
+export const sameFile = (one: Identity, other: Identity | undefined): boolean =>
+  !!other && (['inode', 'size', 'mtime'] as const).every(key => one[key] === other[key])
+
+export const stampText = ({ inode, size, mtime, ctime }: FileStamp): string => [inode, size, mtime, ctime].join(':')

@@ -13,7 +13,6 @@ import { references, referencesOfTasks } from './media-references.ts'
 /** A file as it was when its removal was decided. */
 export interface FileRecord {
   path: string
-  dev: number
   ino: number
   size: number
   mtimeMs: number
@@ -68,9 +67,8 @@ export function selectFiles(
   return { files, directories: [...new Set([...places, ...candidates.map(path => dirname(path))])] }
 }
 
-export const recordOf = (path: string, { dev, ino, size, mtimeMs }: Omit<FileRecord, 'path'>): FileRecord => ({
+export const recordOf = (path: string, { ino, size, mtimeMs }: Omit<FileRecord, 'path'>): FileRecord => ({
   path,
-  dev,
   ino,
   size,
   mtimeMs,

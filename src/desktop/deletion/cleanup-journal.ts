@@ -90,7 +90,7 @@ function mayRemove(library: string, path: string): boolean {
 
 /** Answers false for a file that is in use. One that is no longer the file that was meant stays for good. */
 function remove(library: string, file: FileRecord): boolean {
-  if (!mayRemove(library, file.path) || !isDeepStrictEqual(look(file.path), file)) return true
+  if (!mayRemove(library, file.path) || !isDeepStrictEqual(look(file.path), recordOf(file.path, file))) return true
   try {
     rmAtOnceSync(file.path)
     return true

@@ -14,6 +14,7 @@ import { saveDraft } from '../records/save-draft.ts'
 import { chat, publishCopyKind } from './chat.ts'
 import { CopyWriter } from './copy-writer.ts'
 import { applyNameSyncState, captureNameSync, planNameSync } from './name-sync.ts'
+import { generationSource } from './source.ts'
 import { watch } from './watch.ts'
 
 const TRANSPORT = '/api/vocaret/transport'
@@ -92,6 +93,10 @@ test('whatever stops a request, it goes on from what is paid', async t => {
   assert.equal(publishing.state.generationRequests.length, 1)
 
   breakCovers(false)
+  const [request] = publishing.state.generationRequests
+  publishing.change([request!], () => {
+    request!.fingerprint = generationSource(publishing, 'one').earlierFingerprint // as an earlier version kept it
+  })
   const restarted = writerFor(new Publishing(join(folder, 'publishing'), sources), reopen())
   assert.equal((await restarted.generateDraft('one')).fieldOrigins?.title, 'ai')
   assert.deepEqual([await modelCalls(), await charges()], [2, 1])
@@ -134,7 +139,7 @@ test('a video of which nothing is known is watched once, and known again under i
   renameSync(file, path)
   works.transaction(() => works.run("UPDATE tasks SET output_path = ? WHERE id = 'own'", path))
   const { ctime: _, ...stamp } = fileStamp(path)!
-  const plan = planNameSync(publishing, capture, { path, ...stamp }, 'a'.repeat(64))
+  const plan = planNameSync(publishing, capture, { path, ...stamp, device: 1 }, 'a'.repeat(64)) // before a Mac's restart
   assert.throws(() => applyNameSyncState(publishing, 'own', [], [{ ...plan[0]!, sourceKey: '' }]), {
     message: '作品来源关联无效',
   })

@@ -1,4 +1,5 @@
 import { hash } from '../../base/digest.ts'
+import { type FileId, sameFile } from '../../base/file-stamp.ts'
 import { parsed } from '../../works/database/records.ts'
 import type { Store } from '../../works/database/store.ts'
 import type { GenerationRequest, PublicationContext, SourceAlias, WorkFile } from '../records/generation-request.ts'
@@ -14,6 +15,8 @@ export interface GenerationSource {
   owner: string
   context: PublicationContext
   fingerprint: string
+  /** What earlier versions made of it, with the number of the disk. */
+  earlierFingerprint: string
   contextHash: string
 }
 
@@ -25,12 +28,14 @@ export function generationSource(publishing: Publishing, workId: string): Genera
     told.assets.push(...clipAssets(publishing, work, told))
   const context = { ...told, needsVideoAnalysis: needsVideoAnalysis(type, told) }
   const { path, size, mtime, device, inode } = stamp
-  const identity = { workId, projectId, path, size, mtime, device, inode, context, version: 4 }
+  const fingerprintOf = (device?: FileId) =>
+    hash(JSON.stringify({ workId, projectId, path, size, mtime, device, inode, context, version: 4 }))
   return {
     work,
     owner: publishing.owner(),
     context,
-    fingerprint: hash(JSON.stringify(identity)),
+    fingerprint: fingerprintOf(),
+    earlierFingerprint: fingerprintOf(device),
     contextHash: hash(JSON.stringify(context)),
   }
 }
@@ -68,12 +73,12 @@ export const sourceAliasKey = ({ path, size, mtime, device, inode }: WorkFile): 
 export function matchesGenerationSource(
   publishing: Publishing,
   request: Pick<GenerationRequest, 'fingerprint'>,
-  { owner, work, contextHash, fingerprint }: GenerationSource,
+  { owner, work, contextHash, fingerprint, earlierFingerprint }: GenerationSource,
 ): boolean {
-  if (request.fingerprint === fingerprint) return true
-  const key = sourceAliasKey(work.stamp)
+  if ([fingerprint, earlierFingerprint].includes(request.fingerprint)) return true
+  const isFile = ({ source }: SourceAlias) => source.path === work.file && sameFile(source, work.stamp)
   const isAlias = (alias: SourceAlias) =>
-    alias.owner === owner && alias.workId === work.id && alias.contextHash === contextHash && alias.sourceKey === key
+    alias.owner === owner && alias.workId === work.id && alias.contextHash === contextHash && isFile(alias)
   return publishing.state.sourceAliases.some(
     alias => isAlias(alias) && alias.fingerprints.includes(request.fingerprint),
   )

@@ -84,8 +84,8 @@ export function isSameAsArchived(store: Store, kind: LibraryKind, id: string, fi
   const [row] = store.rawRows<{ stamp: string }>(sql, kind, id)
   const item = itemOf(store, kind, id)
   if (!row) return 'path' in item ? item.size === file.size && item.mtime === file.mtime : undefined
-  const { dev = '', ino = '', size = -1, mtime = -1 } = parsed<Record<string, number>>(row.stamp) ?? {}
-  return sameFile(file, { device: dev, inode: ino, size, mtime })
+  const { ino = '', size = -1, mtime = -1 } = parsed<Record<string, number>>(row.stamp) ?? {}
+  return sameFile(file, { inode: ino, size, mtime })
 }
 
 /** Can the item come back with the very file that it went in with? */

@@ -156,7 +156,10 @@ export class PreviewCache {
       const receipt = JSON.parse(await readFile(file, 'utf8')) as Receipt
       const stamp = fileStamp(join(this.directory, name))
       const fits = receipt.name === name && Number.isFinite(receipt.accessedAt)
-      return fits && stamp && stampText(stamp) === receipt.signature ? { ...receipt, size: stamp.size } : undefined
+      // Earlier versions wrote the number of the disk before it.
+      return fits && stamp && receipt.signature.endsWith(stampText(stamp))
+        ? { ...receipt, size: stamp.size }
+        : undefined
     } catch {
       return undefined
     }
