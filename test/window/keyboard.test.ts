@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { startServices } from '../../dev/stand-ins/account/start.ts'
 import { DEMO_USER } from '../../dev/stand-ins/account/store.ts'
 import { dataFolder, startApplication } from './application.ts'
+import { openFixture } from './fixture.ts'
 
 /** Goes there as somebody without a mouse does. */
 async function tabTo(page: Page, target: string): Promise<void> {
@@ -62,4 +63,20 @@ test('everything from the first start to the last project can be done by keyboar
   await page.getByRole('dialog').getByText('充值积分').first().waitFor()
   await application.quit()
   await application.ended
+})
+
+test("the browser's own keys do nothing, and a Mac's work", async t => {
+  const { page } = await openFixture(t)
+  const working = async (platform: string) => {
+    await page.send('Emulation.setUserAgentOverride', { userAgent: platform, platform })
+    return page.run(() =>
+      ['ctrlKey n', 'ctrlKey h', 'ctrlKey c', 'metaKey n', 'metaKey h', 'metaKey c'].filter(keys => {
+        const [held, key] = keys.split(' ') as [string, string]
+        const press = new KeyboardEvent('keydown', { key, [held]: true, bubbles: true, cancelable: true })
+        return document.body.dispatchEvent(press)
+      }),
+    )
+  }
+  assert.deepEqual(await working('Win32'), ['ctrlKey c', 'metaKey n', 'metaKey h', 'metaKey c'])
+  assert.deepEqual(await working('MacIntel'), ['ctrlKey n', 'ctrlKey h', 'ctrlKey c', 'metaKey h', 'metaKey c'])
 })

@@ -41,8 +41,10 @@ export function pageManners(): void {
 
   const browserKeys = ['n', 't', 'w', 'r', 'u', 'h', 'j', 'o', 'p', 's']
   addEventListener('keydown', event => {
-    const command = event.ctrlKey || event.metaKey
+    const isMac = navigator.platform.startsWith('Mac')
+    const command = isMac ? event.metaKey : event.ctrlKey // there the other one moves the caret
     const key = event.key.toLowerCase()
+    if (isMac && key === 'h') return // hides the application
     const paintsAll = key === 'a' && !(event.target as Element).matches(':read-write') // there is no text to select
     if (event.key === 'F5' || (command && (paintsAll || browserKeys.includes(key)))) event.preventDefault()
   })
