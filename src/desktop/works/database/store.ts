@@ -23,7 +23,8 @@ export type OwnerProvider = () => string | null | undefined
 /** The file belongs to this process alone: asking for it anew takes longer than most reads. */
 function open(file: string): Database {
   const db = new DatabaseSync(file, { timeout: 5000 }) // milliseconds that it waits for an application that is ending
-  db.exec('PRAGMA locking_mode = EXCLUSIVE')
+  // On a Mac what is flushed in the usual way is still in the disk's memory, and a power cut takes it in any order.
+  db.exec('PRAGMA locking_mode = EXCLUSIVE; PRAGMA fullfsync = ON')
   return db
 }
 
