@@ -60,6 +60,9 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     '特斯拉Model 3|和Model Y',
     '从iPhone 13|换到iPhone 16',
     '我的|MacBook Pro|卡死了',
+    '男/女更衣室|分开',
+    '微信/支付宝|都能付',
+    '坐|2号线到|人民广场',
   ]
   assert.deepEqual(
     texts.flatMap(text => torn(text, 950, 460, 324)),

@@ -80,7 +80,7 @@ const TORN = 3.8 // nobody ends a line there
 const FREE = 0
 const IN_A_COUNT = 2.5
 const BEHIND_A_SIGN = 0.5 // 299元+|99元
-const IN_A_NAME = 3.5 // Visual Studio, 15 Pro
+const IN_A_NAME = 3.5 // Visual Studio, 15 Pro, 男/女
 const IN_ENGLISH = 1.2
 const BESIDE_A_PAUSE = 1 // where a subtitle has one
 const AT_A_TURN = 0.2 // of its usual price
@@ -101,6 +101,7 @@ function costAfter(words: string[], n: number, traits: string[], torn: number): 
   if (CLOSES.test(next) || ADDS.test(next) || OPENS.test(last) || spans(words, n) || spans(words, n + 1)) return NEVER
   if (MARKS.test(last)) return !LISTED.test(words[n - 1] + last) ? FREE : n < 2 ? NEVER : IN_A_COUNT // 一、不懂装懂
   if (ADDS.test(last) && !LATIN.test(next)) return BEHIND_A_SIGN
+  if (last === '/') return IN_A_NAME
   if (LATIN.test(last) && BARE.test(next)) return NEVER
   if (LATIN.test(next) && (LATIN.test(last) || BARE.test(last)))
     return words.some(word => HAN.test(word)) ? IN_A_NAME : IN_ENGLISH
