@@ -45,7 +45,8 @@ function textsOf(scene: StoryboardScene): LargeText[] {
   const items = fromTheStart(said, told)
   const stay = presenter === 'full' ? items.slice(0, figure ? 1 : 0) : items
   const pass = inTurn(items.slice(stay.length), end)
-  return [title, ...stay.map(({ text, at }) => ({ text, start: at, end })), ...pass]
+  const named = (text: string) => (text === figure ? heading + text : text) // 年卡原价 above 2999元
+  return [title, ...stay.map(({ text, at }) => ({ text: named(text), start: at, end })), ...pass]
 }
 
 const EARLY = 0.6 // seconds: whoever hears something sees it so soon

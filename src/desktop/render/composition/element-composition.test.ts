@@ -374,6 +374,10 @@ test('a subtitle stays away while a large text says the same, unless the user ha
   const late = scene(4, { items: ['水温 92.5℃，磨粗一格'], itemStarts: [4] })
   const captions = compose({ cues: said, scenes: [late] }).blocks.filter(({ kind }) => kind === 'caption')
   assert.deepEqual([captions[0]!.start, captions[0]!.end], [2, 4], 'it goes when that comes')
+  const figure = scene(2, { type: 'price', heading: '年卡原价', items: ['2999元'], itemStarts: [2.5] })
+  const priced = [{ start: 2, end: 5, text: '年卡原价2999元', sentenceIndex: 0 }]
+  const measured = compose({ cues: priced, scenes: [figure] }).blocks
+  assert.ok(!measured.some(({ kind }) => kind === 'caption'), 'a figure is read with its heading')
 })
 
 test('a title stands alone in covers, and has no subtitle that tells the most of it again', () => {
