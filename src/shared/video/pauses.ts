@@ -3,7 +3,7 @@ import { PAUSE, TURN, withoutTurns } from './line-breaks.ts'
 import { glyphs, LEADS } from './subtitle-text.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
 
-const MARK = /[，,、；;：:…—（(]/
+const MARK = /[，,、；;：:…—()（）]/
 const NUMBERED = /^\d[.．]\p{Script=Han}/u // 3.关火
 const bare = (text: string) => withoutTurns(text).replace(/[\p{P}\p{S}\s]/gu, '')
 

@@ -7,7 +7,7 @@ const KEPT = new RegExp(`[${UNIT_SIGNS}¥￥$€£±≈≤≥]`)
 /** What holds a figure or a Latin word together: 1/2, 9:00, Wi-Fi, C#. */
 const JOINT = /[-−－–—~～/／.．'’&_@#+＋×÷*=＝<>≤≥≈^]/
 const COLON = /[:：]/
-const PAUSE = /[，,、；;：:]/
+const PAUSE = /[，,、；;：:()（）]/
 /** What holds any two words together: 周一-周五, 男/女, 1斤=500克; 10万+ has nothing behind it. Before a figure a minus is 负. */
 const JOINS = new RegExp(`^(?:[+＋]|[–~～/／&<>=＝≠×÷→] ?[\\p{L}\\p{N}${UNIT_SIGNS}]|[-−－] ?\\p{L})`, 'u')
 const JOINED = new RegExp(`[\\p{L}\\p{N}\\p{Pe}\\p{Pf}${UNIT_SIGNS}] ?$`, 'u')
@@ -28,7 +28,8 @@ function glyph(char: string, before: string, after: string): string {
     const isOneOfMore = before.at(-1 - left.length) === char || after[right.length] === char
     if (/[.．]/.test(char) && !isOneOfMore) return '点'
     const isName = /[a-z]\d+$/i.test(before) // i5-13400
-    if (/[-−－]/.test(char) && !isOneOfMore && !isName && isRange(left, right)) return '至'
+    const isTime = /\d[:：]\d\d$/.test(before) // 9:30-18:00
+    if (/[-−－]/.test(char) && !isOneOfMore && !isName && (isTime || isRange(left, right))) return '至'
     if (COLON.test(char)) return char
   }
   const follows = /[\da-z]$/i.test(before)

@@ -26,6 +26,7 @@ test('punctuation goes and numbers stay readable', () => {
     '50%': '50%',
     '大人1~2片，孩子1/2片': '大人1~2片孩子1/2片',
     '8:30开门，9:00-18:30营业': '8:30开门9:00至18:30营业',
+    '7:30-12:00，22:30-6:00': '7:30至12:00 22:30至6:00',
     '白醋和水1:3，3×5=15': '白醋和水1:3 3×5=15',
     '拨400-800-1234或010-62345678': '拨400-800-1234或010-62345678',
     '2026-10-01出发': '2026-10-01出发',
@@ -52,6 +53,12 @@ test('phrases end with their sentence and are cut between words', () => {
     '这个范围',
   ])
   assert.deepEqual(phrases('早餐7:00-10:00(周末到10:30)，凭房卡用餐'), ['早餐7:00至10:00', '周末到10:30凭房卡用餐'])
+  assert.deepEqual(phrases('医生说，正常血压是90-120/60-80mmHg'), ['医生说正常血压是', '90至120/60至80mmHg'])
+  assert.deepEqual(phrases('私教课（60分钟/节）200-350元，新会员第1节免费'), [
+    '私教课',
+    '60分钟/节200至350元',
+    '新会员第1节免费',
+  ])
   assert.deepEqual(phrases('Nice to meet you, how have you been?'), ['Nice to meet you', 'how have', 'you been'])
   const long = '很多人第一次使用这个产品的时候都会觉得操作界面特别简单清楚明白'
   const cut = phrases(long)
@@ -173,6 +180,8 @@ test('where the script has a mark, a subtitle is drawn with a gap, and breaks th
   assert.equal(withPauses(fromCues(priced), priced)[0]!.text, '承重20kg\u2002¥89\u2002省5%\u2002划算')
   const pills = [{ start: 0, end: 2, text: '每次0.25g(1/2片)。' }]
   assert.equal(withPauses(fromCues(pills), pills)[0]!.text, '每次0.25g\u20021/2片')
+  const rooms = [{ start: 0, end: 2, text: '主卧（带阳台）1800元。' }]
+  assert.equal(withPauses(fromCues(rooms), rooms)[0]!.text, '主卧\u2002带阳台\u20021800元')
   const ages = [{ start: 0, end: 2, text: '年龄≥18岁、≤60岁。' }]
   assert.equal(withPauses(fromCues(ages), ages)[0]!.text, '年龄≥18岁\u2002≤60岁')
   const older = { ...drawn[0]!, text: '大人12片孩子12片' }

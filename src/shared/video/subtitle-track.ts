@@ -45,7 +45,7 @@ function grouped(pieces: Piece[]): string[] {
 /** A clause that is too long for a subtitle, in about equal parts; no word is torn that isn't too long itself. */
 function partsOf(clause: string): string[] {
   const raw = [...clause]
-  const shown = glyphs(clause).map((char, i) => (char === '点' ? raw[i]! : char)) // 44.2 is one word, 44点2 are two
+  const shown = glyphs(clause).map((char, i) => (/[点至]/.test(char) ? raw[i]! : char)) // 44.2 is one word, 44点2 are two
   const text = shown.join('').trim()
   const words = wordsOf(text).flatMap(word => word.match(/.{1,16}/gsu) ?? [])
   for (let count = 2; count < words.length; count++) {
@@ -71,7 +71,7 @@ const PARTS_AN_AMOUNT = 6 // 房租押一付三，一万六
 
 /** A clause with its marks. What only leads to it, as "第二，" does, belongs to it. */
 const LEAD = '第[^，,]{1,2}|首先|其次|再次|然后|后来|最后|另外|还有|但是?|不过|可是|所以|而且|其实|比如|那么'
-const CLAUSE = new RegExp(`(?:(?:${LEAD})[，,]\\s*)?(?:[^，,、；;：:（(]|${HELD})+[，,、；;：:（(]*`, 'gi')
+const CLAUSE = new RegExp(`(?:(?:${LEAD})[，,]\\s*)?(?:[^，,、；;：:()（）]|${HELD})+[，,、；;：:()（）]*`, 'gi')
 
 /** The clauses of a sentence without their marks, cut where one is too long for a subtitle. */
 function pieces(sentence: string): Piece[] {
