@@ -29,7 +29,8 @@ function glyph(char: string, before: string, after: string): string {
     if (/[.．]/.test(char) && !isOneOfMore) return '点'
     const isName = /[a-z]\d+$/i.test(before) // i5-13400
     const isTime = /\d[:：]\d\d$/.test(before) // 9:30-18:00
-    if (/[-−－]/.test(char) && !isOneOfMore && !isName && (isTime || isRange(left, right))) return '至'
+    const isSpan = isTime || isRange(/[\d.]*$/.exec(before)![0], /^[\d.]*/.exec(after)![0])
+    if (/[-−－]/.test(char) && !isOneOfMore && !isName && isSpan) return '至'
     if (COLON.test(char)) return char
   }
   const follows = /[\da-z]$/i.test(before)
@@ -42,8 +43,8 @@ function glyph(char: string, before: string, after: string): string {
   return JOINT.test(char) ? char : PAUSE.test(char) ? ' ' : ''
 }
 
-/** 3-5 and 9:00-18:30, but neither a result of 3-1 nor 010-62345678. */
-const isRange = (from: string, to: string): boolean => Number(from) < Number(to) && to.length < 7
+/** 3-5 and 3.9-6.1, but neither a result of 3-1 nor 6234-5678901 and 010-6234 5678. */
+const isRange = (from: string, to: string): boolean => Number(from) < Number(to) && to.length < 7 && !/^0\d/.test(from)
 
 const AMOUNT = new RegExp(`(\\d[\\d.]*)([${UNIT_SIGNS}]|\\p{Script=Han}{1,2})?$`, 'u')
 
