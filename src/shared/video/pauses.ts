@@ -1,11 +1,14 @@
 import { inMilliseconds } from '../seconds.ts'
 import { PAUSE, TURN, withoutTurns } from './line-breaks.ts'
-import { glyphs, LEADS } from './subtitle-text.ts'
+import { cleanText, glyphs, LEADS } from './subtitle-text.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
 
 const MARK = /[，,、；;：:…—()（）]/
-const NUMBERED = /^\d[.．]\p{Script=Han}/u // 3.关火
+const NUMBERED = /^\d[.．] ?\p{Script=Han}/u // 3.关火
 const bare = (text: string) => withoutTurns(text).replace(/[\p{P}\p{S}\s]/gu, '')
+
+/** As a new plan has it: older ones say 2点3-2点5 for 2点3至2点5. */
+const anew = (text: string) => cleanText(text.replace(/(?<=\d)点(?=\d)/g, '.'))
 
 /** What a text still lacks of the signs before its next letter; it may turn between them. */
 function missing(signs: string, text: string): string {
@@ -31,20 +34,21 @@ export function withPauses(cues: SubtitleCue[], spoken: readonly { text: string 
     if (shown === '点' && shown !== char) points.add(said.length)
     const letter = bare(shown)
     if (shown.trim() && !letter) joints.set(said.length, (joints.get(said.length) ?? '') + shown)
-    else if (NUMBERED.test(raw.slice(i - 1, i + 2).join(''))) pauses.add(said.length)
+    else if (NUMBERED.test(raw.slice(i - 1, i + 3).join(''))) pauses.add(said.length)
     else if (!letter && MARK.test(char) && !/^\d\d$/.test(raw[i - 1] + raw[i + 1]!)) pauses.add(said.length) // 1,299 is one figure
     said += letter
   }
   let from = 0
   return cues.map(cue => {
-    const letters = bare(cue.text)
+    const written = said.includes(bare(cue.text), from) ? cue.text : anew(cue.text)
+    const letters = bare(written)
     const at = said.indexOf(letters, from)
     if (at < 0) return cue
     from = at + letters.length
     let text = ''
     let next = at
     let paused = at // the pause before the first letter is nobody's
-    for (const char of cue.text) {
+    for (const char of written) {
       if (char === TURN) {
         if (!pauses.has(next)) text += char
         continue

@@ -176,8 +176,10 @@ test('where the script has a mark, a subtitle is drawn with a gap, and breaks th
     drawn.map(({ text }) => text.replaceAll('\u2002', '_')),
     ['磨得像面粉_水走不动_越泡越涩', '要 1299.5 元_对吗', 'Wi-Fi 连 Type-C', '我自己写的'],
   )
-  const step = [{ start: 0, end: 2, text: '3.醋放1.5勺。' }]
-  assert.equal(withPauses(fromCues(step), step)[0]!.text, '3\u2002醋放1.5勺')
+  for (const text of ['3.醋放1.5勺。', '3. 醋放1.5勺。']) {
+    const step = [{ start: 0, end: 2, text }]
+    assert.equal(withPauses(fromCues(step), step)[0]!.text, '3\u2002醋放1.5勺')
+  }
   const priced = [{ start: 0, end: 2, text: '承重20kg，¥89，省5%，划算。' }]
   assert.equal(withPauses(fromCues(priced), priced)[0]!.text, '承重20kg\u2002¥89\u2002省5%\u2002划算')
   const pills = [{ start: 0, end: 2, text: '每次0.25g(1/2片)。' }]
@@ -189,6 +191,8 @@ test('where the script has a mark, a subtitle is drawn with a gap, and breaks th
   const older = { ...drawn[0]!, text: '大人12片孩子12片' }
   const [healed] = withPauses([older], [{ text: '大人1~2片，孩子1/2片' }])
   assert.equal(healed!.text, '大人1~2片\u2002孩子1/2片', 'what an older plan has lost is there again')
+  const tyres = { ...older, text: '胎压2点3-2点5bar' }
+  assert.equal(withPauses([tyres], [{ text: '胎压2.3-2.5bar' }])[0]!.text, '胎压2.3至2.5bar')
   const { lines } = captionOf({ ...drawn[0]!, x: 25 }, undefined, 1080, 1920)
   assert.deepEqual(lines, ['磨得像面粉', '水走不动 越泡越涩'.replace(' ', '\u2002')])
 })
