@@ -12,14 +12,15 @@ const STEP = Math.log(3.5) // from one degree of commonness to the next
 // A quantity is one word, however long: 三个, 两米五, 一个半月, 好几天, 头三个月, 80 多元, 2月5日, 三分之二, also 这种 and 每次.
 const FIGURES = '[一二两三四五六七八九十百千万亿半几]'
 const UNIT =
-  '(?:流明|分钟|小时|厘米|毫米|平米|公里|公斤|毫升|毫安|千克|星期|礼拜|个月|块钱|日元(?![旦宵])|平方米?|点钟|刻钟|个半?小时|个半月|号[线楼](?!上)|' +
+  '(?:流明|分钟|小时|厘米|毫米|平米|公里|公斤|毫升|毫安|千克|星期|礼拜|个月|块钱|日元(?![旦宵])|平方米?|点钟|刻钟|个半?小时|个半月|年级|分贝|号[线楼](?!上)|' +
   '[年月日号天周岁个次件条张把只台杯份块元斤克米秒分时点页章层楼家位名步招种遍口勺颗粒成倍度句本行笔排套盆箱桶瓶集季期寸圈趟顿盒串朵样根针茬折毛节' +
   '袋包碗片滴升两锅双副辆间座棵头匹首幅篇段场回声眼吨室厅所尺菜汤泡])'
 const DIGITS = `(?<![A-Za-z\\d.])\\d+(?:[.,:：/–~～至-]\\d+)*[${UNIT_SIGNS}]?(?![A-Za-z\\d.])`
 const NUMBER = `(?:${DIGITS}|${FIGURES}+)`
 const MORE = `(?<=[块毛米点斤尺度年个])(?:半|[二三四五六七八九](?!${FIGURES}|${UNIT}))` // 两米|五
+const DECIMALS = `(?<=\\d[块米])\\d\\d?(?![\\d.%百千万亿]|(?!包邮)${UNIT})` // 1米|65, 9块|9包邮, but not 10块|3斤
 const MINUTES = `(?<=点)[二三四五]?十[一二三四五六七八九]?(?!${FIGURES}|${UNIT})` // 三点|二十
-const AND_MORE = `(?:${MORE}|${MINUTES})`
+const AND_MORE = `(?:${MORE}|${MINUTES}|${DECIMALS})`
 const QUANTITY = new RegExp(
   [
     `${FIGURES}+分之${FIGURES}+`,

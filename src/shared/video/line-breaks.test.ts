@@ -63,6 +63,9 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     '男/女更衣室|分开',
     '微信/支付宝|都能付',
     '坐|2号线到|人民广场',
+    '小学|1-6年级|数学',
+    '身高1米7|体重60',
+    '老师|一对一|讲题',
   ]
   assert.deepEqual(
     texts.flatMap(text => torn(text, 950, 460, 324)),

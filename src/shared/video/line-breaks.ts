@@ -29,9 +29,9 @@ const OPENS = new RegExp(`(?:${LEADS.source}|[#@-])$`, 'u')
 const ADDS = /^[+=≈×÷→]$/
 const MARKS = /[，、；：。！？,;:!?]$/
 const LISTED = /[\d一二两三四五六七八九十]、$/ // 第二、三、七天
-const LATIN = /^[!-~]*[a-z][!-~]*$/i
+const LATIN = /^[!-~μ]*[a-z][!-~μ]*$/i
 const HAN = /\p{Script=Han}/u
-const BARE = /^\d+(?:\.\d+)*$/ // a figure that counts nothing: iPhone 15, but not iPhone 3个月
+const BARE = /^\d+(?:[.~至-]\d+)*$/ // a figure that counts nothing: iPhone 15, but not iPhone 3个月
 const NEVER = Number.POSITIVE_INFINITY
 
 function classOf(word: string): string {
