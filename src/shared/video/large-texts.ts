@@ -76,6 +76,13 @@ export const drawnSubtitles = ({ subtitleCues, cues, phrases = [] }: RenderPlan)
   return withPauses(drawn, cues)
 }
 
+/** What is said, as large texts write it: beside a list that says 14:00-16:30 nobody reads 14:00至16:30. */
+export function largeSentences(plan: RenderPlan): SubtitleCue[] {
+  const script = plan.cues.map(({ text }) => text).join('')
+  const asWritten = (span: string, from: string) => (script.includes(span) ? span : `${from}-`)
+  return drawnSubtitles(plan).map(cue => ({ ...cue, text: cue.text.replace(/(\d\D?)至(?=\D?\d)/g, asWritten) }))
+}
+
 /** The subtitles that are shown: not what can be read large, but always what the user has written. */
 export function shownSubtitles(plan: RenderPlan): SubtitleCue[] {
   const cues = drawnSubtitles(plan)

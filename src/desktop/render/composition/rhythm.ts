@@ -1,5 +1,5 @@
 import { inMilliseconds } from '../../../shared/seconds.ts'
-import { drawnSubtitles } from '../../../shared/video/large-texts.ts'
+import { drawnSubtitles, largeSentences } from '../../../shared/video/large-texts.ts'
 import { aloneUntil, fromTheStart, itemsOf, type Message, READ } from '../../../shared/video/message.ts'
 import { type Clause, clausesOf } from '../../../shared/video/pauses.ts'
 import type { StoryboardScene } from '../../../shared/video/render-plan.ts'
@@ -37,7 +37,7 @@ export type Aside = { start: number; end: number; shows: Message } | TalkReturn
 
 /** The talk comes back while a scene waits for its next item. */
 export const returnsIn = (scene: StoryboardScene, { plan, selection }: Stage): Aside[] =>
-  talkWithin(scene, selection, drawnSubtitles(plan))
+  talkWithin(scene, selection, largeSentences(plan))
 
 export function asidesOf({ start, end, message, scene }: Telling, stage: Stage): Aside[] {
   const items = itemsIn(message, start, end)

@@ -1,5 +1,5 @@
 import { inMilliseconds } from '../../../shared/seconds.ts'
-import { drawnSubtitles, SENTENCE, sentencesAreLarge } from '../../../shared/video/large-texts.ts'
+import { largeSentences, SENTENCE, sentencesAreLarge } from '../../../shared/video/large-texts.ts'
 import { PAUSE as GAP } from '../../../shared/video/line-breaks.ts'
 import { type Message, messageOfGraphic, messageOfScene, OPENING } from '../../../shared/video/message.ts'
 import { clausesOf, isSaidWithin } from '../../../shared/video/pauses.ts'
@@ -120,7 +120,7 @@ function inTurn(entries: Entry[]): Entry[] {
 
 /** Beside a presenter who never fills the frame, whatever is said fills it. */
 function withWords(entries: Entry[], { plan }: Stage): Entry[] {
-  const said = drawnSubtitles(plan).flatMap((cue): Entry[] => {
+  const said = largeSentences(plan).flatMap((cue): Entry[] => {
     const start = Math.max(cue.start, ...entries.flatMap(entry => (entry.start <= cue.start ? [entry.end] : [])))
     const end = Math.min(cue.end, ...entries.flatMap(entry => (entry.start > cue.start ? [entry.start] : [])))
     // The scene that takes over has a heading for the rest.

@@ -217,6 +217,8 @@ test('the sentence that people remember is large, however short it is, and witho
   }
   assert.equal(shown(['你就开始抖。', 3, 7.8], ['抖就对了。', 8, 8.6], ['每天三组。', 9.06, 11]), '抖就对了 8-9.2')
   assert.equal(shown(['更要紧的是，我们家不吵架了。', 3, 7]), '我们家不吵架了 4.667-7')
+  for (const times of ['每天9:00-21:00都开门', '每天9:00至21:00都开门'])
+    assert.equal(shown([times, 3, 7]), `${times} 3-7`)
   assert.equal(
     shown(['你别急着叫我，先往水箱里滴酱油。', 7.6, 11.35]),
     '你别急着叫我 7.6-9.3',

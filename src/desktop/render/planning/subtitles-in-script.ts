@@ -1,4 +1,4 @@
-import { drawnSubtitles } from '../../../shared/video/large-texts.ts'
+import { largeSentences } from '../../../shared/video/large-texts.ts'
 import { PAUSE, withoutTurns } from '../../../shared/video/line-breaks.ts'
 import { clausesOf } from '../../../shared/video/pauses.ts'
 import type { RenderPlan } from '../../../shared/video/render-plan.ts'
@@ -67,7 +67,7 @@ export const tellsWhen = (text: string): boolean => /(?:[以之][前后]|时候?
  * that, though the subtitle before ends with it.
  */
 export function withEnds(plan: RenderPlan): Cue[] {
-  const subtitles = drawnSubtitles(plan)
+  const subtitles = largeSentences(plan)
   const marks = sentenceMarks(subtitles, plan.cues.map(({ text }) => text).join(''))
   const cues: Cue[] = []
   for (const [i, { text, ...cue }] of subtitles.entries()) {
