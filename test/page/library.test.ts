@@ -76,6 +76,17 @@ test('who deletes a voice is told who speaks with it, and when it is gone for go
   await page.click('#app-confirm-button-0')
 })
 
+test('what was spoken before there was a project is kept in the next', async () => {
+  await page.evaluate(() => {
+    const { id: voiceId } = window.vocaretLocal.state.voices[0]!
+    fake.creatorHost.speech({ text: '欢迎光临', voiceId, projectId: '', alone: true })
+  })
+  await go('voices')
+  await page.click('[data-action=voice-generate]')
+  await page.waitForSelector('#speech-dialog li:has-text("欢迎光临")')
+  await page.click('#speech-dialog footer [data-vc-close]')
+})
+
 test('who removes a material is told whose pictures go with it', async () => {
   const titles = await page.evaluate(() => {
     const { creations, creatorDrafts, assets } = window.vocaretLocal.state

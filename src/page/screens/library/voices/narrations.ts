@@ -17,14 +17,14 @@ import { cost, speechFee } from '../../creator/fees.ts'
 
 type Narration = TaskView<'speech'>
 
-/** What was spoken in a project without a creation around it, the newest first. */
-export const narrations = (projectId = shell.projectId): Narration[] =>
+/** What was spoken in these projects without a creation around it, the newest first. */
+export const narrations = (...projects: string[]): Narration[] =>
   (vocaretLive.resources.tasks as Narration[]).filter(
     ({ operation, payload, internal, detached, retryTaskId }) =>
       operation === 'speech' &&
       !retryTaskId &&
       payload.alone &&
-      payload.projectId === projectId &&
+      projects.includes(payload.projectId!) &&
       !internal &&
       !detached,
   )
@@ -37,7 +37,7 @@ interface Work {
 
 export const narrationList = (work: Work) =>
   html`<ul class="sounds" aria-label="已生成的配音">${repeat(
-    narrations(),
+    narrations(shell.projectId, ''), // what was spoken before there was a project is in each
     ({ id }) => id,
     task => (task.status === 'succeeded' ? spoken(task, work) : unfinished(task, work)),
   )}</ul>`
