@@ -44,7 +44,7 @@ const firstDraft = (work: Work): DraftContent =>
 const forms = new Map<string, WorkForm>()
 sessionListeners.push(() => forms.clear())
 
-const storedDraft = (workId: string): DraftContent | undefined => ofWork(shell.data.publishing.drafts, workId)[0]
+const storedDraft = (workId: string): DraftContent | undefined => ofWork(shell.data.publishQueue.drafts, workId)[0]
 
 /** What is known of a work's words, for lists: no form is made for it. */
 export const knownDraft = (workId: string): DraftContent | undefined => forms.get(workId)?.draft ?? storedDraft(workId)
