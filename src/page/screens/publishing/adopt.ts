@@ -37,8 +37,7 @@ export function adopt(form: WorkForm, before: Starting, result: GeneratedDraft):
   for (const key of momentFields)
     if (result[key] !== undefined && untouched(key)) Object.assign(draft, { [key]: result[key] })
   for (const kind of ['portrait', 'landscape'] as const)
-    if (result.coverIds?.[kind] && coverOf(draft, kind) === coverOf(before.draft, kind))
-      setCover(draft, kind, result.coverIds[kind])
+    if (result.coverIds?.[kind] && !coverOf(draft, kind)) setCover(draft, kind, result.coverIds[kind])
   adoptPlatforms(draft, before.draft, result, typedMeanwhile)
 
   const { copySchemaVersion, generatedAt, generationRequestId } = result

@@ -46,6 +46,12 @@ test('what is typed while a model writes stays, all else is taken over', () => {
   assert.equal(own.titleWarning, '再看看')
 })
 
+test("a cover that is there stays: it may be the user's own", () => {
+  const own = form({ coverIds: { portrait: '', landscape: 'mine' } })
+  adopt(own, starting(own), written())
+  assert.deepEqual(own.draft.coverIds, { portrait: 'p', landscape: 'mine' })
+})
+
 test("a field that was typed back to what it was is still the user's", () => {
   const own = form({ title: '春季上新' })
   const before = starting(own)
