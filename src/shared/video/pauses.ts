@@ -66,6 +66,18 @@ export function withPauses(cues: SubtitleCue[], spoken: readonly { text: string 
   })
 }
 
+/** Subtitles as somebody corrects them: with the figures that the film shows, 39.9 for 39点9. */
+export function withFigures(cues: SubtitleCue[], spoken: readonly { text: string }[]): SubtitleCue[] {
+  const drawn = withPauses(cues, spoken)
+  return cues.map((cue, i) => {
+    const text = cue.text.replace(/\d+点\d+/g, read => {
+      const figure = read.replace('点', '.')
+      return drawn[i]!.text.includes(figure) ? figure : read
+    })
+    return { ...cue, text }
+  })
+}
+
 export type Clause = Pick<SubtitleCue, 'text' | 'start' | 'end'>
 
 /** What a subtitle says between its pauses, each part while it is spoken. */

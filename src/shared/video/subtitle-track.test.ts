@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { withPauses } from './pauses.ts'
+import { withFigures, withPauses } from './pauses.ts'
 import { presets } from './subtitle-styles.ts'
 import { cleanText } from './subtitle-text.ts'
 import { captionOf, fromCues, layout, phrases, validate } from './subtitle-track.ts'
@@ -191,6 +191,11 @@ test('where the script has a mark, a subtitle is drawn with a gap, and breaks th
   const older = { ...drawn[0]!, text: '大人12片孩子12片' }
   const [healed] = withPauses([older], [{ text: '大人1~2片，孩子1/2片' }])
   assert.equal(healed!.text, '大人1~2片\u2002孩子1/2片', 'what an older plan has lost is there again')
+  const price = [{ start: 0, end: 2, text: '早上8点30分，只要39.9元。' }]
+  const [edited] = withFigures(fromCues(price), price)
+  assert.equal(edited!.text, '早上8点30分只要39.9元', 'whoever corrects it reads the price of the film')
+  const corrected = { ...edited!, text: '早上8点30分只要49.9元' }
+  assert.equal(withPauses([corrected], price)[0]!.text, corrected.text)
   const tyres = { ...older, text: '胎压2点3-2点5bar' }
   assert.equal(withPauses([tyres], [{ text: '胎压2.3-2.5bar' }])[0]!.text, '胎压2.3至2.5bar')
   const { lines } = captionOf({ ...drawn[0]!, x: 25 }, undefined, 1080, 1920)

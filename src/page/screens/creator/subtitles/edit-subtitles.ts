@@ -32,13 +32,20 @@ export async function editSubtitles(): Promise<void> {
     const prepared = await operation({ busy: 'subtitle-preview', call, keep, otherwise: '字幕暂时无法编辑，请重试' })
     if (!prepared || !isOpen()) return
   }
-  const { fromCues } = await subtitleDrawing()
+  const { fromCues, withFigures } = await subtitleDrawing()
   if (!isOpen()) return
   const { subtitleCues, cues, duration } = own.plan!
   const { revision } = own
+  const kept = subtitleCues ?? fromCues(cues)
+  const shown = withFigures(kept, cues)
+  const keptAs = new Map(shown.map(({ text }, i) => [text, kept[i]!.text]))
 
-  async function apply(cues: SubtitleCue[]) {
-    const edits = { kind: 'subtitles', cues }
+  async function apply(corrected: SubtitleCue[]) {
+    // What nobody has changed stays as it was: pictures that were drawn for it needn't be drawn again.
+    const edits = {
+      kind: 'subtitles',
+      cues: corrected.map(cue => ({ ...cue, text: keptAs.get(cue.text) ?? cue.text })),
+    }
     const video = await host.editPackaging({ ...about, planId: own.planTaskId, edits })
     if (!isOpen() || own.revision !== revision) return
     keep(video)
@@ -47,7 +54,7 @@ export async function editSubtitles(): Promise<void> {
   }
   vocaretSubtitleEditor.open({
     source: own.final.url!,
-    cues: subtitleCues ?? fromCues(cues),
+    cues: shown,
     duration,
     presets: captions(),
     fonts: vocaretLive.resources.fonts,
