@@ -1,11 +1,11 @@
 import { inMilliseconds } from '../seconds.ts'
 import { PAUSE, TURN, withoutTurns } from './line-breaks.ts'
-import { cleanText, glyphs, LEADS } from './subtitle-text.ts'
+import { cleanText, glyphs, LEADS, lettersOf } from './subtitle-text.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
 
 const MARK = /[，,、；;：:…—()（）]/
 const NUMBERED = /^\d[.．] ?\p{Script=Han}/u // 3.关火
-const bare = (text: string) => withoutTurns(text).replace(/[\p{P}\p{S}\s]/gu, '')
+const bare = (text: string) => lettersOf(withoutTurns(text))
 
 /** As a new plan has it: older ones say 2点3-2点5 for 2点3至2点5. */
 const anew = (text: string) => cleanText(text.replace(/(?<=\d)点(?=\d)/g, '.'))

@@ -14,6 +14,9 @@ const JOINED = new RegExp(`[\\p{L}\\p{N}\\p{Pe}\\p{Pf}${UNIT_SIGNS}] ?$`, 'u')
 /** What belongs to the letter behind it: ¥139 is one word. */
 export const LEADS = /[\p{Sc}\p{Ps}\p{Pi}±≤≥]/u
 
+/** A text without its signs and gaps. */
+export const lettersOf = (text: string): string => text.replace(/[\p{P}\p{S}\s]/gu, '')
+
 /** What one character shows as, given the text on both sides of it; one glyph each keeps script and timing in step. */
 function glyph(char: string, before: string, after: string): string {
   if (!SIGN.test(char) || KEPT.test(char)) return char

@@ -2,7 +2,7 @@ import { inMilliseconds } from '../seconds.ts'
 import { captionStyle } from './caption-style.ts'
 import { kindOf, wordsOf } from './dictionary.ts'
 import { subtitleStyle } from './subtitle-styles.ts'
-import { cleanText, glyphs } from './subtitle-text.ts'
+import { cleanText, glyphs, lettersOf } from './subtitle-text.ts'
 import type { SubtitleBox, SubtitleCue, SubtitlePreset } from './subtitle-types.ts'
 import { evenLines, widthOf } from './typesetting.ts'
 
@@ -114,10 +114,10 @@ export function fromCues(cues: readonly TimedText[], script = ''): SubtitleCue[]
   })
 }
 
-/** A phrase may lose the sign at its end, as the first one of 老人/ and 小孩: only letters have their time. */
-const lettersOf = (text: string) => text.replace(/[\p{P}\p{S}\s]/gu, '')
-
-/** When each displayed letter is spoken: those of a cue share its span evenly. */
+/**
+ * When each displayed letter is spoken: those of a cue share its span evenly. Signs have no time: a phrase may lose the one at
+ * its end, as the first one of 老人/ and 小孩.
+ */
 function characterTimes(cues: readonly TimedText[]): { start: number; end: number }[] {
   const all = glyphs(cues.map(cue => cue.text).join(''))
   let position = 0
