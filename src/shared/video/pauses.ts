@@ -1,66 +1,57 @@
 import { inMilliseconds } from '../seconds.ts'
 import { PAUSE, TURN, withoutTurns } from './line-breaks.ts'
-import { cleanText, glyphs, LEADS, lettersOf } from './subtitle-text.ts'
+import { glyphs, lettersOf } from './subtitle-text.ts'
 import type { SubtitleCue } from './subtitle-types.ts'
 
 const MARK = /[，,、；;：:…—()（）]/
+const CLOSES = /[\p{Pe}\p{Pf}。！？!?，,、；;：:…—]/u // marks that a user has written: the gap comes behind them
 const NUMBERED = /^\d[.．] ?\p{Script=Han}/u // 3.关火
 const bare = (text: string) => lettersOf(withoutTurns(text))
 
-/** As a new plan has it: older ones say 2点3-2点5 for 2点3至2点5. */
-const anew = (text: string) => cleanText(text.replace(/(?<=\d)点(?=\d)/g, '.'))
-
-/** What a text still lacks of the signs before its next letter; it may turn between them. */
-function missing(signs: string, text: string): string {
-  const before = withoutTurns(text).trimEnd()
-  let has = signs.length
-  while (!before.endsWith(signs.slice(0, has))) has--
-  return signs.slice(has)
-}
-
 /**
  * Subtitles have no marks. Where the script has one within them, they are drawn with a gap, at which their lines break
- * first; its decimals, which are read as 点, are drawn as figures, and figures and Latin words have what joins their parts.
- * What the user has written stays as it is.
+ * first; its decimals, which are read as 点, are drawn as figures. What the user has written stays as it is.
  */
 export function withPauses(cues: SubtitleCue[], spoken: readonly { text: string }[]): SubtitleCue[] {
-  const pauses = new Set<number>() // by the letters before them, as are the next ones
+  const pauses = new Map<number, number>() // by the letters before them: how many signs come first, as in 省50%，¥99
   const points = new Set<number>()
-  const joints = new Map<number, string>()
   let said = ''
+  let signs = 0
   const raw = [...spoken.map(({ text }) => text).join('')]
   for (const [i, shown] of glyphs(raw.join('')).entries()) {
     const char = raw[i]!
     if (shown === '点' && shown !== char) points.add(said.length)
     const letter = bare(shown)
-    if (shown.trim() && !letter) joints.set(said.length, (joints.get(said.length) ?? '') + shown)
-    else if (NUMBERED.test(raw.slice(i - 1, i + 3).join(''))) pauses.add(said.length)
-    else if (!letter && MARK.test(char) && !/^\d\d$/.test(raw[i - 1] + raw[i + 1]!)) pauses.add(said.length) // 1,299 is one figure
+    const isMark = !shown.trim() && MARK.test(char) && !/^\d\d$/.test(raw[i - 1] + raw[i + 1]!) // 1,299 is one figure
+    if ((isMark || NUMBERED.test(raw.slice(i - 1, i + 3).join(''))) && !pauses.has(said.length))
+      pauses.set(said.length, signs)
     said += letter
+    signs = letter ? 0 : signs + Number(!!shown.trim())
   }
   let from = 0
   return cues.map(cue => {
-    const written = said.includes(bare(cue.text), from) ? cue.text : anew(cue.text)
-    const letters = bare(written)
+    const letters = bare(cue.text)
     const at = said.indexOf(letters, from)
     if (at < 0) return cue
     from = at + letters.length
     let text = ''
     let next = at
+    let signs = 0
     let paused = at // the pause before the first letter is nobody's
-    for (const char of written) {
+    for (const char of cue.text) {
       if (char === TURN) {
         if (!pauses.has(next)) text += char
         continue
       }
-      const isLetter = !!bare(char)
-      if ((isLetter || LEADS.test(char)) && next > paused && pauses.has(next)) {
+      const letter = bare(char)
+      const isPause = letter ? pauses.has(next) : signs >= pauses.get(next)! && !CLOSES.test(char)
+      if (char.trim() && next > paused && isPause) {
         text = text.trimEnd() + PAUSE
         paused = next
       }
-      if (isLetter && text) text += missing(joints.get(next) ?? '', text)
-      text += isLetter && points.has(next) ? '.' : char
-      next += Number(isLetter)
+      text += letter && points.has(next) ? '.' : char
+      next += letter.length
+      signs = letter ? 0 : signs + Number(!!char.trim())
     }
     return { ...cue, text }
   })

@@ -1,6 +1,8 @@
 // The displayed form of subtitle text: what is left when punctuation goes, with figures, words and keys still readable.
 
 const SIGN = /[\p{P}\p{S}]/u
+/** What is invisible, or only colours the sign before it, as in ❤️ and 1️⃣. */
+const UNSEEN = /\p{Cf}|\ufe0f|\u20e3/u
 /** The units that are signs, as in 60㎡. */
 export const UNIT_SIGNS = '%％‰℃℉°㎀-㏟'
 const KEPT = new RegExp(`[${UNIT_SIGNS}¥￥$€£±≈≤≥]`)
@@ -19,6 +21,7 @@ export const lettersOf = (text: string): string => text.replace(/[\p{P}\p{S}\s]/
 
 /** What one character shows as, given the text on both sides of it; one glyph each keeps script and timing in step. */
 function glyph(char: string, before: string, after: string): string {
+  if (UNSEEN.test(char)) return ''
   if (!SIGN.test(char) || KEPT.test(char)) return char
   const between = /[-−－–—~～]/.test(char) && betweenAmounts(char, before, after)
   if (between) return between

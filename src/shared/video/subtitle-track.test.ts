@@ -62,11 +62,14 @@ test('phrases end with their sentence and are cut between words', () => {
     '新会员第1节免费',
   ])
   assert.deepEqual(phrases('Nice to meet you, how have you been?'), ['Nice to meet you', 'how have', 'you been'])
+  assert.equal(phrases('要填今天的日期只要按住Ctrl+;就会自动出现在单元格里面')[1], '只要按住Ctrl+;')
   const long = '很多人第一次使用这个产品的时候都会觉得操作界面特别简单清楚明白'
   const cut = phrases(long)
   assert.equal(cut.join(''), long)
   assert.ok(cut.every(phrase => phrase.length <= 16))
   assert.ok(!cut.some(phrase => phrase.endsWith('产')), 'a word is not torn apart')
+  const endless = long.repeat(100) // as somebody dictates it
+  assert.equal(phrases(endless).join(''), endless)
 })
 
 test('phrases end where a speaker pauses, about equally long, and none with what leads to the next', () => {
@@ -188,16 +191,20 @@ test('where the script has a mark, a subtitle is drawn with a gap, and breaks th
   assert.equal(withPauses(fromCues(rooms), rooms)[0]!.text, '主卧\u2002带阳台\u20021800元')
   const ages = [{ start: 0, end: 2, text: '年龄≥18岁、≤60岁。' }]
   assert.equal(withPauses(fromCues(ages), ages)[0]!.text, '年龄≥18岁\u2002≤60岁')
-  const older = { ...drawn[0]!, text: '大人12片孩子12片' }
-  const [healed] = withPauses([older], [{ text: '大人1~2片，孩子1/2片' }])
-  assert.equal(healed!.text, '大人1~2片\u2002孩子1/2片', 'what an older plan has lost is there again')
+  const signs = [{ start: 0, end: 4, text: '省50%，¥99带走。客厅30㎡，¥3500。珍珠（任选）+1元。学C++，30天就够。' }]
+  assert.deepEqual(
+    withPauses(fromCues(signs), signs).map(({ text }) => text.replaceAll('\u2002', '_')),
+    ['省50%_¥99带走', '客厅30㎡_¥3500', '珍珠_任选_+1元', '学C++_30天就够'],
+  )
+  const own = { ...fromCues(rooms)[0]!, text: '主卧，带阳台！1800元' }
+  assert.equal(withPauses([own], rooms)[0]!.text, '主卧，\u2002带阳台！\u20021800元', 'no line begins with a mark')
+  const rare = [{ start: 0, end: 2, text: '𠮷野家，39.9元。' }]
+  assert.equal(withPauses(fromCues(rare), rare)[0]!.text, '𠮷野家\u200239.9元')
   const price = [{ start: 0, end: 2, text: '早上8点30分，只要39.9元。' }]
   const [edited] = withFigures(fromCues(price), price)
   assert.equal(edited!.text, '早上8点30分只要39.9元', 'whoever corrects it reads the price of the film')
-  const corrected = { ...edited!, text: '早上8点30分只要49.9元' }
-  assert.equal(withPauses([corrected], price)[0]!.text, corrected.text)
-  const tyres = { ...older, text: '胎压2点3-2点5bar' }
-  assert.equal(withPauses([tyres], [{ text: '胎压2.3-2.5bar' }])[0]!.text, '胎压2.3至2.5bar')
+  for (const text of ['早上8点30分只要49.9元', '早上8点30分 只要39.9元！', '早上8:30-9:00'])
+    assert.equal(withPauses([{ ...edited!, text }], price)[0]!.text, text)
   const { lines } = captionOf({ ...drawn[0]!, x: 25 }, undefined, 1080, 1920)
   assert.deepEqual(lines, ['磨得像面粉', '水走不动 越泡越涩'.replace(' ', '\u2002')])
 })

@@ -19,22 +19,48 @@ const SENTENCE = new RegExp(`(?:[^。！？；!?;\\n]|${HELD})+[。！？；!?;\
 
 /** Cuts a script into phrases of at most 16 displayed characters; none spans two sentences, or what a semicolon parts. */
 export function phrases(source: string): string[] {
-  const sentences = source.match(SENTENCE) ?? [source]
-  return sentences.flatMap(sentence => grouped(pieces(sentence)))
+  const script = displayed(source)
+  return spansOf(SENTENCE, source).flatMap(sentence => grouped(script, pieces(script, sentence)))
+}
+
+/** A script and what each of its characters shows as, so that all who cut it read it alike. */
+interface Script {
+  source: string
+  shown: string[]
+}
+
+/** Part of a script, from one place to another. */
+interface Span {
+  from: number
+  to: number
+}
+
+/** What a script shows, with one entry for each of its code units. */
+const displayed = (source: string): Script => {
+  const raw = [...source]
+  return { source, shown: glyphs(source).flatMap((glyph, i) => (raw[i]!.length > 1 ? [glyph, ''] : [glyph])) }
+}
+
+const textOf = ({ shown }: Script, { from, to }: Span): string =>
+  shown.slice(from, to).join('').replace(/\s+/g, ' ').trim()
+
+function spansOf(pattern: RegExp, source: string, { from, to }: Span = { from: 0, to: source.length }): Span[] {
+  const found = [...source.slice(from, to).matchAll(pattern)]
+  if (!found.length) return [{ from, to }]
+  return found.map(({ 0: text, index }) => ({ from: from + index, to: from + index + text.length }))
 }
 
 /** As few phrases as a sentence can have, about equally long, which end where a listener pauses. */
-function grouped(pieces: Piece[]): string[] {
+function grouped(script: Script, pieces: Piece[]): string[] {
   // ways[to]: the best way to group the first `to` pieces.
   const ways: { phrases: string[]; cost: number }[] = [{ phrases: [], cost: 0 }]
   for (let to = 1; to <= pieces.length; to++) {
-    let group = ''
+    const last = pieces[to - 1]!
     for (let from = to - 1; from >= 0; from--) {
-      group = pieces[from]!.text + group
-      const text = cleanText(group)
+      const text = textOf(script, { from: pieces[from]!.from, to: last.to })
       if (lengthOf(text) > LONGEST) break
       const before = ways[from]!
-      const cost = before.cost + (text ? A_PHRASE + (lengthOf(text) / LONGEST) ** 2 : 0) + pieces[to - 1]!.cost
+      const cost = before.cost + (text ? A_PHRASE + (lengthOf(text) / LONGEST) ** 2 : 0) + last.cost
       if (ways[to] && ways[to].cost <= cost) continue
       ways[to] = { phrases: text ? [...before.phrases, text] : before.phrases, cost }
     }
@@ -42,24 +68,48 @@ function grouped(pieces: Piece[]): string[] {
   return ways.at(-1)!.phrases
 }
 
-/** A clause that is too long for a subtitle, in about equal parts; no word is torn that isn't too long itself. */
-function partsOf(clause: string): string[] {
-  const raw = [...clause]
-  const shown = glyphs(clause).map((char, i) => (/[点至]/.test(char) ? raw[i]! : char)) // 44.2 is one word, 44点2 are two
-  const text = shown.join('').trim()
+/** A clause that is too long for a subtitle, in about equal parts. */
+function partsOf({ source, shown }: Script, clause: Span): Span[] {
+  const places: number[] = [] // where each character of the text stands in the script
+  let text = ''
+  for (let at = clause.from; at < clause.to; at++) {
+    const glyph = /[点至]/.test(shown[at]!) ? source[at]! : shown[at]! // 44.2 is one word, 44点2 are two
+    if (!glyph.trim() && /^$|\s$/.test(text)) continue
+    text += glyph
+    while (places.length < text.length) places.push(at)
+  }
+  const parts: Span[] = []
+  for (let at = 0; at < text.length; ) {
+    const lines = linesOf(text.slice(at, at + AT_ONCE))
+    if (lines.length > 1 && at + AT_ONCE < text.length) lines.pop() // it isn't whole
+    for (const line of lines) {
+      at += line.length
+      parts.push({ from: parts.at(-1)?.to ?? clause.from, to: places[at] ?? clause.to })
+    }
+  }
+  return parts
+}
+
+const AT_ONCE = 64 // characters: who writes without any mark would wait for minutes
+
+/** A text in lines of at most 16 characters; no word is torn that isn't too long itself. */
+function linesOf(text: string): string[] {
   const words = wordsOf(text).flatMap(word => word.match(/.{1,16}/gsu) ?? [])
-  for (let count = 2; count < words.length; count++) {
-    const lines = evenLines(text, count)
-    let at = 0 // the gaps between them are kept: two lines may make one phrase
-    if (lines.every(line => lengthOf(line) <= LONGEST))
-      return lines.map(line => text.slice(at, (at = text.indexOf(line, at) + line.length)))
+  for (let count = Math.ceil(lengthOf(text) / (LONGEST + 1)); count < words.length; count++) {
+    let at = 0
+    const starts = evenLines(text, count).map(line => {
+      const start = text.indexOf(line, at)
+      at = start + line.length
+      return start
+    })
+    const lines = starts.map((start, i) => text.slice(i && start, starts[i + 1])) // with the last sign of Ctrl+;
+    if (lines.every(line => lengthOf(line.trim()) <= LONGEST)) return lines
   }
   return words
 }
 
 /** A part of a sentence, and what it costs a phrase to end with it. */
-interface Piece {
-  text: string
+interface Piece extends Span {
   cost: number
 }
 
@@ -73,26 +123,21 @@ const PARTS_AN_AMOUNT = 6 // 房租押一付三，一万六
 const LEAD = '第[^，,]{1,2}|首先|其次|再次|然后|后来|最后|另外|还有|但是?|不过|可是|所以|而且|其实|比如|那么'
 const CLAUSE = new RegExp(`(?:(?:${LEAD})[，,]\\s*)?(?:[^，,、；;：:()（）]|${HELD})+[，,、；;：:()（）]*`, 'gi')
 
-/** The clauses of a sentence without their marks, cut where one is too long for a subtitle. */
-function pieces(sentence: string): Piece[] {
-  const clauses = sentence.match(CLAUSE) ?? [sentence]
+/** The clauses of a sentence, cut where one is too long for a subtitle. */
+function pieces(script: Script, sentence: Span): Piece[] {
+  const clauses = spansOf(CLAUSE, script.source, sentence)
+  const texts = clauses.map(clause => textOf(script, clause))
   return clauses.flatMap((clause, i) => {
-    const text = cleanText(clause)
-    // Neither two figures nor two Latin words ever become one.
-    const gap = /[\da-z]$/i.test(cleanText(clauses[i - 1] ?? '')) && /^\s*[\da-z]/i.test(clause) ? ' ' : ''
-    const [first = '', ...rest] = lengthOf(text) <= LONGEST ? [text] : partsOf(clause)
-    const parts = [gap + first, ...rest]
-    const pause = COSTS[clause.at(-1)!] ?? 0
-    const end = isAmount(clauses[i + 1]) ? PARTS_AN_AMOUNT : pause && lengthOf(text) < 3 ? CALLS : pause
-    return parts.map((text, k) => ({ text, cost: k < rest.length ? WITHIN_A_CLAUSE : end }))
+    const length = lengthOf(texts[i]!)
+    const parts = length <= LONGEST ? [clause] : partsOf(script, clause)
+    const pause = COSTS[script.source[clause.to - 1]!] ?? 0
+    const end = isAmount(texts[i + 1]) ? PARTS_AN_AMOUNT : pause && length < 3 ? CALLS : pause
+    return parts.map((part, k) => ({ ...part, cost: k < parts.length - 1 ? WITHIN_A_CLAUSE : end }))
   })
 }
 
 /** An amount alone says what was named before it; 一， and 第二， only count. */
-function isAmount(clause = ''): boolean {
-  const text = cleanText(clause)
-  return lengthOf(text) > 1 && kindOf(text) === 'm' && !/^[第这那每某哪]/.test(text)
-}
+const isAmount = (text = ''): boolean => lengthOf(text) > 1 && kindOf(text) === 'm' && !/^[第这那每某哪]/.test(text)
 
 interface TimedText {
   start: number
