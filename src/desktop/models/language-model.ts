@@ -85,15 +85,22 @@ export function parseModelJSON<T extends object = Record<string, unknown>>(answe
   return value as T
 }
 
-/** The JSON in what a model wrote: bare, behind its thoughts, in a code fence, or with words around it. */
-export function parseJSON(text: string): unknown {
-  const bare = text
+/** What a model wrote, without its thoughts and its code fence. */
+const bareOf = (text: string): string =>
+  text
     .replace(/<think>[\s\S]*?<\/think>/g, '')
     .trim()
     .replace(/^```(json)?\s*/i, '')
     .replace(/\s*```$/, '')
+
+/** The JSON in what a model wrote: bare, behind its thoughts, in a code fence, or with words around it. */
+export function parseJSON(text: string): unknown {
+  const bare = bareOf(text)
   return parsed(bare) ?? parsed(bare.slice(bare.indexOf('{'), bare.lastIndexOf('}') + 1))
 }
+
+/** Is it nothing but data? Words may speak of some: 空对象写作 {}. */
+export const isData = (text: string): boolean => typeof parsed(bareOf(text)) === 'object'
 
 function parsed(text: string): unknown {
   try {

@@ -25,7 +25,7 @@ async function open(t: test.TestContext) {
 }
 
 test('a request has one script, until a fresh one is asked for', async t => {
-  const { engine, modelCalls } = await open(t)
+  const { engine, answer, modelCalls } = await open(t)
   const [one, same] = await Promise.all([write(engine, request), write(engine, request)])
   assert.ok(one.text.length >= 100 && one.text.length <= 120, one.text)
   assert.deepEqual([same, await write(engine, request)], [one, one])
@@ -34,6 +34,9 @@ test('a request has one script, until a fresh one is asked for', async t => {
   assert.notEqual(other.taskId, one.taskId)
   assert.equal(await modelCalls(), 2)
   await assert.rejects(resume(engine, 'unknown'), { message: '任务记录不存在' })
+  const ofCode = '建一个空对象，写两个大括号 {} 就行。'
+  await answer(ofCode)
+  assert.equal((await write(engine, { ...request, direction: '教编程' })).text, ofCode)
 })
 
 test('an answer that is no whole script leaves an open question, never a second call', async t => {

@@ -11,7 +11,7 @@ import { wasUseless } from '../../shared/tasks/links.ts'
 import { cameToNothing } from '../../shared/tasks/local-billing.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { stable } from '../base/digest.ts'
-import { answerText, askLanguageModel, parseJSON } from '../models/language-model.ts'
+import { answerText, askLanguageModel, isData } from '../models/language-model.ts'
 import { endsAttempt, readAnswer } from '../models/proof.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { once } from '../tasks/execution.ts'
@@ -92,8 +92,8 @@ async function compose(engine: Engine, { id }: Task, request: WritingRequest): P
   const question = { messages: writingMessages(request), temperature: 0.5, max_tokens: 2048 }
   return readAnswer(await askLanguageModel(engine.gateway, question), answer => {
     const text = answerText(answer) ?? ''
-    const isData = typeof parseJSON(text) === 'object' // an error of the service, or an excuse
-    if (isData || text.length < (request.durationControl ? 1 : 15) || text.length > LONGEST_SCRIPT)
+    // Data is an error of the service, or an excuse.
+    if (isData(text) || text.length < (request.durationControl ? 1 : 15) || text.length > LONGEST_SCRIPT)
       throw new Error('文案没有返回完整正文，请重新创作')
     return { text, model: answer.model, usage: answer.usage, taskId: id }
   })
