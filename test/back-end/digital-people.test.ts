@@ -28,12 +28,14 @@ test('a suggested person is drawn, speaks, and becomes a presenter with their ow
   await fault({ endpoint: '/api/vocaret/avatar/images', how: 'drop', done: true })
   const picture = await made('avatar-image', await host.avatarImage(wish))
   assert.deepEqual([picture.status, picture.submitted], ['unknown', true])
-  // What it has become is told an answer late; the first one only says that the service has the order.
+  // What it has become is told some answers late; the first one only says that the service has the order.
   const untold = { status: 200, body: { status: 'succeeded', result: null } }
-  for (const how of [untold, untold]) await fault({ endpoint: `/api/vocaret/avatar/tasks/${picture.id}`, how })
-  await host.avatarResume(picture.id)
-  await made('avatar-image', picture)
-  assert.deepEqual([picture.status, picture.message], ['unknown', '形象结果信息尚未确认，请继续查询原任务'])
+  for (const how of [untold, untold, untold]) await fault({ endpoint: `/api/vocaret/avatar/tasks/${picture.id}`, how })
+  for (let asked = 0; asked < 2; asked++) {
+    await host.avatarResume(picture.id)
+    await made('avatar-image', picture)
+    assert.deepEqual([picture.status, picture.message], ['unknown', '形象结果信息尚未确认，请继续查询原任务'])
+  }
   await host.avatarResume(picture.id)
   assert.equal((await made('avatar-image', picture)).status, 'succeeded')
 

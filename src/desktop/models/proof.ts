@@ -16,14 +16,16 @@ const LARGEST = 100 << 20 // bytes
 export const namesFile = ({ bytes = 0, sha256 = '' }: ServerResult): boolean =>
   Number.isSafeInteger(bytes) && bytes >= 1 && bytes <= LARGEST && /^[0-9a-f]{64}$/.test(sha256)
 
+const PATIENCE = 10 * 60_000
+
 /**
- * A finished result is paid for, and what it is may be told an answer later: `record` keeps that it was once missing, and
- * only the second answer without it is of no use.
+ * A finished result is paid for, and what it is may be told later: `record` keeps since when it has been missing. Only what
+ * nobody tells for a long time is of no use.
  */
-export function assertTold(isTold: boolean, record: { isUntold?: boolean }, open: string, useless: string): void {
+export function assertTold(isTold: boolean, record: { untoldSince?: number }, open: string, useless: string): void {
   if (isTold) return
-  if (record.isUntold) throw new UnusableAnswer(useless)
-  record.isUntold = true
+  record.untoldSince ??= Date.now()
+  if (Date.now() - record.untoldSince > PATIENCE) throw new UnusableAnswer(useless)
   throw new Error(open)
 }
 

@@ -67,7 +67,7 @@ export interface AvatarReferenceView {
 /** What a task of digital people keeps. */
 export interface AvatarRecord {
   submitAcknowledged?: boolean // the service has said that it holds the task
-  isUntold?: boolean // it has finished, and hasn't said what it made
+  untoldSince?: number // it has finished, and hasn't said what it made
   cloud_submitted_at_ms?: number
   cloud_completed_at_ms?: number
 }

@@ -36,7 +36,7 @@ export const newRequest = () => ({
   submitted: undefined,
   acknowledged: undefined,
   bodyHash: undefined,
-  isUntold: undefined,
+  untoldSince: undefined,
 })
 
 /** The files that a segment is generated from. */

@@ -26,7 +26,7 @@ export interface HighTalkSegment extends TalkPlanSegment {
   bodyHash?: string
   submitted?: boolean // may have reached the service
   acknowledged?: boolean // the service answered
-  isUntold?: boolean // it has finished, and hasn't said what it made
+  untoldSince?: number // it has finished, and hasn't said what it made
   rejectionCode?: string
   rejectionMessage?: string
   outputId?: string
