@@ -163,6 +163,7 @@ export interface Delivery {
   publishAttemptHistory?: (PublishAttempt & { outcome: string; verifiedAt?: number | null })[]
   uploadSession?: string
   uploadWorkId?: string
+  uploadBegunAt?: number
   derivedCoverIds?: Partial<CoverIds>
   checkCompletedAt?: number
 

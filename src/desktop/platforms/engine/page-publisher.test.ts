@@ -156,6 +156,22 @@ test('a cover that is refused costs no second upload', async () => {
   assert.deepEqual([delivery.status, seen.videos], ['published', 1], delivery.message)
 })
 
+test('an upload that hangs is made again in the end, one that is slow goes on', async t => {
+  const { delivery, seen, publish } = openForm()
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() })
+  seen.isOther = { publishReady: false }
+  for (let tries = 0; tries < 3; tries++) {
+    await publish()
+    assert.deepEqual([delivery.message, seen.videos], ['请检查上传', 1])
+    t.mock.timers.tick(HOUR / 10)
+  }
+  seen.paused = () => {
+    if (seen.videos === 2) seen.isOther = {}
+  }
+  await publish()
+  assert.deepEqual([delivery.preparedForReview, seen.videos, seen.clicks], [true, 2, 0], delivery.message)
+})
+
 test('a page that is other than expected says so in seconds, and what is missing there', async () => {
   const fails = Object.assign(new Error("Cannot read properties of undefined (reading 'value')"), {
     code: SCRIPT_FAILED,

@@ -183,10 +183,17 @@ async function findUpload<State extends UploadPageState>(run: PublishRun, flow: 
   const found = await waitFor(run, FORM, async () => {
     const state = await flow.probe(run).catch(() => undefined)
     if (!state) return
-    return isLost(state) ? 'failed' : (state.uploading || flow.isForm(state)) && 'there'
+    return isLost(state) ? 'failed' : (state.uploading || flow.isForm(state)) && !hangs(run, state) && 'there'
   })
   return found ?? 'gone'
 }
+
+/** Where the page doesn't say whether it is still uploading: what can't be sent after all that time never will be. */
+const hangs = ({ delivery }: PublishRun, { uploading, publishReady }: UploadPageState): boolean =>
+  uploading === undefined &&
+  !publishReady &&
+  !isPageConfirmed(delivery) &&
+  Date.now() - (delivery.uploadBegunAt ?? Number.POSITIVE_INFINITY) > UPLOAD_LIMIT
 
 const holdsUpload = ({ delivery }: PublishRun, page: PublishPage) =>
   delivery.uploadSession === page.id && delivery.uploadWorkId === delivery.workId
@@ -385,7 +392,7 @@ async function upload<State extends UploadPageState>(
   if (stranger) return { login: stranger }
   run.update({ status: 'uploading', message: messages.uploading })
   await giveVideo(run, page, input, messages.sourceChanged)
-  run.update({ uploadSession: page.id, uploadWorkId: run.delivery.workId })
+  run.update({ uploadSession: page.id, uploadWorkId: run.delivery.workId, uploadBegunAt: Date.now() })
   filling.uploaded = true
 }
 
