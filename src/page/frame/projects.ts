@@ -2,7 +2,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { kestoErrors } from '../../shared/errors/error-texts.ts'
 import { kesto } from '../host/adapter.ts'
-import { redraw, vcModal } from '../kit/dialog.ts'
+import { holdOpen, redraw, vcModal } from '../kit/dialog.ts'
 import { $ } from '../kit/html.ts'
 import { icon } from '../kit/icon-runtime.ts'
 import { endedByKey, takenByLeaving } from '../kit/name-in-place.ts'
@@ -201,7 +201,7 @@ async function askToDelete({ id, name }: Project) {
   const remove = () =>
     run(async () => {
       removing = true
-      redraw(dialog)
+      holdOpen(dialog, true) // it can't be stopped any more
       try {
         await save()
         await kesto.deleteProject(id)
@@ -217,7 +217,7 @@ async function askToDelete({ id, name }: Project) {
         status('工程已删除，原始素材和已导出成片已保留', 'done')
       } finally {
         removing = false
-        redraw(dialog)
+        holdOpen(dialog, false)
       }
     })
   let removing = false
@@ -226,7 +226,7 @@ async function askToDelete({ id, name }: Project) {
     html`<h3>${name}</h3><p>该工程的素材记录、人设和制作记录将被移除，原始素材和已导出的成片会保留。</p>${
       losses.length ? html`<p class="lines">${losses.join('\n')}</p>` : nothing
     }${work.length ? html`<p class="lines warning">${work.join('\n')}</p>` : nothing}`,
-    () => html`<button type="button" class="plain" data-vc-close data-engineering-delete-cancel>取消</button>
+    () => html`<button type="button" class="plain" data-vc-close data-engineering-delete-cancel ?disabled=${removing}>取消</button>
       <button type="button" class="danger" data-engineering-delete-confirm ?disabled=${removing || !!work.length} @click=${remove}>删除工程</button>`,
     { id: 'engineering-delete-dialog' },
   )
