@@ -65,3 +65,13 @@ test('whatever is changed in a document arrives elsewhere, and only that', () =>
   changes.look(there).arrived()
   send()
 })
+
+test('what arrives on top of another document is told once more', () => {
+  const changes = new DocumentChanges()
+  changes.look({ n: 1 }).arrived()
+  const late = changes.look({ n: 2 })
+  changes.look({ n: 1 }).arrived() // a deletion has answered
+  late.arrived()
+  changes.look({ n: 1 }) // there is no room for it
+  assert.deepEqual(changes.look({ n: 1 }).changes, [['', 'n', 1]])
+})

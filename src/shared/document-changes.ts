@@ -42,8 +42,8 @@ type Records = Map<string, Map<string, Folded>>
 export class DocumentChanges {
   /** What somebody else has of it. */
   #held: Records = new Map()
-  /** What they have been told last: they have one or the other until that has arrived. */
-  #told = this.#held
+  /** The ids, by part, of what they have been told since: they have that or the other until it has arrived. */
+  #told = new Map<string, Set<string>>()
 
   /** What differs from that. Once it has got there, `arrived` is called. */
   look(document: object): { changes: Change[]; arrived(): void } {
@@ -54,22 +54,28 @@ export class DocumentChanges {
       if (value === undefined) continue
       const known = held.get(part)?.get(id)
       const isSame = known !== undefined && isAs(value, known)
-      const isOnItsWay = told.get(part)?.get(id) !== known
+      const isOnItsWay = told.get(part)?.has(id)
       if (isOnItsWay || !(isSame || (id === ORDER && known && isAppended(held.get(part)!, value as string[]))))
         changed.push([part, id, value])
       if (!now.has(part)) now.set(part, new Map())
       now.get(part)!.set(id, isSame ? known : fold(value))
     }
-    const gone = [...new Set([held, told])].flatMap(before =>
+    const gone = [held, told].flatMap(before =>
       [...before].flatMap(([part, records]) =>
         [...records.keys()].filter(id => !now.get(part)?.has(id)).map((id): Change => [part, id]),
       ),
     )
-    this.#told = now
+    const changes = [...gone, ...changed] // a member may have become one of another kind
+    const tell = () => {
+      for (const [part, id] of changes) this.#told.set(part, (this.#told.get(part) ?? new Set()).add(id))
+    }
+    tell()
     return {
-      changes: [...gone, ...changed], // a member may have become one of another kind
+      changes,
       arrived: () => {
-        if (this.#held === held) this.#held = now // or else they have got another document meanwhile
+        if (this.#held !== held) return tell() // they have got another document meanwhile, and this on top of it
+        this.#held = now
+        this.#told = new Map()
       },
     }
   }
