@@ -1,8 +1,18 @@
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { hash, hashFile } from './digest.ts'
+import { type FileStamp, fileStamp } from './file-stamp.ts'
 import { replaceFile, rm, writeEnd } from './files.ts'
-import { changesIn, type Entry, journalOf, lineOf, longestJournal } from './record-journal.ts'
+import {
+  changesIn,
+  type Entry,
+  isSameDocument,
+  isStillThere,
+  journalOf,
+  lineOf,
+  longestJournal,
+} from './record-journal.ts'
 
 export interface Document {
   digest: string
@@ -15,6 +25,7 @@ export class JournaledFile {
   readonly journal: string
   /** Names the document: the journal of another one counts for nothing. */
   #digest = ''
+  #document?: FileStamp
   /** Bytes of the journal, and how many there may be before the document is written anew. */
   #length = 0
   #limit = 0
@@ -42,6 +53,7 @@ export class JournaledFile {
   #follow(journal: Buffer, digest: string, bytes: number): Entry[] {
     const { changes, length } = changesIn(journal, digest)
     this.#digest = digest
+    this.#document = fileStamp(this.file)
     this.#length = length
     this.#limit = length ? 0 : longestJournal(bytes) // after a crash the next save writes the document
     return changes
@@ -63,7 +75,18 @@ export class JournaledFile {
 
   /** Resolves when the changes are on the disk, which come as JSON. */
   async add(changes: string[]): Promise<void> {
+    const hasJournal = !this.#length || isStillThere(this.journal, this.#length, this.#digest)
+    if (!hasJournal || !isSameDocument(this.file, this.#document)) await this.#findAgain(hasJournal)
     this.#length = await writeEnd(this.journal, this.#length, lineOf(changes, this.#length, this.#digest))
+  }
+
+  /** Somebody has put back the folder, or a part of it: what is saved from now on belongs to what lies there. */
+  async #findAgain(hasJournal: boolean): Promise<void> {
+    if (existsSync(this.file)) {
+      if (this.#length && hasJournal) await this.moveOn()
+      else this.readChanges({ digest: await hashFile(this.file), bytes: 0 })
+    } else if (!hasJournal && existsSync(dirname(this.file))) this.#length = 0 // without its folder, a disk is away for a moment
+    this.#limit = 0 // the next save writes the document, with all that is still known
   }
 
   /**
@@ -87,6 +110,7 @@ export class JournaledFile {
       return undefined
     }
     this.#digest = hashing.digest('hex')
+    this.#document = fileStamp(this.file)
     this.#length = 0
     this.#limit = longestJournal(bytes)
     await rm(this.journal, { force: true })
@@ -99,5 +123,6 @@ export class JournaledFile {
     const lines = readFileSync(this.journal).subarray(JSON.stringify(digest).length)
     await replaceFile(this.journal, [Buffer.from(JSON.stringify(digest)), lines])
     this.#digest = digest
+    this.#document = fileStamp(this.file)
   }
 }

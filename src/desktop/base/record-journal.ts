@@ -1,5 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { hash } from './digest.ts'
+import { type FileStamp, fileStamp, sameFile } from './file-stamp.ts'
+import { readParts } from './files.ts'
 
 // A document of records, and a journal beside it that takes what has changed since it was written: a line for each save, with
 // the records that differ. When the document is written anew, the journal goes. Its first line is the digest of its document:
@@ -64,6 +66,28 @@ export function changesIn(journal: Buffer, digest: string): { changes: Entry[]; 
 /** A save as a line of the journal, which begins with the name of its document. */
 export const lineOf = (entries: string[], length: number, digest: string): string =>
   `${length ? '' : `${JSON.stringify(digest)}\n`}[${entries.join()}]\n`
+
+/** Is it still the document that was read or written? Whoever puts back a whole folder puts another one there. */
+export function isSameDocument(file: string, known: FileStamp | undefined): boolean {
+  const now = fileStamp(file)
+  return known ? sameFile(known, now) : !now
+}
+
+/** The same for its journal, which may also have gone. */
+export function isStillThere(journal: string, length: number, digest: string): boolean {
+  const name = JSON.stringify(digest)
+  try {
+    const ends = readParts(journal, [
+      [0, name.length],
+      [length - 1, 1],
+    ])
+    for (const text of ends) if (![name, '\n'].includes(text.toString())) return false
+    return true
+  } catch (error) {
+    const { code = 'ENOENT' } = error as NodeJS.ErrnoException // without one it is too short
+    return code !== 'ENOENT' // another program may hold it for a moment
+  }
+}
 
 type Members = Record<string, unknown>
 

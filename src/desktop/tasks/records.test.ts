@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { open as openFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -153,4 +153,32 @@ test('the journal of another document counts for nothing', async t => {
     stored().tasks.map(({ id }) => id),
     ['b'],
   )
+})
+
+test('where somebody has put back the whole folder, nothing that is still known is lost', async t => {
+  const { open, stored, journal, file, root } = library(t)
+  const engine = open()
+  cpSync(file, join(root, 'kept'))
+  await engine.add(film('a'))
+  await engine.add(film('b'))
+  rmSync(journal)
+  await engine.add(film('c'))
+  await engine.add(film('d'))
+  assert.equal(stored().tasks.length, 4)
+  cpSync(join(root, 'kept'), file) // right after the document was written: there is no journal
+  await engine.add(film('e'))
+  assert.equal(stored().tasks[0]?.id, 'e')
+  await engine.add(film('f'))
+  assert.equal(stored().tasks.length, 6)
+})
+
+test('a disk that is away for a moment has everything when it is back', async t => {
+  const { open, stored, root } = library(t)
+  const engine = open()
+  await engine.add(film('a'))
+  renameSync(root, `${root}-away`)
+  await assert.rejects(engine.add(film('b')), /ENOENT/)
+  renameSync(`${root}-away`, root)
+  await engine.add(film('c'))
+  assert.equal(stored().tasks.length, 3)
 })
