@@ -269,7 +269,7 @@ test('nothing lies over a sheet that is read, and one that is longer than the fr
   assert.deepEqual(shown(1080, 1920, { ...phone, description: '高楼' }), [true, false])
 })
 
-test('the heading of a photo leaves its middle free in a wide picture', () => {
+test('a wide picture shows a photo whole, and its heading leaves the middle free', () => {
   const shown = (materials: string, picture: VisualAsset) => {
     const plan = {
       scenes: [scene(5, { type: 'material', materialId: 'a', heading: '它每天都在门口等我', items: ['下雨也来'] })],
@@ -280,7 +280,7 @@ test('the heading of a photo leaves its middle free in a wide picture', () => {
     const { blocks } = compose(plan, choice, presets[0], { width: 1920, height: 1080 })
     const { top, width, height } = blocks.find(({ id }) => id === 'insert-0')!.style as Record<string, number>
     const over = blocks.find(({ kind }) => kind.includes('scene-headline'))?.style
-    return { width: width!, free: !over || Number(over.top) > top! + 0.6 * height! }
+    return { width: width!, shape: width! / height!, free: !over || Number(over.top) > top! + 0.6 * height! }
   }
   for (const [across, down] of [
     [1600, 900],
@@ -288,10 +288,12 @@ test('the heading of a photo leaves its middle free in a wide picture', () => {
     [1200, 900],
     [2000, 950],
   ] as const) {
-    const { width, free } = shown('full', asset(across, down))
+    const { width, shape, free } = shown('full', asset(across, down))
     assert.ok(free && width > 0.6 * 1920 && width < 0.7 * 1920, `${across} ${down}: ${width}`)
+    assert.ok(Math.abs(shape - across / down) < 0.01, `${across} ${down} is cut`)
   }
   assert.ok(shown('split', asset(1000, 1000)).free)
+  assert.ok(shown('gallery', asset(1600, 900)).shape < 1.2, 'a gallery needs room for its strip')
   assert.equal(shown('full', { ...asset(1600, 900), kind: '视频' }).width, 1920, 'a film is seen whole')
 })
 

@@ -63,6 +63,7 @@ function fill(
   picture: Partial<VisualAsset> | undefined,
   { heading, notes: all, start }: MaterialTexts,
   grid: Grid,
+  style?: MaterialStyle,
 ): MaterialPlace {
   const shape = picture?.width && picture.height ? picture.height / picture.width : whole.height / whole.width
   const ratio = whole.height / whole.width
@@ -101,9 +102,12 @@ function fill(
     }
   }
   const notes = roomy(all, 0.55 * area.height, grid)
+  // A photo may have its subject at a side. A gallery shows it whole by itself, above the strip of all its pictures.
+  const isWhole = isBeside && style !== 'gallery'
   // A tall picture in a low room is cut to its middle rather than shown as a stamp.
-  const width = Math.min(0.66 * area.width, Math.max(whole.height / shape, ratio < 0.5 ? 1.25 * whole.height : 0))
-  const room = { ...whole, width }
+  const least = ratio < 0.5 ? 1.25 * whole.height : 0
+  const width = Math.min(0.66 * area.width, isWhole ? area.height / shape : Math.max(whole.height / shape, least))
+  const room = { ...whole, width, height: isWhole ? width * shape : whole.height }
   const right = { ...area, left: rightOf(room), width: area.width - width }
   const above = (notes.length ? 0.42 : 1) * right.height
   const title = textCell(grid, { ...right, height: above }, heading, 20, notes.length ? undefined : start)
@@ -209,7 +213,7 @@ export function placeMaterial(
     const cells = texts.heading ? [textCell(grid, below, texts.heading, 34, texts.start)] : []
     return { room: upper, crop: true, cells: [ground(whole), ...cells] }
   }
-  const placed = fill({ ...whole, height: floor }, whole, asset, texts, grid)
+  const placed = fill({ ...whole, height: floor }, whole, asset, texts, grid, style)
   if (placed.cells.length || !texts.heading) return placed
   const across = standing === 'circle' ? window.left - 3 * unit : words.width
   return {
