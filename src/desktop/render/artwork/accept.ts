@@ -36,6 +36,10 @@ export async function acceptCandidate(
   for (const { file, name } of [animationLibrary, posterFont]) await stageFile(file, join(folder, name))
   await writeFile(file, await compositionHTML({ plan: tried, width, height }))
   const { duration, scenes } = plan
-  const report = await preflight({ file, width, height, duration, windows: drawnOf(scenes), range, isLast })
+  const forgotten = materials.filter(({ id, kind }) => kind === '图片' && !artwork.assetIds.includes(id))
+  const windows = drawnOf(scenes).map(scene => {
+    return { ...scene, forgets: forgotten.find(({ id }) => id === scene.materialId)?.id }
+  })
+  const report = await preflight({ file, width, height, duration, windows, range, isLast })
   return { artwork: { ...artwork, validated: true }, report }
 }

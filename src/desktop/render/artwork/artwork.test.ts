@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { Head } from '../../../shared/face/head.ts'
+import type { Material } from '../../../shared/library/library.ts'
 import type { Task } from '../../../shared/tasks/task.ts'
 import { type Artwork, type ArtworkSample, mayRemakeArtwork } from '../../../shared/video/generated-artwork.ts'
 import type { RenderInput } from '../../../shared/video/render-config.ts'
@@ -301,6 +302,19 @@ test('a scene that says too little is left to the storyboard, the others keep th
     ['a'],
   )
   assert.match(await compositionHTML({ plan: plan as CompositionPlan, width: 540, height: 960 }), /磨得/)
+})
+
+test('a scene whose drawing forgets the picture that belongs to it is left to the storyboard', async t => {
+  const photo = { id: 'photo', kind: '图片' } as Material
+  const shown = { type: 'material', kind: 'image', materialId: photo.id } as const
+  for (const materials of [[photo], []]) {
+    const drawing = design('', '</div><div id="b" style="position:absolute"><p>研磨</p>')
+    const { engine, task } = await openRender(t, [drawing])
+    Object.assign(task.plan!, { scenes: [scene('a', 1, 4), scene('b', 4, 8, shown)], duration: 8 })
+    await ensureArtwork(engine, task, { script: '', width: 540, height: 960, materials })
+    // One that has gone since can't be shown.
+    assert.deepEqual(task.plan!.generatedArtworkFallback?.sceneIds, materials.length ? ['b'] : undefined)
+  }
 })
 
 test('the example in the question is what is wanted', async t => {

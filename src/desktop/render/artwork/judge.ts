@@ -153,7 +153,8 @@ export function judge(
   const seen = windows.flatMap(window => {
     const own = { window, samples: withoutRead(inTime.filter(({ time }) => windowAt(windows, time) === window)) }
     if (!own.samples.length) return []
-    return [{ ...own, lacks: lacksIn(own, size), isFaulty: !!problemsOf([own], size).length }]
+    const forgotten = window.forgets ? [`没有选中的图片，用 <img data-asset="${window.forgets}"> 放进来`] : []
+    return [{ ...own, lacks: [...forgotten, ...lacksIn(own, size)], isFaulty: !!problemsOf([own], size).length }]
   })
   const poor = seen.filter(({ lacks }) => lacks.length)
   const left = isLast ? seen.filter(({ lacks, isFaulty }) => lacks.length || isFaulty) : poor

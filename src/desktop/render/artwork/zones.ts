@@ -53,6 +53,8 @@ export interface SceneWindow {
   presenter: 'full' | 'circle'
   /** Until then its last picture stands beneath the next scene, which has yet to cover it. */
   held?: number
+  /** The id of a picture of the user's own that belongs to the scene, and that the artwork shows nowhere. */
+  forgets?: string
 }
 
 /** The scenes that artwork is made for. */

@@ -39,7 +39,7 @@ function example({ width: W, height: H }: Canvas): string {
 }
 
 const IMAGES =
-  '选中的图片用 img 元素引用，data-asset 为给出的素材 id，不写来源，由宿主填充；SVG 中用带 data-asset、x、y、width、height 的 image。视频的封面也可以这样用来讲解，视频本身由宿主放置。图片至少占画面宽度的一半，保持比例，可以裁剪、放大局部、加标注；软件截图的文件名和日期不是标题。'
+  '场景的 materialId 是图片时，这张图片一定出现在这个场景里。选中的图片用 img 元素引用，data-asset 为给出的素材 id，不写来源，由宿主填充；SVG 中用带 data-asset、x、y、width、height 的 image。视频的封面也可以这样用来讲解，视频本身由宿主放置。图片至少占画面宽度的一半，保持比例，可以裁剪、放大局部、加标注；软件截图的文件名和日期不是标题。'
 
 const rules = (canvas: Canvas, hasImages: boolean): string => {
   const { width, height } = canvas
