@@ -95,6 +95,10 @@ function spans(words: string[], n: number): boolean {
   return words[n] === '/' ? before === 'm' || /[a-z]$/i.test(words[n - 1]!) : before === after && /[mt]/.test(before!)
 }
 
+/** Two words that are one amount: 12|万元, 三十九点|九元, 三块|五一斤, 8毛|8. */
+const ONE_AMOUNT =
+  /\d\|(?!千万别)[百千万亿]|点\|[零一二三四五六七八九]+[元万亿倍]|[块毛]\|(?:\d$|[一二三四五六七八九]一)/
+
 /** The price of a line's end behind the nth word. */
 function costAfter(words: string[], n: number, traits: string[], torn: number): number {
   const [last = '', next = ''] = [words[n], words[n + 1]]
@@ -102,7 +106,7 @@ function costAfter(words: string[], n: number, traits: string[], torn: number): 
   if (MARKS.test(last)) return !LISTED.test(words[n - 1] + last) ? FREE : n < 2 ? NEVER : IN_A_COUNT // 一、不懂装懂
   if (ADDS.test(last) && !LATIN.test(next)) return BEHIND_A_SIGN
   if (last === '/') return IN_A_NAME
-  if (LATIN.test(last) && BARE.test(next)) return NEVER
+  if ((LATIN.test(last) && BARE.test(next)) || ONE_AMOUNT.test(`${last}|${next}`)) return NEVER
   if (LATIN.test(next) && (LATIN.test(last) || BARE.test(last)))
     return words.some(word => HAN.test(word)) ? IN_A_NAME : IN_ENGLISH
   const cost = EVEN - SURE * traits.reduce((sum, trait) => sum + weightOf(trait), 0)

@@ -96,6 +96,7 @@ test('two clauses of a title are parted also where both share a line', () => {
     '新手健身_一周三次|就够了',
     '没人用水_水表还在转_马桶在漏',
     '马桶漏水，|八块钱|自己修好',
+    '立省50%_¥99带走',
   ]
   for (const title of titles)
     assert.equal(clausesInTitle(title.replace(/[_|]/g, TURN)), title.replaceAll('_', PAUSE).replaceAll('|', TURN))

@@ -115,6 +115,7 @@ export function evenLines(text: string, count: number): string[] {
 
 const withoutLastMark = (line: string): string => line.trim().replace(/[，、；：。,;:]+$/, '')
 
+const ENDS_IN_MARK = /[^\P{P}%‰]$/u // 立省50% ends in none
 const JOINT = '\u2005'
 const JOINED = 6 // characters
 const GOES_ON = /^[的了就才都也还再又能会是]/ // 十一点半 就能睡着
@@ -123,7 +124,7 @@ const LEADS = /[是的地得在把被给跟和与就都也还又再很太不没�
 /** The best turn of a text on one line, at which a small gap tells its halves apart: 背面硬 能撑住. With marks it needs none. */
 function jointOf(parts: Piece[]): number {
   const length = parts.reduce((sum, { text }) => sum + text.length, 0)
-  if (length < JOINED || parts.slice(0, -1).some(({ text }) => /[\p{P}\s]$/u.test(text))) return -1
+  if (length < JOINED || parts.slice(0, -1).some(({ text }) => ENDS_IN_MARK.test(text) || /\s$/.test(text))) return -1
   let best = { joint: -1, cost: Number.POSITIVE_INFINITY }
   let at = 0
   for (const [joint, { text, turns, cost }] of parts.slice(0, -1).entries()) {
@@ -151,7 +152,7 @@ export function clausesInTitle(title: string): string {
     return kinds.at(-1) !== 'd' && (kinds.includes('v') || isAmount)
   })
   return parts.reduce((before, part, i) => {
-    const goesOn = /\p{P}$/u.test(before) || LEADS.test(before) || GOES_ON.test(part)
+    const goesOn = ENDS_IN_MARK.test(before) || LEADS.test(before) || GOES_ON.test(part)
     const isParted = (tells[i - 1] && tells[i] && !goesOn) || before.at(-1) === part[0] // 没人用水，水表还在转
     return before + (isParted ? PAUSE : TURN) + part
   })

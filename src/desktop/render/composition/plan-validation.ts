@@ -1,7 +1,7 @@
 import type { Material } from '../../../shared/library/library.ts'
 import { inMilliseconds } from '../../../shared/seconds.ts'
 import type { EmphasisMark, MaterialInsert, PlanCue, RenderPlan } from '../../../shared/video/render-plan.ts'
-import { shortText } from '../planning/turns.ts'
+import { shortTitle } from '../planning/turns.ts'
 import { withoutEmptyWords } from '../planning/wording.ts'
 import { RENDERER } from '../renderer-version.ts'
 
@@ -22,8 +22,6 @@ const records = (list: unknown): Record<string, unknown>[] =>
 export const isSwitchedOff = (cues: PlanCue[], disabledEffects: number[], index: number): boolean =>
   disabledEffects.includes(cues[index]?.sentenceIndex ?? index)
 
-const LONGEST_TITLE = 20 // characters
-
 export function validatePlan(raw: Record<string, unknown>, options: PlanOptions): RenderPlan {
   const { cues, duration, style, disabledEffects = [] } = options
   const marks = style === 'highlight' ? emphasisOf(raw.emphasis, cues, disabledEffects) : []
@@ -33,7 +31,7 @@ export function validatePlan(raw: Record<string, unknown>, options: PlanOptions)
     renderer: RENDERER.name,
     rendererVersion: RENDERER.version,
     style,
-    title: disabledEffects.includes(0) ? '' : withoutEmptyWords(shortText(title, LONGEST_TITLE)),
+    title: disabledEffects.includes(0) ? '' : withoutEmptyWords(shortTitle(title)),
     emphasis: marks,
     inserts: insertsOf(raw.inserts, options),
     cues,

@@ -2,15 +2,23 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { withPauses } from '../../../shared/video/pauses.ts'
 import { fromCues } from '../../../shared/video/subtitle-track.ts'
-import { phrasesOf, shortText } from './turns.ts'
+import { phrasesOf, shortText, shortTitle } from './turns.ts'
 
 const marked = (text: string) => text.replaceAll('\u200b', '|')
 
 test('a text of a reply keeps its turns and is cut by what can be seen', () => {
   assert.equal(marked(shortText(' 四步 | 做完\n一条视频|')), '四步|做完 一条视频')
-  assert.equal(marked(shortText('一二三|四五六|七', 5)), '一二三|四五')
   assert.equal(shortText('第二|轮胎几岁了'), '第二\u2002轮胎几岁了', 'not the second tyre')
   assert.equal(shortText(['一']), '')
+})
+
+test('a title is cut after a turn or where a line may end, never within an amount', () => {
+  const phone = 'iPhone 17 Pro 降价，|现在5999元'
+  assert.equal(marked(shortTitle(phone)), phone, 'its letters are narrow')
+  assert.equal(marked(shortTitle(`我妈卖了二十年包子，|${phone}`)), '我妈卖了二十年包子，')
+  assert.equal(marked(shortTitle('为什么|我妈卖了二十年包子却从来不涨¥5元的价')), '为什么|我妈卖了二十年包子却从来不涨')
+  assert.equal(shortTitle('这台洗衣机用了十五年没坏过当年花了我5999元'), '这台洗衣机用了十五年没坏过当年花了我')
+  assert.equal(shortTitle('这套老房子的首付我们家好几年前只付了12万元'), '这套老房子的首付我们家好几年前只付了')
 })
 
 test('subtitles take the turns of the same words, and no others', () => {
