@@ -1,6 +1,7 @@
 import { constants } from 'node:fs'
 import { copyFile, link } from 'node:fs/promises'
 import { join } from 'node:path'
+import { beginningOf } from '../../shared/creation/title.ts'
 import type { Project, Work } from '../../shared/page-state.ts'
 import type { Task } from '../../shared/tasks/task.ts'
 import { hash } from '../base/digest.ts'
@@ -297,6 +298,6 @@ function startDraft(publishing: Publishing, workId: string, title: string): void
   const draft = publishing.draft(workId)
   const isBlank = draft?.title === workId.slice(0, 30) && !draft.description && !draft.tags.length && !draft.shortTitle
   if (draft && !isBlank) return
-  const words = { title: (title || '口播作品').slice(0, 30), description: '', tags: [] }
+  const words = { title: beginningOf(title || '口播作品', 30), description: '', tags: [] }
   saveDraft(publishing, workId, { ...draft, accountIds: draft?.accountIds ?? [], ...words })
 }

@@ -1,5 +1,6 @@
 import { mkdir, mkdtemp, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { beginningOf } from '../../../shared/creation/title.ts'
 import type { ModelAnswer } from '../../../shared/model-answer.ts'
 import { hash } from '../../base/digest.ts'
 import { fileStamp } from '../../base/file-stamp.ts'
@@ -116,7 +117,7 @@ function read(answer: ModelAnswer): Pick<WorkAnalysis, 'title' | 'description' |
   const { title, description, category, tags } = (parseJSON(answerText(answer) ?? '') ?? {}) as Record<string, unknown>
   if (typeof description !== 'string' || !description.trim()) throw new Error('作品分析未返回有效内容')
   return {
-    title: String(title ?? '').slice(0, 30),
+    title: beginningOf(String(title ?? ''), 30),
     description: description.slice(0, 4000),
     category: String(category ?? '').slice(0, 40),
     tags: (Array.isArray(tags) ? tags : []).slice(0, 30).map(String),

@@ -1,3 +1,4 @@
+import { beginningOf } from '../../../shared/creation/title.ts'
 import { latest } from '../../../shared/latest.ts'
 import type { DraftContent, PlatformSettings } from '../../../shared/publishing/draft.ts'
 import { type CopyField, checkedDraft } from '../../../shared/publishing/draft-fields.ts'
@@ -36,7 +37,7 @@ const TITLE_FROM_NAME = 30
 
 /** What a work is called before anybody has thought of a title. */
 const firstTitle = (work: Work): string =>
-  (work.title?.trim() || workName(work).replace(/\.[^.]*$/, '')).slice(0, TITLE_FROM_NAME)
+  beginningOf(work.title?.trim() || workName(work).replace(/\.[^.]*$/, ''), TITLE_FROM_NAME)
 
 const firstDraft = (work: Work): DraftContent =>
   checkedDraft({ title: firstTitle(work), shortTitle: '', accountIds: [] })

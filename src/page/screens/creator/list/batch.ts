@@ -1,6 +1,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { type AutopilotRecord, isRejected, isUsersOwn } from '../../../../shared/creation/autopilot.ts'
+import { beginningOf } from '../../../../shared/creation/title.ts'
 import { wasUseless } from '../../../../shared/tasks/links.ts'
 import type { TaskView } from '../../../../shared/tasks/task.ts'
 import type { Presenter } from '../../../frame/product.ts'
@@ -105,7 +106,7 @@ export async function beginBatch(
   }
   const now = Date.now()
   const creationIds = Array.from({ length: count }, (_, place) => {
-    const subject = `${direction.slice(0, 24)}${count > 1 ? ` · ${place + 1}` : ''}`
+    const subject = `${beginningOf(direction, 24)}${count > 1 ? ` · ${place + 1}` : ''}`
     const about = { batchId, batchIndex: place + 1, batchCount: count, createdAt: now, updatedAt: now }
     return addCreation({ ...structuredClone(choices), subject }, about)
   })

@@ -1,3 +1,4 @@
+import { beginningOf } from '../../../../shared/creation/title.ts'
 import { mediaFrame } from '../../../../shared/narration/talk-format.ts'
 import type { TaskResult, TaskView } from '../../../../shared/tasks/task.ts'
 import type { CreationSnapshot, CreatorDraft, Work } from '../../../state/types.ts'
@@ -30,7 +31,7 @@ export function finalRecord(answer: TaskResult, choices: CreationSnapshot, owner
     id,
     ...owner,
     subtitleMode,
-    title: choices.title || choices.script.slice(0, 24) || '口播作品',
+    title: choices.title || beginningOf(choices.script, 24) || '口播作品',
     status: 'success',
     type: 'ai',
     url,
