@@ -86,12 +86,13 @@ const BESIDE_A_PAUSE = 1 // where a subtitle has one
 const AT_A_TURN = 0.2 // of its usual price
 const BESIDE_A_TURN = 1.5 // where a text has some
 
-const SPANS = /^[至到~～/×]$/
+const SPANS = /^[至到~～–—/×-]$/
 
 /** 7:00至9:30, 三斤到五斤, 周一到周五, 9元/斤: is that word between two others that are one amount with it? */
 function spans(words: string[], n: number): boolean {
   if (!SPANS.test(words[n] ?? '')) return false
-  const [before, after] = [words[n - 1], words[n + 1]].map((word = '') => kindOf(word))
+  const isLed = /^\p{Sc}$/u.test(words[n + 1] ?? '') // ¥299～¥399
+  const [before, after] = [words[n - 1], words[n + (isLed ? 2 : 1)]].map((word = '') => kindOf(word))
   return words[n] === '/' ? before === 'm' || /[a-z]$/i.test(words[n - 1]!) : before === after && /[mt]/.test(before!)
 }
 

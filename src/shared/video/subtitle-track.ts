@@ -14,7 +14,7 @@ const CENTRE = { x: 50, y: 88 }
 const lengthOf = (text: string) => [...text].length
 
 /** A mark of a figure or a key ends nothing: 8:30, 1,299, Ctrl+; */
-const HELD = String.raw`(?<=\d)(?:[:：](?=\d)|,(?=\d{3}(?!\d)))|(?<=[a-z]\+)[,;!?]`
+const HELD = String.raw`(?<=[\d０-９])(?:[:：](?=[\d０-９])|,(?=\d{3}(?!\d)))|(?<=[a-z]\+)[,;!?]`
 const SENTENCE = new RegExp(`(?:[^。！？；!?;\\n]|${HELD})+[。！？；!?;\\n]*`, 'gi')
 
 /** Cuts a script into phrases of at most 16 displayed characters; none spans two sentences, or what a semicolon parts. */

@@ -22,14 +22,14 @@ test('a narration is cut where its segments begin, and silent spans are left out
 })
 
 test('a span has its part of the script, with the figures as they are written', () => {
-  const script = '成本6842.5元。“¥139”一个月！电价涨5%-10%，零下-5℃也开；C++写的。'
+  const script = '成本6842.5元。“¥139”一个月！电价涨5%-10%，零下-5℃也开；C++写的。粉丝10万+。+5元换购。'
   const segments = fromCues([{ start: 0, end: 30, text: script }], script)
   const parts = segments.map((_, first) =>
     spanData({ script } as StoryboardRequest, segments, { first, end: first + 1 }),
   )
   assert.deepEqual(
     parts.map(part => part.script),
-    ['成本6842.5元。', '“¥139”一个月！', '电价涨5%-10%，零下-5℃也开；', 'C++写的。'],
+    ['成本6842.5元。', '“¥139”一个月！', '电价涨5%-10%，零下-5℃也开；', 'C++写的。', '粉丝10万+。', '+5元换购。'],
   )
 })
 

@@ -11,7 +11,7 @@ import type { SubtitleCue } from '../../../shared/video/subtitle-types.ts'
 /** The letters of a text, and where they stand. What is read for a sign before a figure isn't among them. */
 function lettersOf(text: string): { letters: string; places: number[] } {
   const found = [...text.matchAll(/[\p{L}\p{N}。！？!?]/gu)]
-  const own = found.filter(([letter], i) => !/[点至负正]/.test(letter) || !/\d/.test(found[i + 1]?.[0] ?? ''))
+  const own = found.filter(([letter], i) => !/[点至负正]/.test(letter) || !/[\d０-９]/.test(found[i + 1]?.[0] ?? ''))
   return {
     letters: own.map(([letter]) => letter).join(''),
     places: own.flatMap(({ 0: letter, index }) => [...letter.split('').keys()].map(k => index + k)),
@@ -36,7 +36,7 @@ export function sentenceMarks(subtitles: readonly { text: string }[], script: st
   return endsIn(spoken, subtitles).map(end => (end === undefined ? '。' : (/[。！？!?]/.exec(spoken[end]!)?.[0] ?? '')))
 }
 
-const ENDS = new RegExp(`^[\\p{Pe}\\p{Pf}\\s。！？!?，、；：,;:.…—${UNIT_SIGNS}]*`, 'u')
+const ENDS = new RegExp(`^[+＋]*[\\p{Pe}\\p{Pf}\\s。！？!?，、；：,;:.…—${UNIT_SIGNS}]*`, 'u') // 10万+，|+5元换购
 
 /** What the script says from the first subtitle of a span up to its last, with all marks and figures. */
 export function scriptOf(subtitles: readonly { text: string }[], script: string, { first, end }: Span): string {
