@@ -82,7 +82,8 @@ const needs = [
   },
   {
     there: () =>
-      process.platform !== 'linux' || !!spawnSync('fc-list', [':charset=1f600'], { encoding: 'utf8' }).stdout?.trim(),
+      process.platform !== 'linux' ||
+      !!spawnSync('fc-list', [':charset=1f600:color=true'], { encoding: 'utf8' }).stdout?.trim(),
     packages: ['fonts-noto-color-emoji'],
     by: {},
   },

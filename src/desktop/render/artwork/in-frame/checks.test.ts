@@ -76,7 +76,7 @@ test('texts become smaller until they are clear of the window and of the subtitl
     // biome-ignore lint/security/noGlobalEval: the very text that frames get
     window.eval(source)
     document.head.innerHTML =
-      '<style>*{margin:0}main{position:relative;width:720px;height:1280px;word-break:keep-all}p{position:absolute;left:0;line-height:1}</style>'
+      '<style>*{margin:0}main{position:relative;width:720px;height:1280px;word-break:keep-all;font-family:"Noto Sans CJK SC"}p{position:absolute;left:0;line-height:1}</style>'
     const fitted = (texts: [text: string, top: number, more?: string][], around = '', later = around) => {
       const written = texts.map(([text, top, more]) => `<p style="top:${top}px;font-size:100px;${more}">${text}</p>`)
       document.body.innerHTML = `<main><section style="${around}">${written.join('')}</section></main>`
