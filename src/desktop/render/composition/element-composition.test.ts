@@ -297,6 +297,20 @@ test('a wide picture shows a photo whole, and its heading leaves the middle free
   assert.equal(shown('full', { ...asset(1600, 900), kind: '视频' }).width, 1920, 'a film is seen whole')
 })
 
+test('the heading of a photo lies low on it, also where a near face has moved all texts to the top', () => {
+  const photo = scene(5, { type: 'material', materialId: 'a', heading: '用了4年' })
+  for (const [width, height] of [
+    [1080, 1080],
+    [1080, 1920],
+  ] as const) {
+    const plan = { scenes: [photo], inserts: [insert('a', 5)], visualAssets: { a: asset(width, height) } }
+    const near = { x: 0.5, y: 0.6, width: 0.8, height: 0.8 }
+    const { blocks } = compose(plan, {}, presets[0], { width, height }, near)
+    const { style } = blocks.find(({ kind }) => kind.includes('scene-headline'))!
+    assert.ok(Number(style!.top) > 0.5 * height, `${height}`)
+  }
+})
+
 test('the heading over a picture goes before the next one comes, and over a film when it has been read, for a subtitle', () => {
   const shown = (kind: 'image' | 'video') => {
     const plan = {

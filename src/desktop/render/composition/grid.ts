@@ -171,16 +171,20 @@ const SMALLEST = 6 // hundredths of the shorter side: lower strips can't be read
 /** Of the width, beside who sits at the edge of the picture: there is more room than below the face. */
 const BESIDE = 0.55
 
+/** Down to here are faces, and what other pictures show, unless the frame is wide; in fractions of its height. */
+export const subjectEnds = (shape: Shape): number => (shape === 'upright' ? 0.585 : 0.62)
+
 function aboveAndBelow(head: Box, frame: Size, unit: number, floor: number): Places {
   const { width, height } = frame
   const face = kept(head, unit)
   const upright = shapeOf(frame) === 'upright'
+  const subject = subjectEnds(shapeOf(frame)) * height
   const across = Math.max(face.left, width - rightOf(face))
   if (across >= BESIDE * width) {
     const edge: Edge = face.left === across ? 'left' : 'right'
     const column = { edge, left: edge === 'left' ? 0 : width - across, width: across }
     const from = (upright ? 0.18 : 0.2) * height
-    const to = upright ? Math.max(0.585 * height, Math.min(bottomOf(face), floor)) : floor - 0.5 * unit
+    const to = upright ? Math.max(subject, Math.min(bottomOf(face), floor)) : floor - 0.5 * unit
     return {
       heading: { ...column, top: 0.045 * height, height: 0.12 * height },
       words: { ...column, top: from, height: to - from },
@@ -195,7 +199,7 @@ function aboveAndBelow(head: Box, frame: Size, unit: number, floor: number): Pla
   })
   const highest = (upright ? 0.045 : 0.035) * height
   const lowest = floor - 0.5 * unit
-  const chin = Math.max((upright ? 0.585 : 0.62) * height, Math.min(bottomOf(face), 0.95 * height))
+  const chin = Math.max(subject, Math.min(bottomOf(face), 0.95 * height))
   const above = face.top + HAIR * face.height - highest
   const below = lowest - chin
   const usual = Math.min(above, (upright ? 0.115 : 0.09) * height)

@@ -3,7 +3,7 @@ import type { FocusRect, VisualAsset } from '../../../shared/video/render-plan.t
 import type { MaterialStyle } from '../../../shared/video/visual-elements.ts'
 import type { Cell } from './cells.ts'
 import { type Box, bottomOf, hug, inset, rightOf, type Size } from './geometry.ts'
-import type { Grid, Place } from './grid.ts'
+import { type Grid, type Place, subjectEnds } from './grid.ts'
 import { rowCells } from './row-cells.ts'
 import type { Standing } from './scene-plot.ts'
 
@@ -215,16 +215,12 @@ export function placeMaterial(
   }
   const placed = fill({ ...whole, height: floor }, whole, asset, texts, grid, style)
   if (placed.cells.length || !texts.heading) return placed
-  const across = standing === 'circle' ? window.left - 3 * unit : words.width
-  return {
-    ...placed,
-    words: {
-      ...words,
-      edge: 'left',
-      left: 0,
-      width: Math.min(words.width * (grid.shape === 'wide' ? 1.3 : 1), across),
-    },
-  }
+  const across = window.left - 3 * unit
+  if (grid.shape === 'wide')
+    return { ...placed, words: { ...words, edge: 'left', left: 0, width: Math.min(1.3 * words.width, across) } }
+  // Whoever speaks is in the window: their face moves no heading onto the picture's subject.
+  const top = subjectEnds(grid.shape) * frame.height
+  return { ...placed, words: { edge: 'left', left: 0, width: across, top, height: floor - 0.5 * unit - top } }
 }
 
 /** A picture that fills its part has its heading on it, below its subject. */
