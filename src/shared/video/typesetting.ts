@@ -115,7 +115,7 @@ export function evenLines(text: string, count: number): string[] {
 
 const withoutLastMark = (line: string): string => line.trim().replace(/[，、；：。,;:]+$/, '')
 
-const ENDS_IN_MARK = /[^\P{P}%‰]$/u // 立省50% ends in none
+const ENDS_IN_MARK = /(?![%‰])\p{P}$/u // 立省50% ends in none
 const JOINT = '\u2005'
 const JOINED = 6 // characters
 const GOES_ON = /^[的了就才都也还再又能会是]/ // 十一点半 就能睡着

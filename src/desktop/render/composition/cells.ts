@@ -120,12 +120,14 @@ export function drawCells(stage: Stage, drawn: Cells): Drawn {
     const shown: Step = { target: `${target}>.calm>:is(.say,.mark)`, to: { opacity: 1 }, at: first }
     if (quiet) return [...comes, shown, ...gone]
     const length = Math.min(0.55 * pace, (until - first) / 2)
-    const following = cells.slice(i + 1).find(other => other.at !== undefined)?.at ?? until
-    const next = Math.max(following, first + length + 0.1) // it has come before it goes
-    // What is said at once comes with its ground: it would run after it, with a bare strip between them.
+    const following = cells.slice(i + 1).find(other => other.at !== undefined)?.at
+    const next = Math.max(following ?? until, first + length + 0.1) // it has come before it goes
+    // What is said at once comes with its ground: it would run after it, with a bare strip between them. Where that would
+    // leave it cut to its tile, while it has the room of those that follow, it comes by itself.
+    const withGround = arrive(moved, motion)
     const said =
-      first === start && !atOnce
-        ? [arrive(moved, motion)]
+      first === start && !atOnce && !(following && withGround.to.clipPath)
+        ? [withGround]
         : [...comes, ...takeOver({ ...moved, target: loud, at: first, duration: length }, motion)]
     if (spells(motion)) said.push(spell({ target: loud, frame, at: first + 0.2 * pace, duration: 0.5 }, motion))
     if (next < until) said.push({ ...shown, at: first + length }, { target: loud, to: { opacity: 0 }, at: next })

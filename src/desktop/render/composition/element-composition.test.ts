@@ -311,6 +311,19 @@ test('the heading of a photo lies low on it, also where a near face has moved al
   }
 })
 
+test('a note that takes the room of those to come is seen whole, whatever brings it', () => {
+  const plan = {
+    scenes: [scene(5, { type: 'material', materialId: 'a' })],
+    inserts: [insert('a', 5)],
+    visualAssets: { a: asset(1600, 900) },
+  }
+  for (const motion of ['reveal', 'wipe', 'iris']) {
+    const { steps } = compose(plan, { motion, motionMode: 'fixed', motionChoices: [motion] })
+    const cut = steps.filter(({ target, to }) => /^#story-annotations.*\)$/.test(target) && to.clipPath)
+    assert.deepEqual(cut, [], motion)
+  }
+})
+
 test('the heading over a picture goes before the next one comes, and over a film when it has been read, for a subtitle', () => {
   const shown = (kind: 'image' | 'video') => {
     const plan = {
