@@ -49,6 +49,7 @@ test('a change is on disk when the call returns; one that cannot be saved did no
   rmdirSync(journal)
   renameSync(`${journal}.kept`, journal)
   assert.deepEqual([changed, onDisk()[0]], [['a'], live])
+  rmSync(journal) // as if somebody had put back the whole folder
   publishing.update('b', { message: 'x' })
   for (const workId of ['one', 'two', 'one'])
     publishing.change([live], state => {

@@ -1,6 +1,16 @@
 import { hash } from '../../base/digest.ts'
+import { type FileStamp, fileStamp } from '../../base/file-stamp.ts'
 import { replaceFileSync, rmSync, writeEndSync } from '../../base/files.ts'
-import { type Entry, journalOf, lineOf, longestJournal, type Parts, readJournalled } from '../../base/record-journal.ts'
+import {
+  type Entry,
+  isSameDocument,
+  isStillThere,
+  journalOf,
+  lineOf,
+  longestJournal,
+  type Parts,
+  readJournalled,
+} from '../../base/record-journal.ts'
 
 export interface RowFileOptions<State> {
   /** The members that hold rows; the others never change. */
@@ -22,6 +32,7 @@ export class RowFile<State extends object> {
   readonly #file: string
   readonly #parts: Parts
   #digest: string
+  #document?: FileStamp
   /** Bytes of the journal, and how many there may be before the document is written anew. */
   #length: number
   #limit: number
@@ -33,6 +44,7 @@ export class RowFile<State extends object> {
     const { document, digest, bytes, length } = readStored(file, parts, damaged)
     this.state = read(document)
     this.#digest = digest
+    this.#document = fileStamp(file)
     this.#length = length
     this.#limit = digest && !length ? longestJournal(bytes) : 0
   }
@@ -85,11 +97,14 @@ export class RowFile<State extends object> {
 
   #append(entries: string[]): void {
     if (!entries.length) return
+    const journal = journalOf(this.#file)
+    const isLost = this.#length > 0 && !isStillThere(journal, this.#length, this.#digest)
+    if (isLost || !isSameDocument(this.#file, this.#document)) this.#digest = ''
     if (!this.#digest) {
-      this.#renew() // there is no document that a journal could belong to
+      this.#renew() // there is nothing that this line could belong to
       return
     }
-    this.#length = writeEndSync(journalOf(this.#file), this.#length, lineOf(entries, this.#length, this.#digest))
+    this.#length = writeEndSync(journal, this.#length, lineOf(entries, this.#length, this.#digest))
     if (this.#isClosed || this.#length > this.#limit) this.#settle()
   }
 
@@ -113,6 +128,7 @@ export class RowFile<State extends object> {
     const digest = hash(text)
     if (digest !== this.#digest) replaceFileSync(this.#file, text)
     this.#digest = digest
+    this.#document = fileStamp(this.#file)
     this.#length = 0
     this.#limit = longestJournal(text.length)
     rmSync(journalOf(this.#file), { force: true })
