@@ -10,6 +10,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { removeFolder } from '../../../test/remove-folder.ts'
 import { until } from '../../../test/until.ts'
 import { AccountBrowser } from './account-browser.ts'
+import { Browser } from './browser.ts'
 import { PAGE_WENT_ON } from './platform-window.ts'
 
 const scripts = () => `({
@@ -190,4 +191,12 @@ test('a page that has crashed counts as closed, and whoever waits for it hears s
   window.navigate('chrome://crash').catch(() => {})
   await once(window, 'closed')
   await waiting
+})
+
+test('a window closes though its browser has forgotten that it was asked', async t => {
+  const { browser } = await site(t)
+  const window = await browser('a').open(HOME, unseen)
+  t.mock.method(Browser.prototype, 'closePage', async () => {}, { times: 1 })
+  window.close()
+  await until('the window is closed', () => window.closed)
 })

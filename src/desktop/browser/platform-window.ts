@@ -66,6 +66,7 @@ interface Scripts {
 
 const LOAD_LIMIT = 45_000
 const CALL_LIMIT = 5000
+const ASK_AGAIN = 1000
 const CALL = 'function (name, argument) { return this[name](argument) }'
 // The browser asks before it closes such a page, and the answer can be no.
 const HOLD = 'addEventListener("beforeunload", event => event.preventDefault())'
@@ -434,8 +435,10 @@ export class PlatformWindow extends EventEmitter<WindowEvents> {
     this.closing = true
     const closed = once(this, 'closed')
     await Promise.all([...this.popups].map(popup => popup.close()))
-    this.#browser.closePage(this.#page).catch(() => {}) // it is gone already
-    await closed
+    const ask = () => this.#browser.closePage(this.#page).catch(() => {}) // it is gone already
+    ask()
+    const again = setInterval(ask, ASK_AGAIN) // the browser forgets it while the first document comes in
+    await closed.finally(() => clearInterval(again))
   }
 }
 
