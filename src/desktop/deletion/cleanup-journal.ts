@@ -5,7 +5,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { DeletionResult } from '../../shared/contract.ts'
 import type { StoredState } from '../../shared/page-state.ts'
 import { replaceFileSync, rmSync } from '../base/files.ts'
-import { pageStateStamp, writePageState } from '../library/page-state.ts'
+import { pageStateStamp, takePageState, writePageState } from '../library/page-state.ts'
 import type { Engine } from '../tasks/engine.ts'
 import { type FileRecord, recordOf } from './cleanup-files.ts'
 import { isRemovable } from './media-folders.ts'
@@ -52,8 +52,7 @@ export async function commit(engine: Engine, deletion: Omit<Journal, 'id' | 'pag
   const whole = { ...deletion, files: [...files, ...waiting] }
   const journal: Journal = { id: randomUUID(), pageStamp: pageStateStamp(engine), ...whole }
   replaceFileSync(journalFile(engine), JSON.stringify(journal))
-  await saveStates(engine, journal)
-  finish(engine, journal)
+  await carryOut(engine, journal)
   const gone = files.filter(({ path }) => !existsSync(path))
   return { frontendState, removedBytes: gone.reduce((sum, { size }) => sum + size, 0), removedFiles: gone.length }
 }
@@ -61,15 +60,33 @@ export async function commit(engine: Engine, deletion: Omit<Journal, 'id' | 'pag
 /** Finishes what was left, before any other work. */
 export async function resumeCleanup(engine: Engine): Promise<void> {
   const journal = pending(engine)
-  if (!journal) return
-  if (!journal.isSaved) await saveStates(engine, journal)
-  finish(engine, journal)
+  if (journal) await carryOut(engine, journal)
 }
 
-async function saveStates(engine: Engine, { id, change, frontendState, pageStamp }: Journal): Promise<void> {
+/**
+ * Both states have it from the first moment on, and a full disk gets room from its files. Where they still can't be saved, it
+ * counts as done all the same: who heard of a failure would go on working in what the next start deletes.
+ */
+async function carryOut(engine: Engine, journal: Journal): Promise<void> {
+  if (!journal.isSaved) changeStates(engine, journal)
+  const save = async () => journal.isSaved || saveStates(engine, journal)
+  try {
+    await save().catch(() => {
+      for (const file of journal.files) remove(engine.root, file)
+      return save()
+    })
+    finish(engine, journal)
+  } catch {}
+}
+
+function changeStates(engine: Engine, { id, change, frontendState, pageStamp }: Journal): void {
   const { state } = engine
   if (state.lastCleanup !== id) apply(state, change)
   state.lastCleanup = id
+  if (pageStateStamp(engine) === pageStamp) takePageState(engine, frontendState)
+}
+
+async function saveStates(engine: Engine, { frontendState, pageStamp }: Journal): Promise<void> {
   await engine.save()
   if (pageStateStamp(engine) === pageStamp) await writePageState(engine, frontendState)
 }

@@ -242,14 +242,20 @@ test('a deletion that was cut off is finished at the next start, and takes nothi
   await saveFrontendState(engine, JSON.stringify(frontendState))
 
   const { save } = engine
-  Object.assign(engine, { save: () => Promise.reject(new Error('磁盘已满')) })
-  await assert.rejects(clean(engine, { kind: 'creation', id: 'c1', frontendState }), { message: '磁盘已满' })
+  const full = { save: () => Promise.reject(new Error('磁盘已满')) }
+  Object.assign(engine, full)
+  const { frontendState: after, removedFiles } = await clean(engine, { kind: 'creation', id: 'c1', frontendState })
+  assert.deepEqual(await readPageState(engine), after, 'nobody goes on working in it')
+  assert.equal(removedFiles, 2, 'there is more room now')
   const restarted = new Engine(root)
   assert.equal(restarted.state.tasks.length, 0, 'no store was written before')
 
   const copy = mkdtempSync(join(tmpdir(), 'copy-'))
   t.after(() => rmSync(copy, { recursive: true }))
   cpSync(root, copy, { recursive: true })
+  const stillFull = Object.assign(new Engine(copy), full)
+  await resumeCleanup(stillFull)
+  assert.deepEqual((await readPageState(stillFull))!.creations, [], 'the application opens all the same')
   const cutOff = new Engine(copy)
   writeFileSync(pageStateJournal(cutOff), '"') // so was the save of the page's state
   await resumeCleanup(cutOff)
@@ -258,7 +264,7 @@ test('a deletion that was cut off is finished at the next start, and takes nothi
   // The same process goes on instead, and changes both states.
   Object.assign(engine, { save })
   await engine.task('music', { ...MUSIC, projectId: 'p' })
-  await saveFrontendState(engine, JSON.stringify({ ...frontendState, projects: [{ id: 'p', name: '新名' }] }))
+  await saveFrontendState(engine, JSON.stringify([['projects', 'p', { id: 'p', name: '新名' }]]))
   await assert.rejects(clean(engine, { kind: 'work', id: 'w', frontendState }), { message: /请重启客户端后重试/ })
   writeFileSync(join(root, 'outputs/talk.srt'), 'written by somebody else')
   const elsewhere = mkdtempSync(join(tmpdir(), 'elsewhere-')) // renders have moved to another disk

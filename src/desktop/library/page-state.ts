@@ -16,7 +16,10 @@ type Library = Pick<Engine, 'root' | 'state' | 'save'>
 
 interface Kept {
   file: JournaledFile
+  /** As the disk has it. */
   state: StoredState
+  /** What counts instead until the next save. */
+  taken?: StoredState
   /** Tells what the disk doesn't have yet; from the first save on. */
   saved?: DocumentChanges
 }
@@ -45,8 +48,19 @@ function open(engine: Root): Kept | undefined {
   return opened
 }
 
+function current(engine: Root): StoredState | undefined {
+  const known = open(engine)
+  return known?.taken ?? known?.state
+}
+
 /** The state as it was last saved; whoever wants another one changes a copy. */
-export const readPageState = async (engine: Root): Promise<StoredState | null> => open(engine)?.state ?? null
+export const readPageState = async (engine: Root): Promise<StoredState | null> => current(engine) ?? null
+
+/** Lets another state count before the disk has it. Whatever is saved next brings its changes along. */
+export function takePageState(engine: Root, state: StoredState): void {
+  const known = open(engine)
+  if (known) known.taken = state
+}
 
 export async function writePageState(engine: Root, state: StoredState): Promise<void> {
   const known = open(engine)
@@ -81,7 +95,7 @@ function proven(state: unknown, invalid: string): StoredState {
 export async function saveFrontendState(engine: Library, serialized: string): Promise<true> {
   const sent: unknown = JSON.parse(serialized)
   await pageStateTurn(engine, async () => {
-    const state = proven(Array.isArray(sent) ? changed(open(engine)?.state ?? {}, sent) : sent, '工程状态无效')
+    const state = proven(Array.isArray(sent) ? changed(current(engine) ?? {}, sent) : sent, '工程状态无效')
     await takeBack(engine, state)
     await writePageState(engine, reconcile(state, engine.state))
   })
