@@ -80,6 +80,8 @@ test('a line never ends within a word, a count or a name, nor after what leads o
     assert.equal(high(text.replace('|', '')).join('|'), text, 'four characters fill a page two by two')
   const wide = (text: string) => poster(text, 950, 460, 324).map(line => line.text)
   assert.deepEqual(high('R1、R2比较稳'), ['R1、R2', '比较稳'])
+  assert.deepEqual(high('升级大杯+3元'), ['升级大杯', '+3元'])
+  assert.deepEqual(high('299元+99元两件套'), ['299元+', '99元', '两件套'])
   for (const text of [
     '大理玩三天，人均300元',
     '不是Type-C，线要单独带',

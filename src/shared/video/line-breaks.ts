@@ -100,9 +100,17 @@ function spans(words: string[], n: number): boolean {
 const ONE_AMOUNT =
   /\d\|(?!千万别)[百千万亿]|点\|[零一二三四五六七八九]+[元万亿倍]|[块毛]\|(?:\d$|[一二三四五六七八九]一)/
 
+/** 加椰果+2元: behind a word that is no amount itself, the sign belongs to the amount that it adds. */
+function addsAmount(words: string[], n: number): boolean {
+  const [before, after] = [words[n - 1] ?? '', words[n + 1] ?? '']
+  return words[n] === '+' && /[\p{Script=Han}\p{Pe}]$/u.test(before) && kindOf(before) !== 'm' && kindOf(after) === 'm'
+}
+
 /** The price of a line's end behind the nth word. */
 function costAfter(words: string[], n: number, traits: string[], torn: number): number {
   const [last = '', next = ''] = [words[n], words[n + 1]]
+  if (addsAmount(words, n)) return NEVER
+  if (addsAmount(words, n + 1)) return BEHIND_A_SIGN
   if (CLOSES.test(next) || ADDS.test(next) || OPENS.test(last) || spans(words, n) || spans(words, n + 1)) return NEVER
   if (MARKS.test(last)) return !LISTED.test(words[n - 1] + last) ? FREE : n < 2 ? NEVER : IN_A_COUNT // 一、不懂装懂
   if (ADDS.test(last) && !LATIN.test(next)) return BEHIND_A_SIGN
